@@ -1,0 +1,7 @@
+/** `npm test`: everything that must hold before a change lands. */
+import { run, setUp } from './setup.mjs';
+
+setUp('test');
+run('npm', ['run', '--silent', 'lint']);
+run('npm', ['run', '--silent', 'types']);
+run('npx', ['vitest', 'run', ...process.argv.slice(2)]);
