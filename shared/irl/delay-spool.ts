@@ -1,0 +1,15 @@
+/** Where the stream delay holds the program. A spool refuses what it can't take; it never throws. */
+import type { FlvTag } from './flv.ts';
+
+export interface DelaySpool {
+  /** Adds one complete FLV tag (`writeFlvTag`) at the end; false when it doesn't fit or can't be kept. */
+  append(record: Uint8Array): boolean;
+  /** Takes out the leading run of tags that are due at `ms`, in the order they came in. */
+  readInto(ms: number): FlvTag[];
+  /** Bytes of the records held now. */
+  bytes(): number;
+  /** Drops all that is held; the spool goes on working. */
+  reset(): void;
+  /** Ends the spool for good. A second call does nothing. */
+  destroy(): void;
+}
