@@ -30,8 +30,8 @@ export interface DestinationKey {
 
 /** A destination ready to be sent to. */
 export interface ResolvedDestination extends DestinationRecord {
-  readonly _resolvedKey: DestinationKey;
+  readonly resolvedKey: DestinationKey;
   readonly audioPlan?: AudioPlan;
   /** The local copy in this destination's own size or codec; none reads the program itself. */
-  readonly _renditionSourceUrl?: string | null;
+  readonly renditionSourceUrl?: string | null;
 }

@@ -1,0 +1,94 @@
+/**
+ * The messages between the main process and the media process. Only control calls, their answers and status cross;
+ * media data never does.
+ */
+export const TYPES = Object.freeze({
+  CALL: 'call',
+  REPLY: 'reply',
+  EVENT: 'event',
+  HOSTCALL: 'hostCall',
+  HOSTREPLY: 'hostReply',
+} as const);
+
+/** A call without `reqId` is never answered. */
+export interface CallMessage {
+  t: typeof TYPES.CALL | typeof TYPES.HOSTCALL;
+  method: string;
+  args: readonly unknown[];
+  reqId?: string;
+}
+
+export interface ReplyMessage {
+  t: typeof TYPES.REPLY | typeof TYPES.HOSTREPLY;
+  reqId: string;
+  result?: unknown;
+  error?: string;
+}
+
+export interface EventMessage {
+  t: typeof TYPES.EVENT;
+  name: string;
+  payload: unknown;
+}
+
+export type MediaMessage = CallMessage | ReplyMessage | EventMessage;
+
+/** One end of the pair that joins the two processes. */
+export interface MediaPort {
+  /** Throws when the message cannot be sent. */
+  post(message: MediaMessage): void;
+  onMessage(listener: (message: unknown) => void): void;
+}
+
+export function makeIdGen(prefix = 'r'): () => string {
+  let count = 0;
+  return () => `${prefix}${++count}`;
+}
+
+export function call(method: string, args: readonly unknown[] = [], reqId?: string): CallMessage {
+  return callMessage(TYPES.CALL, method, args, reqId);
+}
+
+export function hostCall(method: string, args: readonly unknown[] = [], reqId?: string): CallMessage {
+  return callMessage(TYPES.HOSTCALL, method, args, reqId);
+}
+
+export function reply(reqId: string, result?: unknown, error?: string): ReplyMessage {
+  return error ? { t: TYPES.REPLY, reqId, error } : { t: TYPES.REPLY, reqId, result };
+}
+
+export function hostReply(reqId: string, result?: unknown, error?: string): ReplyMessage {
+  return error ? { t: TYPES.HOSTREPLY, reqId, error } : { t: TYPES.HOSTREPLY, reqId, result };
+}
+
+export function event(name: string, payload: unknown): EventMessage {
+  return { t: TYPES.EVENT, name, payload };
+}
+
+/** The text under which a failure crosses to the other process; never empty. */
+export function errorText(error: unknown): string {
+  const message = error instanceof Error ? error.message : '';
+  return message || String(error) || 'unknown error';
+}
+
+/** Reads what arrived on a port: one of the messages above, or nothing. */
+export function readMessage(value: unknown): MediaMessage | undefined {
+  if (typeof value !== 'object' || value === null) return undefined;
+  const { t, method, args, reqId, name } = value as Record<string, unknown>;
+  const isComplete =
+    t === TYPES.CALL || t === TYPES.HOSTCALL
+      ? typeof method === 'string' && Array.isArray(args)
+      : t === TYPES.REPLY || t === TYPES.HOSTREPLY
+        ? typeof reqId === 'string'
+        : t === TYPES.EVENT && typeof name === 'string';
+  return isComplete ? (value as MediaMessage) : undefined;
+}
+
+function callMessage(
+  t: CallMessage['t'],
+  method: string,
+  args: readonly unknown[],
+  reqId: string | undefined,
+): CallMessage {
+  return reqId ? { t, method, args, reqId } : { t, method, args };
+}
