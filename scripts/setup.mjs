@@ -9,7 +9,13 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 /** What is looked for (a program on the PATH, or a file) and the Debian packages that bring it. */
 const programs = {
   run: { ffmpeg: ['ffmpeg'], chromium: ['chromium'], '/usr/share/fonts/truetype/dejavu': ['fonts-dejavu-core'] },
-  test: { Xvfb: ['xvfb'], obs: ['obs-studio', 'obs-plugins'] },
+  test: {
+    Xvfb: ['xvfb'],
+    obs: ['obs-studio', 'obs-plugins'],
+    gcc: ['gcc'],
+    '/usr/include/stdio.h': ['libc6-dev'],
+    '/usr/include/obs': ['libobs-dev'],
+  },
 };
 
 /**

@@ -1,0 +1,34 @@
+/** Lays the real OBS into a folder as `bin/64bit/obs64.exe`, where the app and the tests start it. */
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, renameSync, statSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const launcher = fileURLToPath(new URL('obs64.sh', import.meta.url));
+const pluginSource = fileURLToPath(new URL('stand-ins.c', import.meta.url));
+const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
+const plugin = join(dist, 'obs-stand-ins.so');
+
+/** Compiles the stand-in plugin when it is missing or older than its source. Tests may do so side by side. */
+function buildPlugin(): void {
+  if (existsSync(plugin) && statSync(plugin).mtimeMs >= statSync(pluginSource).mtimeMs) return;
+  mkdirSync(dist, { recursive: true });
+  const built = `${plugin}.${process.pid}`;
+  const flags = ['-shared', '-fPIC', '-O2', '-Wall', '-I/usr/include/obs'];
+  const { status, stderr, error } = spawnSync('gcc', [...flags, pluginSource, '-o', built, '-lm'], {
+    encoding: 'utf8',
+  });
+  if (status !== 0) throw new Error(`The OBS plugin doesn't compile: ${error?.message ?? stderr}`);
+  renameSync(built, plugin);
+}
+
+/** Answers the path of the program that now stands in `base`. */
+export function installObs(base: string): string {
+  buildPlugin();
+  const program = join(base, 'bin/64bit/obs64.exe');
+  if (!existsSync(program)) {
+    mkdirSync(join(base, 'bin/64bit'), { recursive: true });
+    symlinkSync(launcher, program);
+  }
+  return program;
+}

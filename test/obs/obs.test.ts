@@ -1,0 +1,41 @@
+import { afterEach, expect, test } from 'vitest';
+import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { type ObsProcess, startObs } from './obs-process.ts';
+
+let obs: ObsProcess | undefined;
+afterEach(() => obs?.kill());
+
+test('a real OBS opens a scene collection with the inputs of Windows, and saves it when it ends', async () => {
+  const base = temporaryFolder();
+  const collection = {
+    name: 'Given',
+    current_scene: 'Game',
+    current_program_scene: 'Game',
+    scene_order: [{ name: 'Game' }],
+    sources: [
+      { id: 'scene', name: 'Game', settings: { items: [{ name: 'Camera', id: 1, visible: true }] } },
+      { id: 'dshow_input', name: 'Camera', settings: { tone: 440 } },
+    ],
+  };
+  obs = await startObs({ base, collection, profile: { Video: { BaseCX: 640, BaseCY: 360 } } });
+
+  expect(await obs.request('GetVideoSettings')).toMatchObject({ baseWidth: 640, outputWidth: 1280, fpsNumerator: 30 });
+  expect(await obs.request('GetSceneItemList', { sceneName: 'Game' })).toMatchObject({
+    sceneItems: [{ sourceName: 'Camera', inputKind: 'dshow_input', sceneItemTransform: { sourceWidth: 1920 } }],
+  });
+  expect(
+    await obs.request('GetInputPropertiesListPropertyItems', { inputName: 'Camera', propertyName: 'video_device_id' }),
+  ).toMatchObject({ propertyItems: [{ itemName: 'Test Camera' }, { itemName: 'Second Camera' }] });
+  await expect(obs.request('GetInputMute', { inputName: 'Nobody' })).rejects.toThrow('600');
+
+  await obs.request('StartVirtualCam');
+  await obs.request('CreateScene', { sceneName: 'Second' });
+  const seen = obs.events;
+  await eventually(() => expect(seen.map(({ eventType }) => eventType)).toContain('SceneCreated'));
+  await obs.stop();
+
+  obs = await startObs({ base, collection: { ...collection, name: 'Other' } });
+  await obs.request('SetCurrentSceneCollection', { sceneCollectionName: 'Given' });
+  expect(await obs.request('GetSceneList')).toMatchObject({ scenes: [{ sceneName: 'Second' }, { sceneName: 'Game' }] });
+});

@@ -1,0 +1,46 @@
+#!/bin/bash
+# Debian's OBS without a screen, as if it were the portable <base>/bin/64bit/obs64.exe of Windows: link this file there
+# and start that path with the same arguments. Its profile is then <base>/config/obs-studio and its log <base>/run/obs.log.
+# The process keeps its id: SIGINT is a clean exit that saves, SIGKILL a crash.
+set -eu
+
+here=$(dirname "$(readlink -f "$0")")
+base=$(cd "$(dirname "$0")/../.." && pwd)
+profile=$base/config/obs-studio
+settings=$profile/global.ini
+plugin=$here/../../dist/obs-stand-ins.so
+
+mkdir -p "$profile" "$base/run" "$base/home"
+chmod 700 "$base/run"
+touch "$settings"
+
+# Writes section, key and value into the settings, unless they already have the key.
+preset() {
+  if grep -q "^$2=" "$settings"; then return; fi
+  if grep -q "^\[$1\]" "$settings"; then
+    sed -i "0,/^\[$1\]/s//[$1]\n$2=$3/" "$settings"
+  else
+    printf '[%s]\n%s=%s\n' "$1" "$2" "$3" >>"$settings"
+  fi
+}
+preset General FirstRun true           # else a wizard opens, and the first scene switch stalls for 4 s
+preset General ConfirmOnExit false     # else SIGINT while live opens a question, and OBS stays
+preset OBSWebSocket ServerEnabled true # the arguments set port and password but don't switch the server on
+
+if [ -e "$plugin" ]; then
+  mkdir -p "$profile/plugins/stand-ins/bin/64bit"
+  cp "$plugin" "$profile/plugins/stand-ins/bin/64bit/stand-ins.so"
+fi
+
+if [ -z "${DISPLAY:-}" ]; then
+  # With -terminate the display ends when its only client, OBS, is gone, however that ended.
+  exec {display}< <(exec Xvfb -displayfd 1 -terminate -nolisten tcp -screen 0 1280x720x24 2>"$base/run/xvfb.log")
+  read -r number <&"$display"
+  exec {display}<&-
+  export DISPLAY=:$number
+fi
+
+export HOME=$base/home XDG_CONFIG_HOME=$base/config XDG_RUNTIME_DIR=$base/run
+export https_proxy=http://127.0.0.1:9 # nobody listens there: OBS finds no updates, and looks for none outside
+export LIBGL_ALWAYS_SOFTWARE=1 LP_NUM_THREADS=${LP_NUM_THREADS:-1} LANG=${LANG:-C.UTF-8}
+exec -a "$0" obs "$@" >"$base/run/obs.log" 2>&1

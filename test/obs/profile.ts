@@ -1,0 +1,51 @@
+/** The files that OBS reads at its start: the settings of a profile, where it streams to, and a scene collection. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+/** A section of `basic.ini` by its name, with its keys. */
+export type ProfileSettings = Readonly<Record<string, Readonly<Record<string, string | number | boolean>>>>;
+
+/** An RTMP address without its last part, and that part. */
+export interface StreamTarget {
+  readonly server: string;
+  readonly key: string;
+}
+
+/** What OBS itself saves in `basic/scenes/<name>.json`. */
+export interface SceneCollection {
+  readonly name: string;
+  readonly [key: string]: unknown;
+}
+
+/** 720p30 with a key frame each second: the lightest that still looks like a broadcast. */
+const lightest: ProfileSettings = {
+  Video: { BaseCX: 1280, BaseCY: 720, OutputCX: 1280, OutputCY: 720, FPSType: 0, FPSCommon: 30 },
+  Output: { Mode: 'Simple' },
+  SimpleOutput: { VBitrate: 2500, ABitrate: 128, UseAdvanced: true, Preset: 'ultrafast', x264Settings: 'keyint=30' },
+};
+
+function iniText(settings: ProfileSettings): string {
+  const lines = Object.entries(settings).flatMap(([section, keys]) => [
+    `[${section}]`,
+    ...Object.entries(keys).map(([key, value]) => `${key}=${value}`),
+  ]);
+  return `${lines.join('\n')}\n`;
+}
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+
+/** `settings` come over the lightest ones, key by key. */
+export function writeProfile(base: string, name: string, settings: ProfileSettings, stream?: StreamTarget): void {
+  const folder = join(base, 'config/obs-studio/basic/profiles', name);
+  const merged: Record<string, ProfileSettings[string]> = { ...lightest, General: { Name: name } };
+  for (const [section, keys] of Object.entries(settings)) merged[section] = { ...merged[section], ...keys };
+  write(join(folder, 'basic.ini'), iniText(merged));
+  if (stream) write(join(folder, 'service.json'), JSON.stringify({ type: 'rtmp_custom', settings: stream }));
+}
+
+export function writeSceneCollection(base: string, collection: SceneCollection): void {
+  write(join(base, 'config/obs-studio/basic/scenes', `${collection.name}.json`), JSON.stringify(collection));
+}

@@ -1,0 +1,312 @@
+/*
+ * An OBS plugin for tests. It brings the kinds of input that only OBS on Windows has (a plain picture and an optional
+ * tone stand for what they would capture), a virtual camera that starts, and an end by SIGINT that always succeeds.
+ *
+ * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent).
+ */
+#include <math.h>
+#include <pthread.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <obs-module.h>
+#include <util/platform.h>
+
+OBS_DECLARE_MODULE()
+
+#define LENGTH(array) (sizeof(array) / sizeof *(array))
+#define SAMPLE_RATE 48000
+#define VIDEO (OBS_SOURCE_VIDEO | OBS_SOURCE_CUSTOM_DRAW)
+#define AUDIO OBS_SOURCE_AUDIO
+
+/* ---- Inputs ---- */
+
+struct choice {
+  const char *label, *value;
+};
+
+struct kind {
+  const char *id, *name;
+  uint32_t flags;
+  uint32_t color; /* 0xAABBGGRR */
+  uint32_t width, height;
+  const char *property; /* the list in which a streamer chooses the device or window */
+  struct choice choices[2];
+};
+
+static struct kind kinds[] = {
+  {"browser_source", "Browser", VIDEO | AUDIO, 0xFF804020, 800, 600, NULL, {{0}}},
+  {"dshow_input", "Video Capture Device", VIDEO | AUDIO, 0xFF208040, 1920, 1080, "video_device_id",
+   {{"Test Camera", "Test Camera:usb-1"}, {"Second Camera", "Second Camera:usb-2"}}},
+  {"game_capture", "Game Capture", VIDEO, 0xFF2020C0, 1920, 1080, "window",
+   {{"[game.exe]: Test Game", "Test Game:GameClass:game.exe"}}},
+  {"window_capture", "Window Capture", VIDEO, 0xFFC0C020, 1920, 1080, "window",
+   {{"[notepad.exe]: Untitled", "Untitled:Notepad:notepad.exe"}}},
+  {"monitor_capture", "Display Capture", VIDEO, 0xFFC020C0, 1920, 1080, "monitor_id", {{"Display 1", "DISPLAY#1"}}},
+  {"wasapi_input_capture", "Audio Input Capture", AUDIO, 0, 0, 0, "device_id",
+   {{"Default", "default"}, {"Test Microphone", "{mic-1}"}}},
+  {"wasapi_output_capture", "Audio Output Capture", AUDIO, 0, 0, 0, "device_id", {{"Default", "default"}}},
+  {"wasapi_process_output_capture", "Application Audio Capture", AUDIO, 0, 0, 0, "window",
+   {{"[music.exe]: Music", "Music:Player:music.exe"}}},
+};
+
+struct input {
+  const struct kind *kind;
+  obs_source_t *source;
+  uint32_t width, height;
+  double tone;         /* Hz */
+  double phase;        /* of the tone, in radians */
+  double samples_owed; /* a frame rarely lasts a whole number of samples */
+};
+
+static const char *input_name(void *kind)
+{
+  return ((struct kind *)kind)->name;
+}
+
+static void input_update(void *data, obs_data_t *settings)
+{
+  struct input *input = data;
+  input->width = (uint32_t)obs_data_get_int(settings, "width");
+  input->height = (uint32_t)obs_data_get_int(settings, "height");
+  input->tone = obs_data_get_double(settings, "tone");
+}
+
+static void *input_create(obs_data_t *settings, obs_source_t *source)
+{
+  struct input *input = bzalloc(sizeof *input);
+  input->source = source;
+  for (size_t i = 0; i < LENGTH(kinds); i++)
+    if (strcmp(kinds[i].id, obs_source_get_id(source)) == 0)
+      input->kind = &kinds[i];
+  input_update(input, settings);
+  return input;
+}
+
+static void input_destroy(void *input)
+{
+  bfree(input);
+}
+
+static uint32_t input_width(void *input)
+{
+  return ((struct input *)input)->width;
+}
+
+static uint32_t input_height(void *input)
+{
+  return ((struct input *)input)->height;
+}
+
+static void input_defaults(void *data, obs_data_t *settings)
+{
+  const struct kind *kind = data;
+  if (!(kind->flags & OBS_SOURCE_VIDEO))
+    return;
+  obs_data_set_default_int(settings, "width", kind->width);
+  obs_data_set_default_int(settings, "height", kind->height);
+}
+
+static obs_properties_t *input_properties(void *input, void *data)
+{
+  const struct kind *kind = data;
+  obs_properties_t *properties = obs_properties_create();
+  UNUSED_PARAMETER(input);
+  if (kind->property) {
+    obs_property_t *list = obs_properties_add_list(properties, kind->property, kind->property, OBS_COMBO_TYPE_LIST,
+                                                   OBS_COMBO_FORMAT_STRING);
+    for (size_t i = 0; i < LENGTH(kind->choices) && kind->choices[i].label; i++)
+      obs_property_list_add_string(list, kind->choices[i].label, kind->choices[i].value);
+  }
+  return properties;
+}
+
+static void input_render(void *data, gs_effect_t *effect)
+{
+  const struct input *input = data;
+  gs_effect_t *solid = obs_get_base_effect(OBS_EFFECT_SOLID);
+  struct vec4 color;
+  UNUSED_PARAMETER(effect);
+  vec4_from_rgba(&color, input->kind->color);
+  gs_effect_set_vec4(gs_effect_get_param_by_name(solid, "color"), &color);
+  while (gs_effect_loop(solid, "Solid"))
+    gs_draw_sprite(NULL, 0, input->width, input->height);
+}
+
+/* Sounds the tone in step with the video frames. */
+static void input_tick(void *data, float seconds)
+{
+  static float samples[SAMPLE_RATE]; /* every input ticks on the one graphics thread */
+  struct input *input = data;
+  if (input->tone <= 0)
+    return;
+
+  input->samples_owed = fmin(input->samples_owed + seconds * SAMPLE_RATE, SAMPLE_RATE);
+  uint32_t count = (uint32_t)input->samples_owed;
+  input->samples_owed -= count;
+  if (count == 0)
+    return;
+
+  for (uint32_t i = 0; i < count; i++) {
+    samples[i] = 0.2f * (float)sin(input->phase);
+    input->phase = fmod(input->phase + input->tone * 2 * M_PI / SAMPLE_RATE, 2 * M_PI);
+  }
+  struct obs_source_audio audio = {
+    .data = {(uint8_t *)samples},
+    .frames = count,
+    .speakers = SPEAKERS_MONO,
+    .format = AUDIO_FORMAT_FLOAT,
+    .samples_per_sec = SAMPLE_RATE,
+    .timestamp = os_gettime_ns(),
+  };
+  obs_source_output_audio(input->source, &audio);
+}
+
+static void register_input(struct kind *kind)
+{
+  struct obs_source_info info = {
+    .id = kind->id,
+    .type = OBS_SOURCE_TYPE_INPUT,
+    .output_flags = kind->flags | OBS_SOURCE_DO_NOT_DUPLICATE,
+    .type_data = kind,
+    .get_name = input_name,
+    .create = input_create,
+    .destroy = input_destroy,
+    .update = input_update,
+    .get_defaults2 = input_defaults,
+    .get_properties2 = input_properties,
+    .video_tick = input_tick,
+  };
+  if (kind->flags & OBS_SOURCE_VIDEO) {
+    info.get_width = input_width;
+    info.get_height = input_height;
+    info.video_render = input_render;
+  }
+  obs_register_source(&info);
+}
+
+/* ---- The virtual camera: takes every frame and shows it nowhere ---- */
+
+static const char *camera_name(void *type)
+{
+  UNUSED_PARAMETER(type);
+  return "Virtual Camera";
+}
+
+static void *camera_create(obs_data_t *settings, obs_output_t *output)
+{
+  UNUSED_PARAMETER(settings);
+  return output;
+}
+
+static void camera_destroy(void *output)
+{
+  UNUSED_PARAMETER(output);
+}
+
+static bool camera_start(void *output)
+{
+  return obs_output_can_begin_data_capture(output, 0) && obs_output_begin_data_capture(output, 0);
+}
+
+static void camera_stop(void *output, uint64_t timestamp)
+{
+  UNUSED_PARAMETER(timestamp);
+  obs_output_end_data_capture(output);
+}
+
+static void camera_frame(void *output, struct video_data *frame)
+{
+  UNUSED_PARAMETER(output);
+  UNUSED_PARAMETER(frame);
+}
+
+static void register_camera(void)
+{
+  struct obs_output_info info = {
+    .id = "virtualcam_output",
+    .flags = OBS_OUTPUT_VIDEO,
+    .get_name = camera_name,
+    .create = camera_create,
+    .destroy = camera_destroy,
+    .start = camera_start,
+    .stop = camera_stop,
+    .raw_video = camera_frame,
+  };
+  obs_register_output(&info);
+}
+
+/* OBS asks its video device plugin whether there is a virtual camera; that one has said no by the time this runs. */
+static void announce_camera(void)
+{
+  obs_data_t *answer = obs_data_create();
+  obs_data_set_bool(answer, "vcamEnabled", true);
+  obs_apply_private_data(answer);
+  obs_data_release(answer);
+}
+
+/* ---- A safe end ----
+ * OBS closes its window inside the SIGINT handler itself, which crashes or hangs whenever the UI thread is busy. Here
+ * the handler only writes a byte; a thread that waits for it asks the UI thread to run OBS's own handler.
+ */
+
+static struct sigaction obs_action;
+static int signal_pipe[2];
+static pthread_t signal_thread;
+static bool signal_thread_runs;
+
+static void on_interrupt(int number)
+{
+  ssize_t written = write(signal_pipe[1], "", 1);
+  UNUSED_PARAMETER(number);
+  UNUSED_PARAMETER(written);
+}
+
+static void close_obs(void *unused)
+{
+  UNUSED_PARAMETER(unused);
+  obs_action.sa_handler(SIGINT);
+}
+
+static void *wait_for_interrupt(void *unused)
+{
+  char byte;
+  while (read(signal_pipe[0], &byte, 1) == 1)
+    obs_queue_task(OBS_TASK_UI, close_obs, NULL, false);
+  return unused;
+}
+
+static void take_over_interrupt(void)
+{
+  struct sigaction action = {.sa_handler = on_interrupt, .sa_flags = SA_RESTART};
+  if (pipe(signal_pipe) != 0)
+    return;
+  signal_thread_runs = pthread_create(&signal_thread, NULL, wait_for_interrupt, NULL) == 0;
+  if (signal_thread_runs)
+    sigaction(SIGINT, &action, &obs_action);
+}
+
+/* ---- The module ---- */
+
+bool obs_module_load(void)
+{
+  for (size_t i = 0; i < LENGTH(kinds); i++)
+    register_input(&kinds[i]);
+  register_camera();
+  return true;
+}
+
+void obs_module_post_load(void)
+{
+  announce_camera();
+  take_over_interrupt();
+}
+
+void obs_module_unload(void)
+{
+  if (!signal_thread_runs)
+    return;
+  signal(SIGINT, SIG_IGN);
+  close(signal_pipe[1]);
+  pthread_join(signal_thread, NULL);
+}
