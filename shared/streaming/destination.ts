@@ -1,8 +1,9 @@
 /** A place the program is sent to: how the service lists it, and what the fan-out adds to it. */
 import type { AudioPlan } from '../audio/audio-plan.ts';
+import { filledText, isRecord, listOf } from '../outside-data.ts';
 
 /** A row of the service's destination list. Fields beyond these are carried along untouched. */
-export interface DestinationRecord {
+export interface DestinationRecord extends PictureWishes {
   readonly id: string | number;
   readonly isEnabled?: boolean;
   /** "twitch", "youtube", "kick", "tiktok" or "custom"; "cloud-relay" for the forward to the relay. */
@@ -10,16 +11,20 @@ export interface DestinationRecord {
   readonly label?: string;
   /** None and "landscape" both mean the main canvas. */
   readonly canvasId?: string | null;
+}
+
+/** What a destination asks of its picture, as the service wrote it. Those who plan with it judge each value. */
+interface PictureWishes {
   /** "WxH"; none follows the canvas. */
-  readonly resolution?: string | null;
+  readonly resolution?: unknown;
   /** The platform lets this account send 1440p. */
-  readonly hiResApproved?: boolean | null;
-  readonly hi_res_approved?: boolean | null;
-  readonly videoCodec?: string | null;
-  readonly video_codec?: string | null;
-  readonly bitrateKbps?: number | null;
-  readonly bitrate_kbps?: number | null;
-  readonly fps?: number | null;
+  readonly hiResApproved?: unknown;
+  readonly hi_res_approved?: unknown;
+  readonly videoCodec?: unknown;
+  readonly video_codec?: unknown;
+  readonly bitrateKbps?: unknown;
+  readonly bitrate_kbps?: unknown;
+  readonly fps?: unknown;
 }
 
 /** Where to publish and with which key. `streamKey` is a credential: never log or show it. */
@@ -34,4 +39,31 @@ export interface ResolvedDestination extends DestinationRecord {
   readonly audioPlan?: AudioPlan;
   /** The local copy in this destination's own size or codec; none reads the program itself. */
   readonly renditionSourceUrl?: string | null;
+}
+
+/** Reads the service's destination list. A row without an id can't be asked for its key and is left out. */
+export function parseDestinations(list: unknown): DestinationRecord[] {
+  return listOf(list).flatMap((row) => {
+    if (!isRecord(row) || !isDestinationId(row.id)) return [];
+    return {
+      ...row,
+      id: row.id,
+      isEnabled: row.isEnabled === true,
+      platform: filledText(row.platform) ?? '',
+      label: filledText(row.label) ?? '',
+      canvasId: filledText(row.canvasId) ?? null,
+    };
+  });
+}
+
+function isDestinationId(id: unknown): id is string | number {
+  return typeof id === 'number' || Boolean(filledText(id));
+}
+
+/** Nothing can be published with half a key, so half a key is none. */
+export function parseDestinationKey(answer: unknown): DestinationKey | null {
+  if (!isRecord(answer)) return null;
+  const serverUrl = filledText(answer.serverUrl);
+  const streamKey = filledText(answer.streamKey);
+  return serverUrl && streamKey ? { serverUrl, streamKey } : null;
 }

@@ -1,0 +1,36 @@
+/** The first look at a value that came from outside (the service, a peer, a stored file). */
+
+export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** Whatever is no record, or no list, holds nothing. */
+export function recordOf(value: unknown): Readonly<Record<string, unknown>> {
+  return isRecord(value) ? value : {};
+}
+
+export function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** The text, or nothing when there is none to read. */
+export function filledText(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined;
+}
+
+/** A finite number, or text that reads wholly as one. */
+export function finiteNumber(value: unknown): number | undefined {
+  const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
+/** The value as text, for a name or a message. `String()` alone throws on an object such as {"toString": 1}. */
+export function asText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' || typeof value === 'boolean' || value == null ? String(value) : '[object]';
+}
+
+/** In any letter case. */
+export function isHttpsUrl(value: unknown): value is string {
+  return typeof value === 'string' && /^https:\/\//i.test(value);
+}

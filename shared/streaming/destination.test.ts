@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { parseDestinationKey, parseDestinations } from './destination.ts';
+
+test('the destination list is read row by row, and what is not ours to read stays as it came', () => {
+  const rows = parseDestinations([
+    { id: 7, isEnabled: true, platform: 'kick', label: 'Main', resolution: '1280x720', fps: '60', color: 'red' },
+    { id: 'b', isEnabled: 'yes', platform: 5, canvasId: 'portrait' },
+    { id: '', isEnabled: true },
+    { isEnabled: true },
+    null,
+  ]);
+  expect(rows).toEqual([
+    {
+      id: 7,
+      isEnabled: true,
+      platform: 'kick',
+      label: 'Main',
+      canvasId: null,
+      resolution: '1280x720',
+      fps: '60',
+      color: 'red',
+    },
+    { id: 'b', isEnabled: false, platform: '', label: '', canvasId: 'portrait' },
+  ]);
+  expect(parseDestinations({ error: 'signed out' })).toEqual([]);
+});
+
+test.each([
+  [
+    { serverUrl: 'rtmp://a/live', streamKey: 'k', extra: 1 },
+    { serverUrl: 'rtmp://a/live', streamKey: 'k' },
+  ],
+  [{ serverUrl: 'rtmp://a/live', streamKey: '' }, null],
+  [{ serverUrl: 'rtmp://a/live' }, null],
+  [{ serverUrl: 5, streamKey: 'k' }, null],
+  [null, null],
+])('the key answer %j gives %j', (answer, key) => {
+  expect(parseDestinationKey(answer)).toEqual(key);
+});

@@ -1,0 +1,99 @@
+/** How large a picture each platform takes, and which destinations a canvas is too large for. */
+import { isRecord, listOf } from '../outside-data.ts';
+import { parseResolution } from './canvas-specs.ts';
+import { shortEdge, type Size } from './canvas.ts';
+
+export const HI_RES_HEIGHT = 1440;
+
+/** Every platform a destination may have; `maxIngestHeight` must decide on each of them. */
+export const EXPLICIT_CAP_PLATFORMS: readonly string[] = ['twitch', 'youtube', 'kick', 'tiktok', 'custom'];
+
+interface Approval {
+  readonly hiResApproved?: unknown;
+  readonly hi_res_approved?: unknown;
+}
+
+export interface ResolutionVerdict {
+  readonly id: unknown;
+  readonly platform: string;
+  /** "ok-rendition": too large a canvas, but the destination asks for a size of its own that fits. */
+  readonly verdict: 'ok' | 'ok-rendition' | 'mismatch';
+  /** The largest short edge the platform takes; Infinity where it has no limit. */
+  readonly capHeight: number;
+  /** Told to the streamer when it's a mismatch. */
+  readonly reason: string | null;
+}
+
+export interface ResolutionReport {
+  readonly destinations: readonly ResolutionVerdict[];
+  readonly hasMismatch: boolean;
+  /** The canvas height that would suit every destination; none when nobody has a limit. */
+  readonly lowestCommonHeight: number | null;
+}
+
+export function is1440pCapable(platform: unknown, hiResApproved?: unknown): boolean {
+  return platform === 'youtube' || platform === 'custom' || (platform === 'twitch' && Boolean(hiResApproved));
+}
+
+export function activeIs1440p(height: unknown): boolean {
+  return Number(height) >= HI_RES_HEIGHT;
+}
+
+export function filterFor1440p<D extends Approval & { readonly platform?: unknown }>(
+  destinations: readonly D[],
+  height: unknown,
+): D[] {
+  if (!activeIs1440p(height)) return [...destinations];
+  return destinations.filter((destination) => is1440pCapable(destination.platform, isApproved(destination)));
+}
+
+function isApproved({ hiResApproved, hi_res_approved }: Approval): boolean {
+  return Boolean(hiResApproved ?? hi_res_approved);
+}
+
+/** Infinity for a platform without a known limit, so that nobody is cut off on a guess. */
+export function maxIngestHeight(platform: string, opts: { readonly hiResApproved?: boolean } = {}): number {
+  switch (platform.toLowerCase()) {
+    case 'youtube':
+      return 2160;
+    case 'twitch':
+      return opts.hiResApproved ? 1440 : 1080;
+    case 'kick':
+    case 'tiktok':
+      return 1080;
+    default:
+      return Infinity;
+  }
+}
+
+export function resolutionMismatch(
+  canvas: { readonly width?: unknown; readonly height?: unknown } | null | undefined,
+  destinations: unknown,
+): ResolutionReport {
+  const size = { width: Number(canvas?.width) || 0, height: Number(canvas?.height) || 0 };
+  const verdicts = listOf(destinations).map((row) => verdictOn(isRecord(row) ? row : {}, size));
+  const lowest = Math.min(...verdicts.map(({ capHeight }) => capHeight));
+  return {
+    destinations: verdicts,
+    hasMismatch: verdicts.some(({ verdict }) => verdict === 'mismatch'),
+    lowestCommonHeight: Number.isFinite(lowest) ? lowest : null,
+  };
+}
+
+function verdictOn(row: Readonly<Record<string, unknown>>, canvas: Size): ResolutionVerdict {
+  const platform = typeof row.platform === 'string' ? row.platform : '';
+  const capHeight = maxIngestHeight(platform, { hiResApproved: isApproved(row) });
+  const judged = { id: row.id ?? row.destinationId, platform, capHeight, reason: null };
+  const activeHeight = shortEdge(canvas);
+  if (activeHeight <= capHeight) return { ...judged, verdict: 'ok' };
+
+  const output = parseResolution(row.resolution);
+  // An output larger than the canvas is never planned: the destination would get the full canvas after all.
+  const isDownscale = output && output.width <= canvas.width && output.height <= canvas.height;
+  if (isDownscale && shortEdge(output) <= capHeight) return { ...judged, verdict: 'ok-rendition' };
+  return {
+    ...judged,
+    verdict: 'mismatch',
+    reason: `${activeHeight}p canvas exceeds ${platform}'s ${capHeight}p max ingest and no in-cap output is set`,
+  };
+}
