@@ -1,0 +1,132 @@
+/** Finds out whom the program is sent to from this PC: the streamer's list, less those who can't take it. */
+import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
+import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
+import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
+import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
+import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
+import { activeIs1440p } from '#shared/streaming/res-caps.ts';
+import type { Renditions } from '../engine/parts.ts';
+import { skipMasterFedExemptDests, splitDestinationsForCanvas } from './resolution-gate.ts';
+
+export interface PlanRequest {
+  /** "__list__" answers the destination list, an id that destination's key; null where it could not be read. */
+  fetchKeys(idOrList: string | number): Promise<DestinationRecord[] | DestinationKey | null>;
+  /** The broadcast that this plan is for is still wanted; asked after every wait. */
+  isWanted(): boolean;
+  masterUrl: string;
+  canvas: Size | null;
+  audioMatrix: AudioMatrixConfig | null;
+  audioTrackCount: number;
+  renditions: Renditions;
+}
+
+export type DestinationPlan =
+  | { outcome: 'planned'; destinations: ResolvedDestination[]; skipped: SkippedDestination[] }
+  /** `canRetry`: the service could not be asked, and may answer later. */
+  | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[] }
+  | { outcome: 'withdrawn' };
+
+export async function planDestinations(request: PlanRequest): Promise<DestinationPlan> {
+  const list = await request.fetchKeys('__list__');
+  if (!request.isWanted()) return { outcome: 'withdrawn' };
+  if (!Array.isArray(list)) {
+    return failed('Could not read your destinations from Vesk.Stream. Trying again.', { canRetry: true });
+  }
+
+  const enabled = list.filter(({ isEnabled }) => isEnabled === true);
+  const { kept, skipped, renditionExemptIds } = splitDestinationsForCanvas(enabled, request.canvas);
+  const height = request.canvas ? shortEdge(request.canvas) : 0;
+  logGate(skipped, enabled.length, request.canvas);
+  if (kept.length === 0) {
+    return skipped.length > 0
+      ? failed(
+          `All destinations were skipped by the resolution gate (${height}p canvas) — set a lower output on them, lower your canvas, or use cloud studio.`,
+          { skipped },
+        )
+      : failed('No enabled destinations. Add one in Settings → Streaming on Vesk.Stream.');
+  }
+
+  const resolved = await resolveKeys(kept, request);
+  if (!resolved) return { outcome: 'withdrawn' };
+  if (resolved.length === 0) {
+    return failed('No destinations could be resolved (all returned errors).', { canRetry: true, skipped });
+  }
+
+  const served = withRenditions(withAudioPlans(resolved, request), request);
+  const { kept: destinations, skipped: demoted } = skipMasterFedExemptDests(served, renditionExemptIds);
+  if (demoted.length > 0) {
+    console.warn(`[streaming] no copy in their own size, skipped: ${demoted.map(nameOf).join(', ')}`);
+  }
+  if (destinations.length === 0) {
+    return failed(
+      `All destinations were skipped — rendition planning failed at the ${height}p canvas (set a lower output on them, lower your canvas, or use cloud studio).`,
+      { skipped: [...skipped, ...demoted] },
+    );
+  }
+  return { outcome: 'planned', destinations, skipped: [...skipped, ...demoted] };
+}
+
+function failed(
+  message: string,
+  { canRetry = false, skipped = [] }: { canRetry?: boolean; skipped?: SkippedDestination[] } = {},
+): DestinationPlan {
+  return { outcome: 'failed', message, canRetry, skipped };
+}
+
+/** Each destination with its key; one without a usable key is left out. None when the broadcast was withdrawn. */
+async function resolveKeys(
+  destinations: readonly DestinationRecord[],
+  { fetchKeys, isWanted }: PlanRequest,
+): Promise<ResolvedDestination[] | undefined> {
+  const resolved: ResolvedDestination[] = [];
+  for (const destination of destinations) {
+    const key = await fetchKeys(destination.id);
+    if (!isWanted()) return undefined;
+    if (key && !Array.isArray(key) && key.serverUrl && key.streamKey) {
+      resolved.push({ ...destination, resolvedKey: key });
+    }
+  }
+  return resolved;
+}
+
+function withAudioPlans(destinations: ResolvedDestination[], request: PlanRequest): ResolvedDestination[] {
+  const { audioMatrix, audioTrackCount } = request;
+  if (!audioMatrix) return destinations;
+  const plans = resolveDestAudioPlans({
+    buses: audioMatrix.buses,
+    cells: audioMatrix.cells,
+    destinationIds: destinations.map(({ id }) => id),
+    trackCount: audioTrackCount,
+  });
+  return destinations.map((destination) => {
+    const audioPlan = plans[String(destination.id)];
+    return audioPlan ? { ...destination, audioPlan } : destination;
+  });
+}
+
+function withRenditions(destinations: ResolvedDestination[], request: PlanRequest): ResolvedDestination[] {
+  const { renditions, masterUrl, canvas } = request;
+  try {
+    const sources = renditions.serve(destinations, masterUrl, canvas && activeIs1440p(shortEdge(canvas)) ? canvas : null);
+    return destinations.map((destination) => ({
+      ...destination,
+      renditionSourceUrl: sources.get(String(destination.id)) ?? null,
+    }));
+  } catch (error) {
+    console.warn(`[streaming] rendition fan-out plan failed (every dest reads the master): ${String(error)}`);
+    renditions.stopAll();
+    return destinations;
+  }
+}
+
+function logGate(skipped: readonly SkippedDestination[], enabled: number, canvas: Size | null): void {
+  if (skipped.length === 0 || !canvas) return;
+  console.log(
+    `[streaming] 1440p gate: kept ${enabled - skipped.length}/${enabled} destination(s) ` +
+      `(canvas ${canvas.width}x${canvas.height}; skipped ${skipped.map(nameOf).join(', ')} — no in-cap output; reasons recorded in snapshot)`,
+  );
+}
+
+function nameOf({ platform, id }: SkippedDestination): string {
+  return platform || String(id);
+}

@@ -1,0 +1,52 @@
+/** Keeps the picture of a large canvas away from the platforms that would refuse it. */
+import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
+import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
+import type { DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
+import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts';
+
+export interface GateResult {
+  kept: DestinationRecord[];
+  skipped: SkippedDestination[];
+  /** Kept only because a smaller copy will be made for them. */
+  renditionExemptIds: string[];
+}
+
+export function splitDestinationsForCanvas(destinations: readonly DestinationRecord[], canvas: Size | null): GateResult {
+  const result: GateResult = { kept: [], skipped: [], renditionExemptIds: [] };
+  const height = canvas ? shortEdge(canvas) : 0;
+  if (!activeIs1440p(height)) return { ...result, kept: [...destinations] };
+
+  const verdicts = resolutionMismatch(canvas, destinations).destinations;
+  destinations.forEach((destination, index) => {
+    const { verdict, capHeight } = verdicts[index] ?? { verdict: 'ok', capHeight: Infinity };
+    if (verdict === 'mismatch') {
+      const advice = `set a ${capHeight}p output on this destination, lower your canvas, or use cloud studio`;
+      result.skipped.push(skippedRow(destination, `${height}p canvas — ${advice}`));
+      return;
+    }
+    result.kept.push(destination);
+    if (verdict === 'ok-rendition') result.renditionExemptIds.push(String(destination.id));
+  });
+  return result;
+}
+
+/** Without its smaller copy an exempt destination would get the full picture after all. */
+export function skipMasterFedExemptDests(
+  destinations: readonly ResolvedDestination[],
+  renditionExemptIds: readonly string[],
+): { kept: ResolvedDestination[]; skipped: SkippedDestination[] } {
+  const isFedMaster = (destination: ResolvedDestination) =>
+    renditionExemptIds.includes(String(destination.id)) && !destination.renditionSourceUrl;
+  return {
+    kept: destinations.filter((destination) => !isFedMaster(destination)),
+    skipped: destinations
+      .filter(isFedMaster)
+      .map((destination) =>
+        skippedRow(destination, 'rendition planning failed — skipped to avoid sending an unsupported resolution'),
+      ),
+  };
+}
+
+function skippedRow({ id, platform = '', label = '' }: DestinationRecord, reason: string): SkippedDestination {
+  return { id, platform, label, reason };
+}
