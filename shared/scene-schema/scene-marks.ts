@@ -1,0 +1,18 @@
+// The two marks on a scene as a whole: which framing it is for, and whether it is edited in the running OBS.
+import type { SceneCanvasId, UncheckedScene } from './scene.ts';
+
+/** A stray tag never selects a framing that doesn't exist. */
+export function sceneCanvasId(scene: Pick<UncheckedScene, 'canvas'> | null | undefined): SceneCanvasId {
+  return scene?.canvas === 'portrait' ? 'portrait' : 'landscape';
+}
+
+export function isLiveManaged(scene: Pick<UncheckedScene, 'liveManaged'> | null | undefined): boolean {
+  return scene?.liveManaged === true;
+}
+
+/** A copy of the scene with the mark set or gone: a cleared scene is stored exactly as one that never had it. */
+export function setLiveManaged(scene: UncheckedScene | null | undefined, on: boolean): UncheckedScene {
+  if (on) return { ...scene, liveManaged: true };
+  const { liveManaged: _cleared, ...rest } = scene ?? {};
+  return rest;
+}
