@@ -1,0 +1,68 @@
+/** What a sink received of one publish, from its start to its end. */
+import { closeSync, openSync, writeSync } from 'node:fs';
+import type { MediaMessage } from '#platform/rtmp/index.ts';
+import { encodeFlvHeader } from '#platform/rtmp/media.ts';
+
+/** Sequence headers are not counted: each message here is a frame or a stretch of sound. Times are the stream's own. */
+export class ReceivedTrack {
+  messages = 0;
+  firstMs: number | undefined;
+  lastMs: number | undefined;
+  /** The largest step from one message to the next; a lost frame doubles it. */
+  longestStepMs = 0;
+
+  add(timestamp: number): void {
+    if (this.lastMs !== undefined) this.longestStepMs = Math.max(this.longestStepMs, timestamp - this.lastMs);
+    this.firstMs ??= timestamp;
+    this.lastMs = timestamp;
+    this.messages += 1;
+  }
+}
+
+export interface StreamEnd {
+  readonly at: number;
+  /** `unpublished` when the publisher said that it ends, `dropped` when its connection just went away. */
+  readonly how: 'unpublished' | 'dropped';
+}
+
+export class ReceivedStream {
+  readonly startedAt = Date.now();
+  readonly video = new ReceivedTrack();
+  readonly audio = new ReceivedTrack();
+  keyFrames = 0;
+  bytes = 0;
+  end: StreamEnd | undefined;
+  #lastAt = this.startedAt;
+  #longestSilenceMs = 0;
+  readonly #recording: number | undefined;
+
+  constructor(
+    /** `/app/key` */
+    readonly path: string,
+    /** The FLV recording; whole as soon as the stream has ended. */
+    readonly file?: string,
+  ) {
+    if (!file) return;
+    this.#recording = openSync(file, 'w');
+    writeSync(this.#recording, encodeFlvHeader(true, true));
+  }
+
+  /** The longest time in which nothing arrived, the time since the last message of a running stream included. */
+  get longestSilenceMs(): number {
+    return Math.max(this.#longestSilenceMs, (this.end?.at ?? Date.now()) - this.#lastAt);
+  }
+
+  add(message: MediaMessage): void {
+    this.#longestSilenceMs = this.longestSilenceMs;
+    this.#lastAt = Date.now();
+    this.bytes += message.payload.length;
+    if (message.isKeyframe) this.keyFrames += 1;
+    if (message.kind !== 'data' && message.headerName === undefined) this[message.kind].add(message.timestamp);
+    if (this.#recording !== undefined) writeSync(this.#recording, message.flv);
+  }
+
+  finish(how: StreamEnd['how']): void {
+    this.end = { at: Date.now(), how };
+    if (this.#recording !== undefined) closeSync(this.#recording);
+  }
+}

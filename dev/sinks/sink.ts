@@ -1,0 +1,94 @@
+/**
+ * An RTMP server that stands for a streaming platform. It takes any app and key, tells what it received, and can do to
+ * a broadcast what platforms do: refuse it, stop reading, or go away and come back.
+ */
+import { join } from 'node:path';
+import { type PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
+import { ReceivedStream } from './received-stream.ts';
+
+export type SinkMood = 'receiving' | 'refusing' | 'stalled';
+
+export interface SinkOptions {
+  /** 0 lets the system choose. */
+  readonly port?: number;
+  /** Records each stream to an FLV file in this folder. */
+  readonly recordTo?: string;
+}
+
+export interface Sink {
+  readonly port: number;
+  /** All streams since the start, those that have ended included, oldest first. */
+  readonly streams: readonly ReceivedStream[];
+  /** How many publishes it turned away. */
+  readonly refusals: number;
+  /** `refusing` turns new publishes away; `stalled` stops reading from old and new ones until the mood changes. */
+  setMood(mood: SinkMood): void;
+  /** Drops every connection and closes the port. */
+  kill(): Promise<void>;
+  /** Opens the same port again. */
+  restart(): Promise<void>;
+}
+
+export async function startSink({ port: wantedPort = 0, recordTo }: SinkOptions = {}): Promise<Sink> {
+  const streams: ReceivedStream[] = [];
+  const live = new Map<string, { session: PublishSession; stream: ReceivedStream }>();
+  let mood: SinkMood = 'receiving';
+  let refusals = 0;
+
+  const begin = (session: PublishSession) => {
+    if (mood === 'refusing') {
+      refusals += 1;
+      session.reject();
+      return;
+    }
+    if (mood === 'stalled') session.socket.pause();
+    const file = recordTo && join(recordTo, `${streams.length}${session.streamPath.replaceAll('/', '-')}.flv`);
+    const stream = new ReceivedStream(session.streamPath, file);
+    session.tap((message) => stream.add(message));
+    streams.push(stream);
+    live.set(session.id, { session, stream });
+  };
+
+  const finish = (id: string) => {
+    const ended = live.get(id);
+    ended?.stream.finish(ended.session.socket.destroyed ? 'dropped' : 'unpublished');
+    live.delete(id);
+  };
+
+  const listen = async (port: number) => {
+    // A stalled publisher is kept waiting, so the server must not give it up.
+    const server = new RtmpServer({ host: '127.0.0.1', port, timeoutMs: 3_600_000 });
+    server.on('prePublish', (id) => {
+      const session = server.getSession(id);
+      if (session) begin(session);
+    });
+    server.on('donePublish', finish);
+    await server.listen();
+    return server;
+  };
+
+  let server = await listen(wantedPort);
+  const { port } = server;
+  return {
+    port,
+    streams,
+    get refusals() {
+      return refusals;
+    },
+    setMood(next) {
+      mood = next;
+      for (const { session } of live.values()) {
+        if (mood === 'stalled') session.socket.pause();
+        else session.socket.resume();
+      }
+    },
+    async kill() {
+      const closed = server.close();
+      for (const id of live.keys()) finish(id);
+      await closed;
+    },
+    async restart() {
+      server = await listen(port);
+    },
+  };
+}
