@@ -1,12 +1,20 @@
 /**
- * The streamer's audio matrix: which audio buses are heard in which outputs. Every bus is in every
- * mix until a cell takes it out.
+ * The streamer's audio matrix says which audio buses are heard in which outputs; every bus is in every
+ * output until a cell takes it out. Here it becomes the OBS tracks that each bus feeds and the track
+ * that each output takes. The order of the lists never matters, so a mix keeps its track.
  */
+import { filledText, isRecord, listOf } from '../outside-data.ts';
+import type { AudioPlan } from './audio-plan.ts';
+
+/** OBS numbers its audio tracks from 1 to 6. */
+export const MAX_TRACKS = 6;
+/** The recording among the outputs; every other output is `DEST_PREFIX` and a destination's id. */
+export const VOD = 'vod';
+export const DEST_PREFIX = 'dest:';
 
 /** A bus stands for one OBS audio input and bears its name; a bare text is both id and name. */
 export type AudioBus = string | { readonly id: string; readonly name?: string };
 
-/** `outputRef` is "vod" for the recording, or "dest:" and a destination's id. */
 export interface AudioMatrixCell {
   readonly busId: string;
   readonly outputRef: string;
@@ -17,4 +25,133 @@ export interface AudioMatrixConfig {
   readonly buses: readonly AudioBus[];
   readonly cells: readonly AudioMatrixCell[];
   readonly destinations: readonly { readonly id: string | number }[];
+}
+
+export interface CompiledAudioMatrix {
+  /** For each bus the OBS tracks it feeds: bit n-1 stands for track n. */
+  readonly obsTrackAssignments: ReadonlyMap<string, number>;
+  readonly destAudioPlans: ReadonlyMap<string, AudioPlan>;
+}
+
+/** What OBS is told about one input: its name, and for each of "1" to "6" whether it feeds that track. */
+export interface TrackAssignment {
+  readonly name: string;
+  readonly inputAudioTracks: Readonly<Record<string, boolean>>;
+}
+
+/** The recording gets a mix of its own while the stream keeps the full one. */
+export interface ObsAudioSplit {
+  readonly inputTracks: readonly TrackAssignment[];
+  /** The tracks that the recording captures, as bits. */
+  readonly recTracksMask: number;
+  readonly streamTrack: 1;
+  readonly applies: boolean;
+}
+
+/** Reads the service's answer; without buses there is no matrix. */
+export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
+  if (!isRecord(answer)) return null;
+  const buses = readBuses(answer.buses);
+  if (buses.length === 0) return null;
+  const destinations = listOf(answer.destinations).flatMap((row) =>
+    isRecord(row) && (typeof row.id === 'string' || typeof row.id === 'number') ? { id: row.id } : [],
+  );
+  return { buses, cells: readCells(answer.cells), destinations };
+}
+
+function readBuses(buses: unknown): { id: string; name: string }[] {
+  return listOf(buses).flatMap((bus) => {
+    const { id, name } = isRecord(bus) ? bus : { id: bus, name: bus };
+    const busId = filledText(id);
+    return busId ? { id: busId, name: filledText(name) ?? busId } : [];
+  });
+}
+
+function readCells(cells: unknown): AudioMatrixCell[] {
+  return listOf(cells).flatMap((cell) => {
+    if (!isRecord(cell)) return [];
+    const busId = filledText(cell.busId);
+    const outputRef = filledText(cell.outputRef);
+    return busId && outputRef ? { busId, outputRef, included: cell.included !== false } : [];
+  });
+}
+
+/** A set of buses: bit i stands for bus i of the layout. */
+type Mix = bigint;
+
+interface TrackLayout {
+  readonly busIds: readonly string[];
+  readonly mixOf: ReadonlyMap<string, Mix>;
+  /** Each mix that someone takes, once; the first is on track 1. */
+  readonly tracks: readonly Mix[];
+}
+
+function layOutTracks(buses: unknown, outputs: unknown, cells: unknown): TrackLayout {
+  const busIds = [...new Set(readBuses(buses).map(({ id }) => id))].sort();
+  const fullMix: Mix = (1n << BigInt(busIds.length)) - 1n;
+
+  const refs = new Set(listOf(outputs).flatMap((output) => filledText(output) ?? []));
+  const vodFirst = refs.delete(VOD) ? [VOD] : [];
+  const mixOf = new Map([...vodFirst, ...[...refs].sort()].map((ref) => [ref, fullMix]));
+  for (const { busId, outputRef, included } of readCells(cells)) {
+    const mix = mixOf.get(outputRef);
+    const bus = busIds.indexOf(busId);
+    if (!included && mix !== undefined && bus >= 0) mixOf.set(outputRef, mix & ~(1n << BigInt(bus)));
+  }
+  return { busIds, mixOf, tracks: [...new Set([fullMix, ...mixOf.values()])] };
+}
+
+function tracksOfBuses({ busIds, tracks }: TrackLayout): Map<string, number> {
+  return new Map(
+    busIds.map((id, bus) => {
+      const fed = tracks.flatMap((mix, index) => (mix & (1n << BigInt(bus)) ? trackBit(index + 1) : []));
+      return [id, fed.reduce((bits, bit) => bits | bit, 0)];
+    }),
+  );
+}
+
+/** Tracks past the word's end, far above what OBS has, must not come round to the first ones. */
+export function trackBit(track: number): number {
+  return track <= 32 ? 1 << (track - 1) : 0;
+}
+
+export function compileAudioMatrix(buses: unknown, outputs: unknown, cells: unknown): CompiledAudioMatrix {
+  const layout = layOutTracks(buses, outputs, cells);
+  const destAudioPlans = new Map<string, AudioPlan>();
+  for (const [ref, mix] of layout.mixOf) {
+    const id = ref.startsWith(DEST_PREFIX) && ref.slice(DEST_PREFIX.length);
+    if (id) destAudioPlans.set(id, { trackIndex: layout.tracks.indexOf(mix), reencode: false, codec: 'copy' });
+  }
+  return { obsTrackAssignments: tracksOfBuses(layout), destAudioPlans };
+}
+
+/** A bus that feeds no track is left out, so that its OBS input stays as it is. */
+export function obsTrackAssignmentsToInputTracks(
+  buses: unknown,
+  obsTrackAssignments: ReadonlyMap<string, number>,
+): TrackAssignment[] {
+  const names = new Map(readBuses(buses).map(({ id, name }) => [id, name]));
+  return [...obsTrackAssignments].flatMap(([id, bits]) => (bits ? assignTracks(names.get(id) ?? id, bits) : []));
+}
+
+export function assignTracks(name: string, trackBits: number): TrackAssignment {
+  const tracks = Array.from({ length: MAX_TRACKS }, (_, index) => index + 1);
+  const inputAudioTracks = Object.fromEntries(tracks.map((track) => [track, (trackBits & trackBit(track)) !== 0]));
+  return { name, inputAudioTracks };
+}
+
+export function compileObsVodSplit(buses: unknown, outputs: unknown, cells: unknown): ObsAudioSplit {
+  const layout = layOutTracks(buses, outputs, cells);
+  const vodMix = layout.mixOf.get(VOD);
+  if (layout.busIds.length === 0 || vodMix === undefined) {
+    return { inputTracks: [], recTracksMask: 0, streamTrack: 1, applies: false };
+  }
+  // Nobody feeds the track of an empty mix: rather than silence, the recording then gets the full mix.
+  const recTrack = vodMix === 0n ? 1 : layout.tracks.indexOf(vodMix) + 1;
+  return {
+    inputTracks: obsTrackAssignmentsToInputTracks(buses, tracksOfBuses(layout)),
+    recTracksMask: trackBit(recTrack),
+    streamTrack: 1,
+    applies: true,
+  };
 }

@@ -1,4 +1,5 @@
-/** Which audio track of the program one destination takes. */
+/** Which audio track of the program each destination takes. */
+import { compileAudioMatrix, DEST_PREFIX, VOD } from './audio-matrix.ts';
 
 export interface AudioPlan {
   /** Counts from 0, as ffmpeg's "0:a:N" does (OBS track minus 1); 0 is the full mix. */
@@ -9,3 +10,35 @@ export interface AudioPlan {
 
 /** The full mix, sent on as it is. */
 export const DEFAULT_PLAN: AudioPlan = Object.freeze({ trackIndex: 0, reencode: false, codec: 'copy' });
+
+/** An RTMP stream carries one audio track. */
+export function audioTrackCount(): number {
+  return 1;
+}
+
+export interface DestAudioRequest {
+  readonly buses?: unknown;
+  readonly cells?: unknown;
+  readonly destinations?: readonly { readonly id: string | number }[];
+  /** How many audio tracks the program carries. */
+  readonly audioTrackCount?: number;
+}
+
+/** Each destination's plan, under its id as text. */
+export function resolveDestAudioPlans(request: DestAudioRequest): Map<string, AudioPlan> {
+  const ids = (request.destinations ?? []).map(({ id }) => String(id));
+  const outputs = [VOD, ...ids.map((id) => DEST_PREFIX + id)];
+  const { destAudioPlans } = compileAudioMatrix(request.buses, outputs, request.cells);
+  const trackCount = trackCeiling(request.audioTrackCount);
+  return new Map(
+    ids.map((id) => {
+      const plan = destAudioPlans.get(id);
+      // A destination sent to a track that isn't there would be silent.
+      return [id, plan && plan.trackIndex < trackCount ? plan : { ...DEFAULT_PLAN }];
+    }),
+  );
+}
+
+function trackCeiling(count: number | undefined): number {
+  return count !== undefined && Number.isInteger(count) && count > 0 ? count : audioTrackCount();
+}
