@@ -1,0 +1,21 @@
+/**
+ * How a publish names itself to the relay, whatever carries it: "zorv:<key>:<role>", with ":t<N>" when it
+ * declares how many audio tracks follow.
+ */
+export const STREAMID_PREFIX = 'zorv';
+
+export interface StreamId {
+  /** The relay session key, the same that an RTMP publish carries: a credential. */
+  readonly key: string;
+  readonly role: string;
+  readonly audioTracks?: number;
+}
+
+/** None for anything malformed: the caller then refuses the publish. */
+export function classifyStreamId(streamid: unknown): StreamId | null {
+  if (typeof streamid !== 'string') return null;
+  const [prefix, key, role, tracks, ...rest] = streamid.trim().split(':');
+  if (prefix !== STREAMID_PREFIX || !key || !role || rest.length > 0) return null;
+  if (tracks === undefined) return { key, role };
+  return /^t[1-9]$/.test(tracks) ? { key, role, audioTracks: Number(tracks[1]) } : null;
+}

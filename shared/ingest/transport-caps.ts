@@ -1,0 +1,24 @@
+/** What each transport that an ingest accepts can carry. */
+export interface IngestCaps {
+  /** Several audio tracks in one publish. */
+  readonly multiTrack: boolean;
+  /** Sent over several links at once. */
+  readonly bonded: boolean;
+}
+
+export const TRANSPORT_CAPS = Object.freeze({
+  rtmp: { multiTrack: false, bonded: false },
+  srt: { multiTrack: true, bonded: false },
+  srtla: { multiTrack: true, bonded: true },
+}) satisfies Readonly<Record<string, IngestCaps>>;
+
+/** `override.multiTrack` is for a publisher that does better than its transport, as Enhanced RTMP does. */
+export function ingestCaps(transport: string, override?: { readonly multiTrack?: unknown }): IngestCaps {
+  if (!isTransport(transport)) throw new Error(`unknown ingest transport: ${transport}`);
+  const { multiTrack, bonded } = TRANSPORT_CAPS[transport];
+  return { multiTrack: typeof override?.multiTrack === 'boolean' ? override.multiTrack : multiTrack, bonded };
+}
+
+function isTransport(name: string): name is keyof typeof TRANSPORT_CAPS {
+  return Object.hasOwn(TRANSPORT_CAPS, name);
+}
