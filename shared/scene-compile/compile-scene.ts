@@ -1,0 +1,71 @@
+// Turns a scene into what a compositor can draw: each text, image and overlay becomes a browser source on the page that
+// the service draws it with. Scenes come as they were stored; a source with missing or wrong values does no harm.
+import { filledText, isRecord } from '../outside-data.ts';
+import { isSourceLockedIn, type SceneEnv, type UncheckedScene, type UncheckedSource } from '../scene-schema/index.ts';
+import { MUSIC_AUDIO_INPUT_NAME } from './music-player.ts';
+import { imageOverlayUrl, musicPlayerUrl, renderOverlayUrl, textOverlayUrl } from './overlay-urls.ts';
+
+/** A source ready to be drawn. `inputName` is set where the OBS input must have a name of its own. */
+export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
+
+type MaybeScene = UncheckedScene | null | undefined;
+
+/** For the managed OBS on the PC. */
+export function compileScene(scene: MaybeScene, base: string): MaybeScene {
+  return replaceSources(scene, (source) => compileSource(source, base));
+}
+
+export function compileSceneForEnv(scene: MaybeScene, env: SceneEnv, base: string): MaybeScene {
+  return replaceSources(scene, (source) =>
+    isSourceLockedIn(source, env) ? undefined : compileSource(source, base, env),
+  );
+}
+
+/** For one of the scene's declared canvases; for all of them at once without `canvasId`. */
+export function compileSceneForCanvas(scene: MaybeScene, canvasId: string | undefined, base: string): MaybeScene {
+  return replaceSources(scene, (source) =>
+    canvasId && source.canvasId != null && source.canvasId !== canvasId ? undefined : compileSource(source, base),
+  );
+}
+
+/** A copy of the scene with each source replaced, or left out where there is nothing to replace it with. */
+function replaceSources(
+  scene: MaybeScene,
+  replace: (source: UncheckedSource) => CompiledSource | undefined,
+): MaybeScene {
+  if (!Array.isArray(scene?.sources)) return scene;
+  const sources = scene.sources.filter(isRecord).map(replace);
+  return { ...scene, sources: sources.filter((source) => source !== undefined) };
+}
+
+function compileSource(source: UncheckedSource, base: string, env?: SceneEnv): CompiledSource | undefined {
+  const { w, h } = source;
+  switch (source.type) {
+    case 'text': {
+      const { text, style, ...rest } = source;
+      return { ...rest, type: 'browser', url: textOverlayUrl({ text, style }, w, h, base) };
+    }
+    case 'image': {
+      // OBS's own image input reads local files only.
+      const { url, assetId: _assetId, ...rest } = source;
+      return filledText(url) ? { ...rest, type: 'browser', url: imageOverlayUrl({ url }, w, h, base) } : source;
+    }
+    case 'alert':
+    case 'widget':
+    case 'tts': {
+      const { overlayToken, widgetId: _widgetId, ...rest } = source;
+      return filledText(overlayToken)
+        ? { ...rest, type: 'browser', url: renderOverlayUrl(overlayToken, base) }
+        : source;
+    }
+    case 'music-player': {
+      // On the PC the app plays the music; a second player would go through the same queue.
+      if (env !== 'cloud') return undefined;
+      const { overlayToken, ...rest } = source;
+      const url = musicPlayerUrl(overlayToken, base);
+      return { ...rest, type: 'browser', url, rerouteAudio: true, inputName: MUSIC_AUDIO_INPUT_NAME };
+    }
+    default:
+      return source;
+  }
+}

@@ -1,0 +1,30 @@
+// The source that plays the service's music in the cloud. It is parked in a corner; no one places or sizes it.
+import { asText } from '../outside-data.ts';
+import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/index.ts';
+
+export const MUSIC_PLAYER_SOURCE_ID = 'vesk-music-player';
+/** The name under which the music's sound shows in the mixer, whoever plays it. */
+export const MUSIC_AUDIO_INPUT_NAME = 'Vesk Music Audio';
+/** The smallest size at which the player is still visible. */
+export const MUSIC_PLAYER_DIMS = { w: 200, h: 200 } as const;
+
+/** Pixels between the player and the frame's right and bottom edges. */
+const MARGIN = 24;
+
+export function musicPlayerSource(
+  token: string | null | undefined,
+  frame?: { readonly w?: number; readonly h?: number } | null,
+  z?: unknown,
+): MusicPlayerSource {
+  const { w, h } = frame?.w && frame.h ? { w: frame.w, h: frame.h } : REFERENCE_FRAME;
+  return {
+    id: MUSIC_PLAYER_SOURCE_ID,
+    type: 'music-player',
+    overlayToken: asText(token ?? ''),
+    x: Math.max(0, w - MUSIC_PLAYER_DIMS.w - MARGIN),
+    y: Math.max(0, h - MUSIC_PLAYER_DIMS.h - MARGIN),
+    ...MUSIC_PLAYER_DIMS,
+    z: typeof z === 'number' && Number.isFinite(z) ? z : 0,
+    visible: true,
+  };
+}
