@@ -1,0 +1,118 @@
+/**
+ * Groups destinations by the picture they ask for. The master is the canvas as it is composed and goes out as
+ * a plain copy; every other group is one encode, shared by all who want the same. Nothing is ever scaled up.
+ */
+import { filledText, isRecord, listOf } from '../outside-data.ts';
+import { maxCanvasResolution, parseResolution } from './canvas-specs.ts';
+import type { Size } from './canvas.ts';
+
+export const DEFAULT_CODEC = 'h264';
+const DEFAULT_CANVAS_FPS = 30;
+/** A destination may pin its frame rate to one of these; any other follows the canvas. */
+export const ALLOWED_DEST_FPS: readonly number[] = [30, 60];
+
+/** What makes two destinations share one encode. */
+interface Shape extends Size {
+  /** As the destination spells it. */
+  readonly codec: string;
+  readonly fps: number;
+  /** 0 is the full mix. */
+  readonly audioTrack: number;
+}
+
+export interface Rendition extends Shape {
+  /** Names the rendition's own publish, such as "1280x720-hevc". */
+  readonly key: string;
+  /** None only for a master whose destinations declare no bitrate. */
+  readonly bitrateKbps: number | null;
+  /** Set when no destination declared the bitrate. */
+  readonly bitrateDefaulted?: true;
+  readonly isMaster: boolean;
+  readonly destinationIds: readonly (string | number)[];
+}
+
+export interface RenditionPlan {
+  readonly canvasResolution: Size;
+  readonly canvasFps: number;
+  /** Exactly one of them is the master. */
+  readonly renditions: readonly Rendition[];
+}
+
+export interface CanvasProfile extends Partial<Size> {
+  readonly fps?: number;
+}
+
+/** Without a canvas, the largest picture that a destination asks for is taken for it. */
+export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
+  const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);
+  const canvasFps = wholeAboveZero(canvas?.fps) ?? DEFAULT_CANVAS_FPS;
+  const master: Shape = { ...canvasResolution, codec: DEFAULT_CODEC, fps: canvasFps, audioTrack: 0 };
+  const masterKey = keyOf(master, canvasFps);
+
+  const wishes = listOf(destinations)
+    .filter(isRecord)
+    .map((row) => {
+      const shape = shapeOf(row, master);
+      return { shape, key: keyOf(shape, canvasFps), id: row.destinationId ?? row.id, bitrateKbps: bitrateOf(row) };
+    });
+  const keys = new Set(wishes.map(({ key }) => key));
+  const renditions = [...(keys.has(masterKey) ? [] : [masterKey]), ...keys].map((key): Rendition => {
+    const members = wishes.filter((wish) => wish.key === key);
+    const shape = members[0]?.shape ?? master;
+    const declared = members.find(({ bitrateKbps }) => bitrateKbps !== null)?.bitrateKbps ?? null;
+    const isMaster = key === masterKey;
+    return {
+      key,
+      ...shape,
+      isMaster,
+      destinationIds: members.flatMap(({ id }) => (typeof id === 'string' || typeof id === 'number' ? id : [])),
+      ...(isMaster || declared !== null
+        ? { bitrateKbps: declared }
+        : { bitrateKbps: defaultBitrateKbps(shape.height, shape.fps), bitrateDefaulted: true }),
+    };
+  });
+  return { canvasResolution, canvasFps, renditions };
+}
+
+function sizeOf(canvas: CanvasProfile | null | undefined): Size | null {
+  const width = wholeAboveZero(canvas?.width);
+  const height = wholeAboveZero(canvas?.height);
+  return width && height ? { width, height } : null;
+}
+
+function wholeAboveZero(value: number | undefined): number | undefined {
+  return value !== undefined && Number.isFinite(value) && value > 0 ? Math.round(value) : undefined;
+}
+
+function shapeOf(row: Readonly<Record<string, unknown>>, master: Shape): Shape {
+  const wanted = parseResolution(row.resolution);
+  const { width, height } = wanted && wanted.width <= master.width && wanted.height <= master.height ? wanted : master;
+  const fps = Number(row.fps);
+  const plan = row.audioPlan ?? row.audio_plan;
+  const track = isRecord(plan) ? plan.trackIndex : undefined;
+  return {
+    width,
+    height,
+    codec: filledText(row.videoCodec) ?? filledText(row.video_codec) ?? DEFAULT_CODEC,
+    fps: ALLOWED_DEST_FPS.includes(fps) ? fps : master.fps,
+    audioTrack: typeof track === 'number' && Number.isInteger(track) && track > 0 ? track : 0,
+  };
+}
+
+function bitrateOf(row: Readonly<Record<string, unknown>>): number | null {
+  const declared = row.bitrateKbps ?? row.bitrate_kbps;
+  return typeof declared === 'number' && Number.isFinite(declared) ? declared : null;
+}
+
+function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: number): string {
+  const codecPart = codec === DEFAULT_CODEC ? '' : `-${codec}`;
+  const fpsPart = fps === canvasFps ? '' : `p${fps}`;
+  const audioPart = audioTrack === 0 ? '' : `-a${audioTrack}`;
+  return `${width}x${height}${codecPart}${fpsPart}${audioPart}`;
+}
+
+/** Goes by the height itself, so that an upright picture gets the bits its long edge needs. */
+export function defaultBitrateKbps(height: number, fps = DEFAULT_CANVAS_FPS): number {
+  const kbps = height >= 1440 ? 9000 : height >= 1080 ? 6000 : height >= 720 ? 3500 : 1500;
+  return Number.isFinite(fps) && fps > 30 ? Math.round((kbps * 1.5) / 100) * 100 : kbps;
+}
