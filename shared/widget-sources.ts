@@ -1,0 +1,130 @@
+// The size, the sound and the OBS name that a new source gets for each of the service's overlays. Installed sources
+// never change with these tables.
+import { asText, finiteNumber } from './outside-data.ts';
+import { REFERENCE_FRAME } from './scene-schema/index.ts';
+
+export interface Box {
+  readonly w: number;
+  readonly h: number;
+}
+
+/** The frame a source is made for: the scene's or the OBS canvas. Whatever is missing counts as 1920 and 1080. */
+export type FrameSize = { readonly w?: unknown; readonly h?: unknown } | null | undefined;
+
+export type WidgetType = keyof typeof WIDGET_TYPE_LABELS;
+
+export const WIDGET_TYPE_LABELS = {
+  'emote-wall': 'Emote wall',
+  'end-credits': 'End credits',
+  ticker: 'Event ticker',
+  goal: 'Goal bar',
+  poll: 'Poll',
+  prediction: 'Prediction',
+  'chat-box': 'Chat box',
+  'event-list': 'Event list',
+  leaderboard: 'Leaderboard',
+  'stream-labels': 'Stream labels',
+  countdown: 'Countdown',
+  'viewer-count': 'Viewer count',
+  'media-share': 'Media share',
+  'spin-wheel': 'Spin wheel',
+  giveaway: 'Giveaway',
+  'song-player': 'Song player',
+  'now-playing': 'Now playing',
+} as const;
+export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
+
+/** As much as the frame has: no box is ever larger than its frame. */
+const ALL = Infinity;
+
+/** Also the resolution at which the widget's page renders. */
+export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
+  'emote-wall': { w: ALL, h: ALL },
+  'end-credits': { w: ALL, h: ALL },
+  ticker: { w: ALL, h: 96 },
+  goal: { w: ALL, h: 160 },
+  poll: { w: ALL, h: 320 },
+  prediction: { w: ALL, h: 320 },
+  'chat-box': { w: 520, h: 860 },
+  'event-list': { w: 480, h: 640 },
+  leaderboard: { w: 460, h: 520 },
+  'stream-labels': { w: 520, h: 320 },
+  countdown: { w: 640, h: 260 },
+  'viewer-count': { w: 340, h: 200 },
+  'media-share': { w: 960, h: 540 },
+  'spin-wheel': { w: 620, h: 700 },
+  giveaway: { w: 900, h: 300 },
+  'song-player': { w: 480, h: 270 },
+  'now-playing': { w: 520, h: 140 },
+};
+export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
+
+/** Pages laid out against another box than new sources get, so that those installed at that size keep their type. */
+export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
+
+/** Lists scale their type by the width alone: a shorter box shows fewer rows, not smaller text. */
+export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
+  'chat-box': 'w',
+  'event-list': 'w',
+  leaderboard: 'w',
+  'stream-labels': 'w',
+};
+
+/** What plays sound must have it routed into OBS, or it sounds in the room and not in the stream. */
+export const WIDGET_SOURCE_AUDIO: ReadonlySet<unknown> = new Set<WidgetType>(['song-player']);
+export const OVERLAY_KIND_AUDIO: ReadonlySet<unknown> = new Set(['alert', 'tts']);
+
+export const OVERLAY_SOURCE_NAMES = { alert: 'Vesk Alerts', tts: 'Vesk TTS' } as const;
+export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
+
+export function widgetSourceDims(type: unknown, frame?: FrameSize): Box {
+  return fitInto(frame, lookUp(WIDGET_SOURCE_DIMS, type) ?? WIDGET_SOURCE_DEFAULT);
+}
+
+/** The box that the widget's page was laid out against; its type scales by the ratio of the real box to this one. */
+export function widgetDesignFrame(type: unknown, frame?: FrameSize): Box {
+  const listed = lookUp(WIDGET_DESIGN_FRAMES, type);
+  return listed ? fitInto(frame, listed) : widgetSourceDims(type, frame);
+}
+
+/** "min" is the smaller of the width's and the height's ratio. */
+export function widgetScaleAxis(type: unknown): 'w' | 'min' {
+  return lookUp(WIDGET_SCALE_AXES, type) ?? 'min';
+}
+
+export function widgetRoutesAudio(type: unknown): boolean {
+  return WIDGET_SOURCE_AUDIO.has(type);
+}
+
+export function overlayKindRoutesAudio(kind: unknown): boolean {
+  return OVERLAY_KIND_AUDIO.has(kind);
+}
+
+export function widgetTypeLabel(type: unknown): string {
+  return lookUp(WIDGET_TYPE_LABELS, type) ?? WIDGET_TYPE_LABEL_DEFAULT;
+}
+
+/**
+ * The OBS input name of an overlay. A widget is known by its id, never by the name its streamer gave it, so renaming it
+ * doesn't part it from its source.
+ */
+export function overlaySourceName(kind: unknown, widgetId?: unknown, type?: unknown): string {
+  if (kind === 'alert' || kind === 'tts') return OVERLAY_SOURCE_NAMES[kind];
+  return `${OVERLAY_SOURCE_WIDGET_PREFIX}${widgetTypeLabel(type)} (${asText(finiteNumber(widgetId) ?? 'x')})`;
+}
+
+/** Only the table's own keys count: "constructor" is no widget. */
+function lookUp<Row>(table: Readonly<Record<string, Row>>, key: unknown): Row | undefined {
+  return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined;
+}
+
+function fitInto(frame: FrameSize, box: Box): Box {
+  return {
+    w: Math.min(sideOf(frame?.w, REFERENCE_FRAME.w), box.w),
+    h: Math.min(sideOf(frame?.h, REFERENCE_FRAME.h), box.h),
+  };
+}
+
+function sideOf(value: unknown, missing: number): number {
+  return Math.max(1, Math.round(finiteNumber(value) || missing));
+}
