@@ -1,0 +1,121 @@
+/** Reads the picture size out of an H.264 sequence parameter set (SPS). */
+
+export interface PictureSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+const MAX_SIDE = 8192;
+const PROFILES_WITH_CHROMA = new Set([100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135]);
+
+/** The size in luma pixels, or nothing when the set (with its NAL header) can't be read. */
+export function parseSpsDimensions(sps: Uint8Array | undefined): PictureSize | undefined {
+  if (!sps || sps.length < 4) return undefined;
+  try {
+    const { width, height } = readSize(new BitReader(withoutEmulationPrevention(sps.subarray(1))));
+    const isUsable = [width, height].every((side) => side > 0 && side <= MAX_SIDE);
+    return isUsable ? { width, height } : undefined;
+  } catch (error) {
+    if (error instanceof EndOfBits) return undefined;
+    throw error;
+  }
+}
+
+/** Walks the fields in the order of ITU-T H.264, 7.3.2.1.1; what the size doesn't need is read and dropped. */
+function readSize(bits: BitReader): PictureSize {
+  const profile = bits.unsigned(8);
+  bits.unsigned(16); // constraint flags, level
+  bits.golomb(); // id
+  if (PROFILES_WITH_CHROMA.has(profile)) skipChromaFields(bits);
+  bits.golomb(); // log2_max_frame_num
+  skipPictureOrder(bits);
+  bits.golomb(); // max_num_ref_frames
+  bits.flag(); // gaps_in_frame_num_value_allowed
+  const widthInBlocks = bits.golomb() + 1;
+  const heightInUnits = bits.golomb() + 1;
+  const fieldsPerFrame = bits.flag() ? 1 : 2;
+  if (fieldsPerFrame === 2) bits.flag(); // mb_adaptive_frame_field
+  bits.flag(); // direct_8x8_inference
+  const [left, right, top, bottom] = bits.flag()
+    ? [bits.golomb(), bits.golomb(), bits.golomb(), bits.golomb()]
+    : [0, 0, 0, 0];
+  return {
+    width: widthInBlocks * 16 - 2 * (left + right),
+    height: fieldsPerFrame * (heightInUnits * 16 - 2 * (top + bottom)),
+  };
+}
+
+function skipChromaFields(bits: BitReader): void {
+  const isFullChroma = bits.golomb() === 3;
+  if (isFullChroma) bits.flag(); // separate_colour_plane
+  bits.golomb(); // bit_depth_luma
+  bits.golomb(); // bit_depth_chroma
+  bits.flag(); // qpprime_y_zero_transform_bypass
+  if (!bits.flag()) return;
+  for (let list = 0; list < (isFullChroma ? 12 : 8); list++) {
+    if (bits.flag()) skipScalingList(bits, list < 6 ? 16 : 64);
+  }
+}
+
+function skipScalingList(bits: BitReader, length: number): void {
+  let last = 8;
+  let next = 8;
+  for (let entry = 0; entry < length; entry++) {
+    if (next !== 0) next = (last + bits.signedGolomb() + 256) % 256;
+    if (next !== 0) last = next;
+  }
+}
+
+function skipPictureOrder(bits: BitReader): void {
+  const type = bits.golomb();
+  if (type === 0) bits.golomb(); // log2_max_pic_order_cnt_lsb
+  if (type !== 1) return;
+  bits.flag(); // delta_pic_order_always_zero
+  bits.golomb(); // offset_for_non_ref_pic
+  bits.golomb(); // offset_for_top_to_bottom_field
+  for (let left = bits.golomb(); left > 0; left--) bits.golomb(); // offset_for_ref_frame
+}
+
+/** Encoders put a 3 behind two zeros wherever the data would otherwise look like a start code. */
+function withoutEmulationPrevention(data: Uint8Array): Uint8Array {
+  return data.filter((byte, at) => {
+    const next = data[at + 1];
+    const isInserted = byte === 3 && data[at - 1] === 0 && data[at - 2] === 0 && (next === undefined || next <= 3);
+    return !isInserted;
+  });
+}
+
+class EndOfBits extends Error {}
+
+class BitReader {
+  readonly #bytes: Uint8Array;
+  #at = 0;
+
+  constructor(bytes: Uint8Array) {
+    this.#bytes = bytes;
+  }
+
+  flag(): boolean {
+    const byte = this.#bytes[this.#at >> 3];
+    if (byte === undefined) throw new EndOfBits();
+    return ((byte >> (7 - (this.#at++ & 7))) & 1) === 1;
+  }
+
+  unsigned(length: number): number {
+    let value = 0;
+    for (let bit = 0; bit < length; bit++) value = value * 2 + Number(this.flag());
+    return value;
+  }
+
+  golomb(): number {
+    let zeros = 0;
+    while (!this.flag()) zeros++;
+    if (zeros > 31) throw new EndOfBits();
+    return 2 ** zeros - 1 + this.unsigned(zeros);
+  }
+
+  signedGolomb(): number {
+    const code = this.golomb();
+    return code % 2 === 1 ? (code + 1) / 2 : -code / 2;
+  }
+}

@@ -1,0 +1,19 @@
+/** Whether a source is live. Only the age of its last media tag decides: a black or still picture is live too. */
+
+export interface HealthSample {
+  /** Wall clock in ms of the slot's latest video or audio tag. */
+  readonly lastTagAt: number;
+  /** Over the last 2 s. */
+  readonly bitrateKbps: number;
+  readonly keyframeIntervalMs: number;
+  /** The highest rate seen. */
+  readonly declaredBitrate?: number | undefined;
+  /** The key frame interval at the slot's first key frame. */
+  readonly declaredIntervalMs?: number | undefined;
+}
+
+export const TAG_STALE_MS = 1500;
+
+export function isHealthy(sample: HealthSample | undefined, now: number): boolean {
+  return sample !== undefined && now - sample.lastTagAt < TAG_STALE_MS;
+}

@@ -1,0 +1,28 @@
+/**
+ * Shifts wall clock times by the length of a stall. A process that stood still took no media and made no decisions, so
+ * the times it kept look older than they are. A source that died during the stall still ages out, just as much later.
+ */
+import type { HealthSample } from './health.ts';
+
+/** What is no positive number of ms was no stall. */
+export function stallLength(stallMs: unknown): number {
+  const length = Number(stallMs);
+  return Number.isFinite(length) && length > 0 ? length : 0;
+}
+
+/** 0 and nothing mean "never seen" and stay. */
+export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown): T | number {
+  return ts ? ts + stallLength(stallMs) : ts;
+}
+
+export function forgiveSample<T extends HealthSample | undefined>(sample: T, stallMs: unknown): T | HealthSample {
+  if (!sample || stallLength(stallMs) === 0) return sample;
+  return { ...sample, lastTagAt: forgiveTimestamp(sample.lastTagAt, stallMs) };
+}
+
+export function forgiveSampleTimes(
+  times: Readonly<Record<string, number | undefined>> | undefined,
+  stallMs: unknown,
+): Record<string, number | undefined> {
+  return Object.fromEntries(Object.entries(times ?? {}).map(([slot, ts]) => [slot, forgiveTimestamp(ts, stallMs)]));
+}
