@@ -3,7 +3,7 @@ import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
-/** Sequence headers are not counted: each message here is a frame or a stretch of sound. Times are the stream's own. */
+/** Each message counted here is a frame or a stretch of sound. Times are the stream's own. */
 export class ReceivedTrack {
   messages = 0;
   firstMs: number | undefined;
@@ -17,6 +17,11 @@ export class ReceivedTrack {
     this.lastMs = timestamp;
     this.messages += 1;
   }
+}
+
+/** Sequence headers have none, and neither has the bare 5-byte head by which a publisher says that its picture ends. */
+function hasContent({ kind, payload, headerName }: MediaMessage): boolean {
+  return headerName === undefined && (kind !== 'video' || payload.length > 5);
 }
 
 export interface StreamEnd {
@@ -56,8 +61,10 @@ export class ReceivedStream {
     this.#longestSilenceMs = this.longestSilenceMs;
     this.#lastAt = Date.now();
     this.bytes += message.payload.length;
-    if (message.isKeyframe) this.keyFrames += 1;
-    if (message.kind !== 'data' && message.headerName === undefined) this[message.kind].add(message.timestamp);
+    if (message.kind !== 'data' && hasContent(message)) {
+      this[message.kind].add(message.timestamp);
+      if (message.isKeyframe) this.keyFrames += 1;
+    }
     if (this.#recording !== undefined) writeSync(this.#recording, message.flv);
   }
 

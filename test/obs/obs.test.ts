@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { type ObsProcess, startObs } from './obs-process.ts';
@@ -38,4 +39,19 @@ test('a real OBS opens a scene collection with the inputs of Windows, and saves 
   obs = await startObs({ base, collection: { ...collection, name: 'Other' } });
   await obs.request('SetCurrentSceneCollection', { sceneCollectionName: 'Given' });
   expect(await obs.request('GetSceneList')).toMatchObject({ scenes: [{ sceneName: 'Second' }, { sceneName: 'Game' }] });
+});
+
+test('a real OBS publishes to where it is told, with a key frame each second', async () => {
+  const sink = await startSink();
+  obs = await startObs({
+    base: temporaryFolder(),
+    stream: { server: `rtmp://127.0.0.1:${sink.port}/live`, key: 'one' },
+  });
+  await obs.request('StartStream');
+  const stream = await eventually(() => (sink.streams[0]?.keyFrames === 3 ? sink.streams[0] : false));
+  expect(stream.path).toBe('/live/one');
+  expect(stream.video.messages).toBe(61);
+  await obs.request('StopStream');
+  await eventually(() => expect(stream.end?.how).toBe('unpublished'));
+  await sink.kill();
 });

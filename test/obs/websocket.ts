@@ -1,5 +1,6 @@
 /** The least of an obs-websocket 5 client: what a test asks of an OBS and sees of its events. */
 import { createHash, randomUUID } from 'node:crypto';
+import { recordOf } from '#shared/outside-data.ts';
 import { WebSocket } from 'ws';
 
 export type ObsData = Readonly<Record<string, unknown>>;
@@ -24,23 +25,15 @@ interface Message {
 
 const op = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
-function isRecord(value: unknown): value is ObsData {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function record(value: unknown): ObsData {
-  return isRecord(value) ? value : {};
-}
-
 function parse(text: string): Message {
-  const message = record(JSON.parse(text));
-  return { op: Number(message['op']), d: record(message['d']) };
+  const message = recordOf(JSON.parse(text));
+  return { op: Number(message['op']), d: recordOf(message['d']) };
 }
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('base64');
 
 function authentication(hello: ObsData, password: string): string | undefined {
-  const { salt, challenge } = record(hello['authentication']);
+  const { salt, challenge } = recordOf(hello['authentication']);
   if (typeof salt !== 'string' || typeof challenge !== 'string') return undefined;
   return sha256(sha256(password + salt) + challenge);
 }
@@ -70,7 +63,7 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
   const onResponse = ({ requestId, requestType, requestStatus, responseData }: ObsData) => {
     const caller = pending.get(String(requestId));
     pending.delete(String(requestId));
-    if (record(requestStatus)['result'] === true) caller?.resolve(record(responseData));
+    if (recordOf(requestStatus)['result'] === true) caller?.resolve(recordOf(responseData));
     else caller?.reject(new Error(`${String(requestType)}: ${JSON.stringify(requestStatus)}`));
   };
 
@@ -89,7 +82,7 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
       } else if (code === op.identified) {
         resolve({ events, request, close: () => socket.close() });
       } else if (code === op.event) {
-        events.push({ eventType: String(d['eventType']), eventData: record(d['eventData']) });
+        events.push({ eventType: String(d['eventType']), eventData: recordOf(d['eventData']) });
       } else if (code === op.response) {
         onResponse(d);
       }

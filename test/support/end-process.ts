@@ -1,0 +1,15 @@
+/** Ends a program that a test started, and waits until it is gone. */
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+
+export const hasEnded = (child: ChildProcess): boolean => child.exitCode !== null || child.signalCode !== null;
+
+/** Sends `signal`, and kills the program when it still runs 5 s later. */
+export async function endProcess(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
+  if (hasEnded(child)) return;
+  const exited = once(child, 'exit');
+  child.kill(signal);
+  const killer = setTimeout(() => child.kill('SIGKILL'), 5000);
+  await exited;
+  clearTimeout(killer);
+}

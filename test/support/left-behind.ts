@@ -1,0 +1,22 @@
+/** Tells which processes a test left behind, also those whose parent is long gone. */
+import { randomUUID } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+
+const MARK = 'VESK_TEST_WATCH';
+
+/** Marks the environment, which every process started from now on inherits; the answered function lists who still runs. */
+export function watchProcesses(): () => string[] {
+  const mark = randomUUID();
+  process.env[MARK] = mark;
+  return () =>
+    readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
+      .flatMap((pid) => {
+        try {
+          const isOurs = readFileSync(`/proc/${pid}/environ`, 'latin1').includes(`${MARK}=${mark}`);
+          return isOurs ? [`${pid} ${readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()}`] : [];
+        } catch {
+          return []; // it ended while we looked
+        }
+      });
+}

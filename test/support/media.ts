@@ -1,0 +1,73 @@
+/** Looks into a recording or a live stream with the real ffprobe and ffmpeg. */
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { asText, finiteNumber, listOf, recordOf } from '#shared/outside-data.ts';
+import { frameNumberFilter, readFrameNumbers } from './test-picture.ts';
+
+const run = promisify(execFile);
+
+export interface VideoTrack {
+  readonly codec: string;
+  readonly width: number;
+  readonly height: number;
+  readonly fps: number;
+}
+
+export interface AudioTrack {
+  readonly codec: string;
+  readonly sampleRate: number;
+  readonly channels: number;
+}
+
+export interface MediaInfo {
+  readonly video: readonly VideoTrack[];
+  readonly audio: readonly AudioTrack[];
+}
+
+const number = (value: unknown) => finiteNumber(value) ?? 0;
+
+/** ffprobe writes rates as "30/1". */
+function rate(value: unknown): number {
+  const [frames, seconds] = asText(value).split('/');
+  return number(frames) / (number(seconds) || 1);
+}
+
+/** Takes a file or an address; fails when there is nothing to read within 10 s. */
+export async function probe(source: string): Promise<MediaInfo> {
+  const args = ['-v', 'error', '-show_streams', '-of', 'json', source];
+  const { stdout } = await run('ffprobe', args, { timeout: 10_000 });
+  const answer: unknown = JSON.parse(stdout);
+  const streams = listOf(recordOf(answer)['streams']).map(recordOf);
+  const tracks = (type: string) => streams.filter(({ codec_type }) => codec_type === type);
+  return {
+    video: tracks('video').map(({ codec_name, width, height, avg_frame_rate }) => ({
+      codec: asText(codec_name),
+      width: number(width),
+      height: number(height),
+      fps: rate(avg_frame_rate),
+    })),
+    audio: tracks('audio').map(({ codec_name, sample_rate, channels }) => ({
+      codec: asText(codec_name),
+      sampleRate: number(sample_rate),
+      channels: number(channels),
+    })),
+  };
+}
+
+export interface Decoded {
+  /** The number that each decoded frame carries, when it is one of the test picture. */
+  readonly frames: readonly number[];
+  /** What the decoders of picture and sound complained about. */
+  readonly errors: readonly string[];
+}
+
+/** Decodes a whole recording. */
+export async function decode(file: string): Promise<Decoded> {
+  const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', '-f', 'rawvideo', 'pipe:1'];
+  const audio = ['-map', '0:a?', '-f', 'null', '-'];
+  const { stdout, stderr } = await run('ffmpeg', ['-v', 'error', '-nostdin', '-i', file, ...video, ...audio], {
+    encoding: 'buffer',
+    maxBuffer: 64 * 1024 * 1024,
+  });
+  return { frames: readFrameNumbers(stdout), errors: stderr.toString().split('\n').filter(Boolean) };
+}

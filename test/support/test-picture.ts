@@ -1,0 +1,60 @@
+/**
+ * A moving test picture with a tone, whose every frame carries its own number: a row of 16 black or white blocks along
+ * the top edge, the highest bit first. The blocks scale with the picture, so the number survives encoding and resizing,
+ * and a recording tells exactly which frames arrived.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { endProcess } from './end-process.ts';
+
+const BITS = 16;
+/** The share of the picture's height that the blocks take. */
+const ROW = 1 / 18;
+
+export interface TestPictureOptions {
+  readonly size?: string;
+  readonly fps?: number;
+}
+
+export interface TestPicture {
+  readonly process: ChildProcess;
+  /** What ffmpeg complained about. */
+  errors(): string;
+  /** Ends the publish as a streamer does. */
+  stop(): Promise<void>;
+}
+
+function drawFrameNumber(): string {
+  const row = `h=ih*${ROW}:t=fill`;
+  const blocks = Array.from({ length: BITS }, (_, index) => {
+    const isSet = `mod(floor(n/${2 ** (BITS - 1 - index)}),2)`;
+    return `drawbox=x=${index}*iw/${BITS}:y=0:w=iw/${BITS}:${row}:color=white:enable='${isSet}'`;
+  });
+  return [`drawbox=x=0:y=0:w=iw:${row}:color=black`, ...blocks].join(',');
+}
+
+/** Publishes H.264 with a key frame each second and AAC to an RTMP address, in real time, until it is stopped. */
+export function publishTestPicture(url: string, { size = '1280x720', fps = 30 }: TestPictureOptions = {}): TestPicture {
+  const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber()}`];
+  const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
+  const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
+  const rate = ['-b:v', '2500k', '-maxrate', '2500k', '-bufsize', '2500k', '-g', String(fps), '-sc_threshold', '0'];
+  const audio = ['-c:a', 'aac', '-b:a', '128k'];
+  const args = ['-v', 'error', '-nostdin', ...picture, ...tone, ...video, ...rate, ...audio, '-f', 'flv', url];
+
+  const child = spawn('ffmpeg', args, { stdio: ['ignore', 'ignore', 'pipe'] });
+  let errors = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    errors += text;
+  });
+  return { process: child, errors: () => errors, stop: () => endProcess(child, 'SIGINT') };
+}
+
+/** The ffmpeg filter that leaves one grey pixel of each block. */
+export const frameNumberFilter = `crop=iw:ih*${ROW}:0:0,scale=${BITS}:1:flags=area,format=gray`;
+
+/** Reads the numbers of all frames from what that filter left of them. */
+export function readFrameNumbers(pixels: Uint8Array): number[] {
+  return Array.from({ length: pixels.length / BITS }, (_, frame) =>
+    pixels.subarray(frame * BITS, (frame + 1) * BITS).reduce((number, grey) => number * 2 + (grey > 127 ? 1 : 0), 0),
+  );
+}
