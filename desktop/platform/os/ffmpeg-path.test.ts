@@ -1,0 +1,31 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ffmpegPath } from './ffmpeg-path.ts';
+
+let folder: string;
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'vesk-ffmpeg-path-'))));
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function file(...path: string[]): string {
+  const name = join(folder, ...path);
+  mkdirSync(dirname(name), { recursive: true });
+  writeFileSync(name, '');
+  return name;
+}
+
+test('a packed app runs the program from the twin folder of its archive', () => {
+  file('resources', 'app.asar', 'package.json');
+  file('resources', 'app.asar', 'vendor', 'ffmpeg.exe');
+  const program = file('resources', 'app.asar.unpacked', 'vendor', 'ffmpeg.exe');
+  const codeFolder = join(folder, 'resources', 'app.asar', 'dist');
+  expect(ffmpegPath({ env: {}, platform: 'win32', codeFolder })).toBe(program);
+  expect(ffmpegPath({ env: { VESK_FFMPEG: '/opt/ffmpeg' }, platform: 'win32', codeFolder })).toBe('/opt/ffmpeg');
+});
+
+test("without one of its own it takes the search path's, never one from outside of the app", () => {
+  file('vendor', 'ffmpeg.exe');
+  file('app', 'package.json');
+  expect(ffmpegPath({ env: {}, platform: 'win32', codeFolder: join(folder, 'app', 'dist') })).toBe('ffmpeg.exe');
+});

@@ -1,0 +1,110 @@
+/** The one way ffmpeg is run: its messages come masked, its end comes once, and it is given time to finish. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { Socket } from 'node:net';
+import type { Readable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { ffmpegPath } from './ffmpeg-path.ts';
+import { createLineSplitter } from './line-splitter.ts';
+import { maskSecrets } from './mask-secrets.ts';
+
+export interface FfmpegOptions {
+  readonly args: readonly string[];
+  /** The stream keys among the arguments: ffmpeg and the servers it talks to repeat them. */
+  readonly secrets?: readonly string[];
+  /** Connects standard output to `output`, which must then be read; otherwise it is discarded. */
+  readonly pipeOutput?: boolean;
+  readonly program?: string;
+  /** Every line of standard error that isn't blank, trimmed and masked. */
+  readonly onLine?: (line: string) => void;
+  /** Comes exactly once, after the last line and never before `startFfmpeg` has returned. */
+  readonly onExit: (exit: FfmpegExit) => void;
+}
+
+export interface FfmpegExit {
+  readonly code: number | null;
+  /** What ended it, also when we sent it and ffmpeg caught it and left with a code of its own. */
+  readonly signal: NodeJS.Signals | null;
+  /** Why there never was a process. */
+  readonly launchError: string | null;
+}
+
+export interface Ffmpeg {
+  readonly pid: number | undefined;
+  readonly output: Readable | null;
+  /** Lets it complete its output, which viewers see as an orderly end, and ends it when it takes too long. */
+  quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
+  interrupt(patience: { killAfterMs: number }): void;
+  kill(): void;
+}
+
+/** How long the last messages may still take to arrive after the process is gone. */
+const LAST_LINES_MS = 1000;
+
+export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
+  const { args, secrets = [], pipeOutput = false, program = ffmpegPath(), onLine, onExit } = options;
+  let sentSignal: NodeJS.Signals | null = null;
+  let child: ChildProcess | undefined;
+
+  const failLaunch = (error: unknown): void => {
+    const message = error instanceof Error ? error.message : String(error);
+    onExit({ code: null, signal: null, launchError: maskSecrets(message, secrets) });
+  };
+  const send = (signal: NodeJS.Signals): void => {
+    if (child?.kill(signal)) sentSignal = signal;
+  };
+  const sendLater = (signal: NodeJS.Signals, afterMs: number): void => {
+    setTimeout(send, afterMs, signal).unref();
+  };
+
+  try {
+    child = spawn(program, args, { stdio: ['pipe', pipeOutput ? 'pipe' : 'ignore', 'pipe'], windowsHide: true });
+    const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
+    child.on('error', (error) => {
+      // A signal that can't be delivered is reported here as well.
+      if (child?.pid === undefined) failLaunch(error);
+    });
+    child.once('exit', (code, signal) => {
+      const timeout = delay(LAST_LINES_MS, undefined, { ref: false });
+      void Promise.race([lastLine, timeout]).then(() =>
+        onExit({ code, signal: signal ?? sentSignal, launchError: null }),
+      );
+    });
+    letGo(child);
+  } catch (error) {
+    // Most failures come as an event, but a damaged program, for one, throws.
+    setImmediate(failLaunch, error);
+  }
+
+  return {
+    pid: child?.pid,
+    output: child?.stdout ?? null,
+    quit({ interruptAfterMs, killAfterMs }) {
+      child?.stdin?.write('q');
+      if (interruptAfterMs !== undefined) sendLater('SIGINT', interruptAfterMs);
+      sendLater('SIGKILL', killAfterMs);
+    },
+    interrupt({ killAfterMs }) {
+      send('SIGINT');
+      sendLater('SIGKILL', killAfterMs);
+    },
+    kill: () => send('SIGKILL'),
+  };
+}
+
+/** Answers when the last line has been handed out. */
+async function readLines({ stderr }: ChildProcess, onLine: (line: string) => void): Promise<void> {
+  if (!stderr) return;
+  const lines = createLineSplitter(onLine);
+  stderr.setEncoding('utf8').on('data', (text: string) => lines.write(text));
+  await new Promise((resolve) => stderr.once('close', resolve));
+  lines.end();
+}
+
+/** Neither the process nor its pipes keep ours running, and a pipe that breaks only means that it has ended. */
+function letGo(child: ChildProcess): void {
+  child.unref();
+  for (const pipe of [child.stdin, child.stdout, child.stderr]) {
+    pipe?.on('error', () => {});
+    if (pipe instanceof Socket) pipe.unref();
+  }
+}
