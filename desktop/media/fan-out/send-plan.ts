@@ -1,0 +1,100 @@
+/** Decides how one destination gets the program: what its ffmpeg reads, and which of three ways it sends. */
+import type { CloudRelayConfig } from '#protocol/cloud-relay.ts';
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import {
+  buildCloudTsUplinkArgs,
+  buildDestArgs,
+  buildPodRtspUplinkArgs,
+  buildTsHandshake,
+  chooseFanoutSource,
+  chooseForwardSource,
+  composeRtmpUrl,
+  isCount,
+} from './dest-args.ts';
+
+const DEFAULT_TS_PORT = 2936;
+
+/** What can be sent right now; read afresh each time an ffmpeg starts. */
+export interface ProgramSource {
+  /** The program on the local ingest. */
+  readonly sourceUrl: string;
+  /** The delay stage's republish of it. */
+  readonly delayedSourceUrl: string | null;
+  /** Local sources of the canvases beside the main one, by canvas id. */
+  readonly canvasSources: ReadonlyMap<string, string>;
+  /** The RERUDUDI_DESKTOP_MULTITRACK flag. */
+  readonly multitrack: boolean;
+  readonly multitrackActive: boolean;
+  readonly audioTrackCount: number;
+  readonly cloudRelay: CloudRelayConfig;
+  /** The relay being forwarded to. */
+  readonly cloudHost: string | null;
+}
+
+export interface SendPlan {
+  readonly args: readonly string[];
+  /** Where ffmpeg's standard output goes; none when ffmpeg sends by itself. */
+  readonly tsUplink: TsTarget | null;
+  /** For the log. */
+  readonly notes: readonly string[];
+}
+
+export interface TsTarget {
+  readonly host: string;
+  readonly port: number;
+  readonly handshake: string;
+}
+
+export function planSending(destination: ResolvedDestination, program: ProgramSource): SendPlan {
+  const { platform, canvasId, renditionSourceUrl: renditionUrl, resolvedKey } = destination;
+  const sourceUrl = chooseFanoutSource({ ...program, singleTrackUrl: program.sourceUrl, renditionUrl, canvasId });
+  const isForward = platform === 'cloud-relay';
+  const uplink = isForward ? planUplink(resolvedKey.streamKey, sourceUrl, program) : null;
+  if (uplink) return uplink;
+
+  const forwardUrl = chooseForwardSource({ delayedUrl: program.delayedSourceUrl, sourceUrl, available: isForward });
+  return {
+    args: buildDestArgs({
+      sourceUrl: forwardUrl,
+      url: composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey),
+      audioPlan: destination.audioPlan,
+      multitrack: program.multitrack,
+    }),
+    tsUplink: null,
+    notes: [
+      ...(isForward && program.multitrack ? [whyNoUplink(program)] : []),
+      ...(forwardUrl === sourceUrl ? [] : [`cloud-relay forward reads the delay stage: ${forwardUrl}`]),
+    ],
+  };
+}
+
+/** How every audio track reaches the relay or the cloud studio; none when only the full mix can be sent. */
+function planUplink(streamKey: string, sourceUrl: string, program: ProgramSource): SendPlan | null {
+  const { cloudHost: host, cloudRelay, audioTrackCount: trackCount } = program;
+  if (!program.multitrack || !program.multitrackActive || !host) return null;
+  if (cloudRelay.pod) {
+    const { rtspPort } = cloudRelay;
+    if (!isCount(rtspPort)) return null;
+    return {
+      args: buildPodRtspUplinkArgs({ sourceUrl, hostname: host, rtspPort, streamKey }),
+      tsUplink: null,
+      notes: [`pod multi-track RTSP uplink (tracks=${trackCount}) → rtsp://${host}:${rtspPort}`],
+    };
+  }
+  const port = cloudRelay.tsPort || DEFAULT_TS_PORT;
+  return {
+    args: buildCloudTsUplinkArgs({ sourceUrl }),
+    tsUplink: { host, port, handshake: buildTsHandshake({ streamKey, trackCount }) },
+    notes: [`cloud-relay multi-track TCP uplink (tracks=${trackCount}) → ${host}:${port}`],
+  };
+}
+
+function whyNoUplink({ multitrackActive, cloudRelay, cloudHost }: ProgramSource): string {
+  const facts = [
+    `multitrackActive=${multitrackActive}`,
+    `pod=${Boolean(cloudRelay.pod)}`,
+    `rtspPort=${cloudRelay.rtspPort || '-'}`,
+    `cloudHost=${cloudHost || '-'}`,
+  ];
+  return `cloud-relay uplink NOT engaged: ${facts.join(' ')} (single-track full-mix forward)`;
+}
