@@ -1,0 +1,189 @@
+// Turns one compiled scene into the steps that build it as an OBS scene, and answers what else can be told about such a
+// scene without asking OBS.
+import type { CreateInputOp, ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
+import { scaleOut, type Rect, type Size } from '#shared/obs-import/canvas-scaling.ts';
+import { asText, filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import type { CompiledSource } from '#shared/scene-compile/index.ts';
+import { clampDeviceId, type BrowserSource, type UncheckedScene } from '#shared/scene-schema/index.ts';
+import { STUDIO_SCENE_NAME } from './scene-name.ts';
+
+export const SCENE_NAME = STUDIO_SCENE_NAME;
+
+type SourceIds = ReadonlySet<string> | readonly string[] | null | undefined;
+
+export interface ObsSceneOptions {
+  /** OBS input name of the primary video. */
+  readonly cameraName?: string;
+  /** Stands before the source id in the input name of every overlay. */
+  readonly idPrefix?: string;
+  /** The operating system, as Node names it. */
+  readonly platform?: string;
+  readonly hwDecode?: boolean;
+  /** The OBS base canvas in pixels; the reference frame's size when it isn't known. */
+  readonly canvas?: { readonly width: number; readonly height: number } | null | undefined;
+  /** Overlays to leave out, since they hung OBS. */
+  readonly skipSourceIds?: SourceIds;
+  /** Overlays to build with their risky setting off, since they hung OBS with it. */
+  readonly degradeSourceIds?: SourceIds;
+}
+
+/** Never fails: what a scene has missing or wrong is built as well as it can be. */
+export function buildObsSceneOps(
+  scene: UncheckedScene | null | undefined,
+  studioUrl: string,
+  sceneName: string = SCENE_NAME,
+  options: ObsSceneOptions = {},
+): { readonly sceneName: string; readonly ops: readonly ObsSceneOp[] } {
+  const { cameraName = 'cam', idPrefix = '' } = options;
+  const canvas = canvasSize(options.canvas);
+  const degraded = idSet(options.degradeSourceIds);
+  const sources = sourcesOf(scene);
+  const primary = sources.find(({ type }) => type === 'camera') ?? sources.find(({ type }) => type === 'studio-input');
+
+  const ops: ObsSceneOp[] = [{ op: 'ensureScene', scene: sceneName }];
+  let index = 0;
+  function addInput(inputName: string, box: Rect, input: Pick<CreateInputOp, 'kind' | 'settings' | 'sourceId'>): void {
+    ops.push({ op: 'createInput', scene: sceneName, inputName, ...input });
+    ops.push({ op: 'transform', inputName, ...box });
+    ops.push({ op: 'order', inputName, index: index++ });
+  }
+
+  if (primary) addInput(cameraName, boxOn(canvas, primary), primaryInput(primary, studioUrl, options));
+  for (const overlay of overlaysToBuild(sources, idSet(options.skipSourceIds))) {
+    const sourceId = asText(overlay.id);
+    const box = boxOn(canvas, overlay);
+    const input = overlayInput(overlay, box, degraded.has(overlay.id));
+    addInput(filledText(overlay.inputName) ?? `${idPrefix}${sourceId}`, box, { ...input, sourceId });
+  }
+  return { sceneName, ops };
+}
+
+/** From the bottom of the stack to its top. A second camera is none of them, nor is music, which the app plays itself. */
+function overlaysToBuild(sources: readonly CompiledSource[], skipped: ReadonlySet<unknown>): readonly CompiledSource[] {
+  const isBuilt = ({ id, type, visible, w, h }: CompiledSource) =>
+    !isStudioPicture(type) &&
+    type !== 'music-player' &&
+    visible === true &&
+    numeric(w) >= 1 &&
+    numeric(h) >= 1 &&
+    !skipped.has(id);
+  return sources.filter(isBuilt).sort((a, b) => numeric(a.z) - numeric(b.z));
+}
+
+type InputParts = Pick<CreateInputOp, 'kind' | 'settings'>;
+
+function primaryInput({ deviceId }: CompiledSource, studioUrl: string, options: ObsSceneOptions): InputParts {
+  const { platform = process.platform, hwDecode = true } = options;
+  const device = clampDeviceId(deviceId);
+  if (device === undefined) {
+    // A feed that drops leaves OBS on air, and comes back by itself.
+    const settings = {
+      input: studioUrl,
+      is_local_file: false,
+      reconnect_delay_sec: 2,
+      close_when_inactive: false,
+      hw_decode: hwDecode,
+    };
+    return { kind: 'ffmpeg_source', settings };
+  }
+  return platform === 'darwin'
+    ? { kind: 'av_capture_input', settings: { device } }
+    : { kind: 'dshow_input', settings: { video_device_id: device } };
+}
+
+function overlayInput(source: CompiledSource, box: Size, isDegraded: boolean): InputParts {
+  switch (source.type) {
+    case 'obs-native': {
+      const kind = filledText(source.obsKind) ?? 'window_capture';
+      const isHookOff = isDegraded && kind === 'game_capture';
+      return { kind, settings: { ...recordOf(source.nativeSettings), ...(isHookOff && { anti_cheat_hook: false }) } };
+    }
+    case 'image':
+      return { kind: 'image_source', settings: { file: source.url } };
+    default: {
+      // The page renders at the size it has on the canvas, and its sound goes into the stream, not into the room.
+      const sound = source.rerouteAudio === true && { reroute_audio: true };
+      return { kind: 'browser_source', settings: { url: source.url, width: box.w, height: box.h, ...sound } };
+    }
+  }
+}
+
+/** The overlay to blame when OBS hangs on showing the scene: games are hooked, captures wait for other programs. */
+export function riskiestOverlayId(scene: UncheckedScene | null | undefined, skipped?: SourceIds): string | undefined {
+  const skip = idSet(skipped);
+  const [riskiest] = sourcesOf(scene)
+    .filter(({ id, type }) => !isStudioPicture(type) && !skip.has(id))
+    .sort((a, b) => riskRank(a) - riskRank(b));
+  return riskiest && asText(riskiest.id);
+}
+
+function riskRank({ type, obsKind }: CompiledSource): number {
+  if (type === 'obs-native') return /game/i.test(asText(obsKind)) ? 0 : 1;
+  return type === 'browser' ? 2 : 3;
+}
+
+/** What the service tells of a guest in the green room. */
+export interface GuestMember {
+  readonly onAir?: unknown;
+  readonly playbackUrl?: unknown;
+  readonly whipPlaybackUrl?: unknown;
+  readonly guestId?: unknown;
+}
+
+/** A guest who is on air, as a tile in the lower right of the scene. */
+export function guestSourceFromMember(
+  member: GuestMember | null | undefined,
+  options: Partial<Rect> & { readonly z?: number; readonly idPrefix?: string } = {},
+): BrowserSource | undefined {
+  const url = filledText(member?.playbackUrl) ?? filledText(member?.whipPlaybackUrl);
+  if (member?.onAir !== true || !isHttpsUrl(url)) return undefined;
+  const { idPrefix = 'guest_', x = 960, y = 540, w = 640, h = 360, z = 50 } = options;
+  const id = `${idPrefix}${asText(member.guestId ?? '') || 'unknown'}`;
+  return { id, type: 'browser', url, x, y, w, h, z, visible: true };
+}
+
+const REQUESTS_OF = {
+  ensureScene: ['CreateScene', 'SetCurrentProgramScene'],
+  createInput: ['CreateInput'],
+  transform: ['SetSceneItemTransform'],
+  order: ['SetSceneItemIndex'],
+} as const satisfies Record<ObsSceneOp['op'], readonly string[]>;
+
+/** The obs-websocket requests with which a running OBS gets the scene anew. None of them touches the stream. */
+export function liveApplyRequestTypes(
+  ops: readonly ObsSceneOp[],
+  options: { readonly liveManaged?: boolean } = {},
+): readonly string[] {
+  if (options.liveManaged) return [];
+  return ['RemoveScene', ...ops.flatMap(({ op }) => REQUESTS_OF[op]), 'SetCurrentProgramScene'];
+}
+
+export function overlayToggleRequestType(): string {
+  return 'SetSceneItemEnabled';
+}
+
+/** The streamer's own picture, from a camera or the studio feed; a scene shows one, below all else. */
+function isStudioPicture(type: unknown): boolean {
+  return type === 'camera' || type === 'studio-input';
+}
+
+function sourcesOf(scene: UncheckedScene | null | undefined): readonly CompiledSource[] {
+  return listOf(scene?.sources).filter(isRecord);
+}
+
+function idSet(ids: SourceIds): ReadonlySet<unknown> {
+  return new Set<unknown>(ids instanceof Set || Array.isArray(ids) ? ids : []);
+}
+
+function boxOn(canvas: Size, { x, y, w, h }: CompiledSource): Rect {
+  return scaleOut({ x: numeric(x), y: numeric(y), w: numeric(w), h: numeric(h) }, canvas);
+}
+
+/** 0 where the canvas isn't known, which scales as the reference frame does. */
+function canvasSize(canvas: ObsSceneOptions['canvas']): Size {
+  return { w: Math.max(0, numeric(canvas?.width)), h: Math.max(0, numeric(canvas?.height)) };
+}
+
+function numeric(value: unknown): number {
+  return finiteNumber(value) ?? 0;
+}

@@ -1,0 +1,23 @@
+// Names the scenes that the app keeps in its managed OBS, one for each scene of the service, and knows them again.
+import { asText } from '#shared/outside-data.ts';
+
+export const SCENE_PREFIX = 'VeskStream';
+/** Scenes were once created as "ReruDudi-…". Those still stand in streamers' OBS and must be found, not built twice. */
+export const MANAGED_SCENE_RE = /^(?:ReruDudi|VeskStream)-([0-9]+)$/;
+
+/** The scene to fall back on where none of the service's is at hand. */
+export const STUDIO_SCENE_NAME = 'VeskStream-Studio';
+export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
+
+export function sceneNameForId(id: number | string): string {
+  return `${SCENE_PREFIX}-${id}`;
+}
+
+/** The digits as the name has them: text, leading zeros kept. */
+export function parseManagedSceneId(name: unknown): string | undefined {
+  return MANAGED_SCENE_RE.exec(asText(name))?.[1];
+}
+
+export function isManagedSceneName(name: unknown): boolean {
+  return parseManagedSceneId(name) !== undefined;
+}
