@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
+import { DestProc } from './dest-proc.ts';
+import type { ProgramSource } from './send-plan.ts';
+
+const CRASH: FfmpegExit = { code: 1, signal: null, launchError: null };
+const NO_LAUNCH: FfmpegExit = { code: null, signal: null, launchError: 'spawn ffmpeg ENOENT' };
+
+const program: ProgramSource = {
+  sourceUrl: 'rtmp://127.0.0.1:1935/mixed/1',
+  delayedSourceUrl: null,
+  canvasSources: new Map(),
+  multitrack: false,
+  multitrackActive: false,
+  audioTrackCount: 1,
+  cloudRelay: { enabled: false },
+  cloudHost: null,
+};
+
+/** A destination whose ffmpeg does what the test says. */
+function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
+  const runs: FfmpegOptions[] = [];
+  const ffmpeg: Ffmpeg = { pid: 1, output: null, quit: vi.fn(), interrupt: vi.fn(), kill: vi.fn() };
+  const world = {
+    source: (): ProgramSource | null => program,
+    startFfmpeg: (options: FfmpegOptions) => {
+      runs.push(options);
+      return ffmpeg;
+    },
+  };
+  const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey: { serverUrl, streamKey: 'sk_1' } }, world);
+  const events: unknown[] = [];
+  record.on('change', () => events.push('change'));
+  record.on('exit', (exit) => events.push(exit));
+  record.spawn();
+  return {
+    record,
+    runs,
+    events,
+    world,
+    say: (...lines: string[]) => lines.forEach((line) => runs.at(-1)?.onLine?.(line)),
+    exit: (exit: FfmpegExit) => runs.at(-1)?.onExit(exit),
+  };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 50_000 });
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ['crashes', CRASH],
+  ['cannot be launched', NO_LAUNCH],
+])('one that always %s is tried again ever later, and soon again once data has flowed', (_, failure) => {
+  const { runs, exit, say } = createDestination();
+  const retriesAfter = (delayMs: number) => {
+    const before = runs.length;
+    exit(failure);
+    vi.advanceTimersByTime(delayMs - 1);
+    expect(runs).toHaveLength(before);
+    vi.advanceTimersByTime(1);
+    expect(runs).toHaveLength(before + 1);
+  };
+  [3000, 6000, 12_000, 24_000, 48_000, 60_000, 60_000].forEach(retriesAfter);
+  say('total_size=0');
+  retriesAfter(60_000);
+  say('total_size=1');
+  retriesAfter(3000);
+});
+
+test.each([
+  [CRASH, { status: 'errored', lastError: 'ffmpeg exited code=1' }, false],
+  [NO_LAUNCH, { status: 'errored', lastError: 'ffmpeg launch failed: spawn ffmpeg ENOENT' }, false],
+  [{ code: 0, signal: null, launchError: null }, { status: 'active', lastError: null }, false],
+  [{ code: 255, signal: 'SIGINT', launchError: null } as const, { status: 'active', lastError: null }, true],
+])('an end by %j is announced once, with a retry to come', (end, shown, intentional) => {
+  const { record, events, say, exit } = createDestination();
+  say('bitrate=500.0kbits/s');
+  record.on('exit', () => expect(record.isWaitingToRetry).toBe(true));
+  exit(end);
+  expect(record).toMatchObject({ ...shown, isRunning: false });
+  expect(events.filter((event) => event !== 'change')).toEqual([{ code: end.code, signal: end.signal, intentional }]);
+});
+
+test('an exit whose handling vetoes it is the last', () => {
+  const { record, runs, exit } = createDestination();
+  record.on('exit', () => record.vetoRetry());
+  exit(CRASH);
+  vi.advanceTimersByTime(100_000);
+  expect(runs).toHaveLength(1);
+  expect(record).toMatchObject({ isStopped: true, isWaitingToRetry: false, status: 'errored' });
+});
+
+test('a stop while a retry waits ends it without a word', () => {
+  const { record, runs, events, exit } = createDestination();
+  exit(CRASH);
+  events.length = 0;
+  record.stop();
+  vi.advanceTimersByTime(100_000);
+  expect(runs).toHaveLength(1);
+  expect(events).toEqual([]);
+  expect(record.status).toBe('errored');
+});
+
+test('a stopped one is no failure, whatever its ffmpeg ends with', () => {
+  const { record, events, exit } = createDestination();
+  record.stop();
+  exit(CRASH);
+  expect(record).toMatchObject({ status: 'stopped', lastError: null, isRunning: false });
+  expect(events).toEqual(['change', { code: 1, signal: null, intentional: true }]);
+});
+
+test('figures come with the end of their block, errors at once; a new ffmpeg starts without either', () => {
+  const { record, events, say, exit } = createDestination();
+  say('Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps', 'rtmp://a.example/app/***: I/O error' + '!'.repeat(300));
+  expect(events).toEqual(['change', 'change']);
+  expect(record.lastError).toHaveLength(200);
+  vi.advanceTimersByTime(500);
+  say('total_size=1000', 'fps=29.9', 'progress=continue');
+  expect(events).toHaveLength(3);
+  expect(record.lastProgress).toEqual({ at: 50_500, sourceWidth: 1280, sourceHeight: 720, bytes: 1000, fps: '30' });
+  exit(CRASH);
+  vi.advanceTimersByTime(3000);
+  expect(record).toMatchObject({ status: 'starting', lastProgress: null, startedAt: 53_500 });
+});
+
+test('without a program it waits for one', () => {
+  const { record, runs, world, exit } = createDestination();
+  world.source = () => null;
+  exit(CRASH);
+  vi.advanceTimersByTime(3000);
+  expect(record).toMatchObject({ status: 'errored', isWaitingToRetry: true });
+  world.source = () => program;
+  vi.advanceTimersByTime(6000);
+  expect(runs).toHaveLength(2);
+});
+
+test('a server address that ffmpeg would take for a file is never handed to it', () => {
+  const { record, runs } = createDestination({ serverUrl: 'C:\\Users\\streamer' });
+  expect(runs).toEqual([]);
+  expect(record.lastError).toBe('The server address is not an RTMP address.');
+});

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { planSending, type ProgramSource } from './send-plan.ts';
+
+const program: ProgramSource = {
+  sourceUrl: 'rtmp://127.0.0.1:1935/live/rerududi',
+  delayedSourceUrl: 'rtmp://127.0.0.1:1935/delayed/rerududi',
+  canvasSources: new Map(),
+  multitrack: true,
+  multitrackActive: true,
+  audioTrackCount: 4,
+  cloudRelay: { enabled: true },
+  cloudHost: 'relay.example',
+};
+
+/** What is read, where it goes, and what the log says about it. */
+function plan(platform: string, change: Partial<ProgramSource>) {
+  const resolvedKey = { serverUrl: 'rtmp://relay.example:1935/live', streamKey: 'sk_12345' };
+  const { args, tsUplink, notes } = planSending({ id: 1, platform, resolvedKey }, { ...program, ...change });
+  expect(notes.join()).not.toContain('sk_12345');
+  const input = args[args.indexOf('-i') + 1]?.replace(/^rtmp:..127.0.0.1:1935|\?.*/g, '');
+  return { input, output: args.at(-1), tsUplink, notes };
+}
+
+test("a platform gets the program itself, the relay the delay stage's", () => {
+  const change = { multitrack: false };
+  const output = 'rtmp://relay.example:1935/live/sk_12345';
+  expect(plan('twitch', change)).toEqual({ input: '/live/rerududi', output, tsUplink: null, notes: [] });
+  expect(plan('cloud-relay', change)).toEqual({
+    input: '/delayed/rerududi',
+    output,
+    tsUplink: null,
+    notes: ['cloud-relay forward reads the delay stage: rtmp://127.0.0.1:1935/delayed/rerududi'],
+  });
+});
+
+test('all tracks go to a relay over TCP and to a pod over RTSP', () => {
+  const input = 'udp://239.255.42.99:9000';
+  const handshake = 'zorv:sk_12345:source:t4\n';
+  expect(plan('cloud-relay', {})).toEqual({
+    input,
+    output: 'pipe:1',
+    tsUplink: { host: 'relay.example', port: 2936, handshake },
+    notes: ['cloud-relay multi-track TCP uplink (tracks=4) → relay.example:2936'],
+  });
+  expect(plan('cloud-relay', { cloudRelay: { enabled: true, tsPort: 4000 } }).tsUplink?.port).toBe(4000);
+  expect(plan('cloud-relay', { cloudRelay: { enabled: true, pod: true, rtspPort: 8554 } })).toEqual({
+    input,
+    output: 'rtsp://relay.example:8554/live/sk_12345mt',
+    tsUplink: null,
+    notes: ['pod multi-track RTSP uplink (tracks=4) → rtsp://relay.example:8554'],
+  });
+});
+
+test.each([
+  [{ multitrackActive: false }, 'multitrackActive=false pod=false rtspPort=- cloudHost=relay.example'],
+  [{ cloudHost: null }, 'multitrackActive=true pod=false rtspPort=- cloudHost=-'],
+  [{ cloudRelay: { enabled: true, pod: true } }, 'multitrackActive=true pod=true rtspPort=- cloudHost=relay.example'],
+])('the log says why only the full mix is forwarded: %j', (change, facts) => {
+  const { output, notes } = plan('cloud-relay', change);
+  expect(output).toBe('rtmp://relay.example:1935/live/sk_12345');
+  expect(notes[0]).toBe(`cloud-relay uplink NOT engaged: ${facts} (single-track full-mix forward)`);
+});
