@@ -32,11 +32,5 @@ function spoilOnePlace(value: object, random: Random): void {
   if (typeof child === 'object' && child !== null && random.chance(0.8)) spoilOnePlace(child, random);
   else if (Array.isArray(value) && random.chance(0.3)) value.splice(Number(key), 1);
   else if (random.chance(0.3)) Reflect.deleteProperty(value, key);
-  else
-    Reflect.defineProperty(value, key, {
-      value: structuredClone(random.pick(WRONG_VALUES)),
-      writable: true,
-      enumerable: true,
-      configurable: true,
-    });
+  else Reflect.defineProperty(value, key, { value: structuredClone(random.pick(WRONG_VALUES)) });
 }

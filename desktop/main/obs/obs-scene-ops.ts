@@ -42,7 +42,7 @@ export function buildObsSceneOps(
 
   const ops: ObsSceneOp[] = [{ op: 'ensureScene', scene: sceneName }];
   let index = 0;
-  function addInput(inputName: string, box: Rect, input: Pick<CreateInputOp, 'kind' | 'settings' | 'sourceId'>): void {
+  function addInput(inputName: string, box: Rect, input: InputParts & { sourceId?: string }): void {
     ops.push({ op: 'createInput', scene: sceneName, inputName, ...input });
     ops.push({ op: 'transform', inputName, ...box });
     ops.push({ op: 'order', inputName, index: index++ });
