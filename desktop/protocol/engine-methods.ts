@@ -3,7 +3,8 @@ import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import type { DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
-import type { CloudRelayConfig, RelayServer, RelaySessionSummary } from './cloud-relay.ts';
+import type { RelayServer, RelaySessionSummary } from './cloud-relay.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { StreamingSnapshot } from './streaming-snapshot.ts';
 
 export interface SwitcherState {

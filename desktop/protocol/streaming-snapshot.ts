@@ -2,7 +2,7 @@
 import type { DelayState } from '#shared/irl/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/drain-notice.ts';
 import type { SwitchEvent } from '#shared/irl/irl-session.ts';
-import type { CloudRelayConfig } from './cloud-relay.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 
 export type EngineState = 'stopped' | 'listening' | 'live';
 export type FallbackState = 'normal' | 'cloud-failover' | 'local-fallback' | 'recovering';

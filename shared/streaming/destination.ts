@@ -38,7 +38,7 @@ export interface ResolvedDestination extends DestinationRecord {
   readonly resolvedKey: DestinationKey;
   readonly audioPlan?: AudioPlan;
   /** The local copy in this destination's own size or codec; none reads the program itself. */
-  readonly renditionSourceUrl?: string | null;
+  readonly renditionSourceUrl?: string;
 }
 
 /** Reads the service's destination list. A row without an id can't be asked for its key and is left out. */

@@ -10,9 +10,9 @@ import { skipMasterFedExemptDests, splitDestinationsForCanvas } from './resoluti
 
 export interface PlanRequest {
   /** "__list__" answers the destination list, an id that destination's key; null where it could not be read. */
-  fetchKeys(idOrList: string | number): Promise<DestinationRecord[] | DestinationKey | null>;
+  fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
   /** The broadcast that this plan is for is still wanted; asked after every wait. */
-  isWanted(): boolean;
+  isWanted: () => boolean;
   masterUrl: string;
   canvas: Size | null;
   audioMatrix: AudioMatrixConfig | null;
@@ -95,11 +95,11 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
   const plans = resolveDestAudioPlans({
     buses: audioMatrix.buses,
     cells: audioMatrix.cells,
-    destinationIds: destinations.map(({ id }) => id),
-    trackCount: audioTrackCount,
+    destinations,
+    audioTrackCount,
   });
   return destinations.map((destination) => {
-    const audioPlan = plans[String(destination.id)];
+    const audioPlan = plans.get(String(destination.id));
     return audioPlan ? { ...destination, audioPlan } : destination;
   });
 }
@@ -107,11 +107,15 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
 function withRenditions(destinations: ResolvedDestination[], request: PlanRequest): ResolvedDestination[] {
   const { renditions, masterUrl, canvas } = request;
   try {
-    const sources = renditions.serve(destinations, masterUrl, canvas && activeIs1440p(shortEdge(canvas)) ? canvas : null);
-    return destinations.map((destination) => ({
-      ...destination,
-      renditionSourceUrl: sources.get(String(destination.id)) ?? null,
-    }));
+    const sources = renditions.serve(
+      destinations,
+      masterUrl,
+      canvas && activeIs1440p(shortEdge(canvas)) ? canvas : null,
+    );
+    return destinations.map((destination) => {
+      const renditionSourceUrl = sources.get(String(destination.id));
+      return renditionSourceUrl ? { ...destination, renditionSourceUrl } : destination;
+    });
   } catch (error) {
     console.warn(`[streaming] rendition fan-out plan failed (every dest reads the master): ${String(error)}`);
     renditions.stopAll();

@@ -11,7 +11,10 @@ export interface GateResult {
   renditionExemptIds: string[];
 }
 
-export function splitDestinationsForCanvas(destinations: readonly DestinationRecord[], canvas: Size | null): GateResult {
+export function splitDestinationsForCanvas(
+  destinations: readonly DestinationRecord[],
+  canvas: Size | null,
+): GateResult {
   const result: GateResult = { kept: [], skipped: [], renditionExemptIds: [] };
   const height = canvas ? shortEdge(canvas) : 0;
   if (!activeIs1440p(height)) return { ...result, kept: [...destinations] };

@@ -1,5 +1,5 @@
 /** Decides how one destination gets the program: what its ffmpeg reads, and which of three ways it sends. */
-import type { CloudRelayConfig } from '#protocol/cloud-relay.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import {
   buildCloudTsUplinkArgs,

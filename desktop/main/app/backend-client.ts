@@ -1,0 +1,35 @@
+/** The one way to the service backend. It carries the windows' sign-in cookie and never fails by exception. */
+import type { ShellSession } from '#platform/shell/shell.ts';
+import { withoutTrailingSlash } from '#platform/os/config.ts';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+
+/** A service that accepts and never answers would otherwise pile up requests, a new one every few seconds. */
+const IDLE_LIMIT_MS = 30_000;
+
+export function createApiFetch(apiBaseUrl: string, request: ShellSession['request']): ApiFetch {
+  const base = withoutTrailingSlash(apiBaseUrl);
+  return async (path, options = {}) => {
+    const hasBody = 'body' in options;
+    try {
+      const { status, body } = await request(base + path, {
+        method: options.method ?? 'GET',
+        headers: { ...(hasBody && { 'Content-Type': 'application/json' }), Accept: 'application/json' },
+        ...(hasBody && { body: JSON.stringify(options.body) ?? 'null' }),
+        idleLimitMs: IDLE_LIMIT_MS,
+      });
+      return { ok: status >= 200 && status <= 299, status, data: parseJson(body) };
+    } catch (error) {
+      return { ok: false, status: 0, data: { error: errorText(error) } };
+    }
+  };
+}
+
+/** An error page or an empty body is no answer, but no failure either. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

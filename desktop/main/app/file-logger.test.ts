@@ -1,0 +1,39 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { setupFileLogger } from './file-logger.ts';
+
+test('mirrors every line in order, an error as its message, and survives what cannot be formatted', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'log-'));
+  const shown: unknown[][] = [];
+  const target: Pick<Console, 'log' | 'warn' | 'error'> = {
+    log: (...args: unknown[]) => void shown.push(args),
+    warn: (): void => {
+      throw new Error('console is gone');
+    },
+    error: (): void => {},
+  };
+  setupFileLogger(target, { APPDATA: folder });
+  target.log('[studio] bitrate', 6000);
+  target.warn('careful');
+  target.error(new Error('no picture'));
+  target.log(Object.create(null));
+  target.log('last');
+
+  const path = join(folder, 'VeskStream.log');
+  const lines = await vi.waitFor(async () => {
+    const text = await readFile(path, 'utf8');
+    expect(text).toContain('last');
+    return text.trimEnd().split('\n');
+  });
+  expect(lines.map((line) => line.replace(/^\[\d{4}-\d\d-\d\dT[\d:.]+Z\] /, ''))).toEqual([
+    `LOG [main] file logger started at ${path}`,
+    'LOG [studio] bitrate 6000',
+    'WARN careful',
+    'ERROR no picture',
+    'LOG last',
+  ]);
+  expect(shown).toHaveLength(4);
+  await rm(folder, { recursive: true });
+});

@@ -1,0 +1,38 @@
+/** Mirrors every console line into a file, so that a streamer's problem can be read from it afterwards. */
+import { createWriteStream } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { recordOf } from '#shared/outside-data.ts';
+
+const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
+
+export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
+  const path = join(env['APPDATA'] || homedir(), 'VeskStream.log');
+  const file = createWriteStream(path, { flags: 'a' });
+  // A file that can't be written leaves the console as it is.
+  file.on('error', () => {});
+  for (const name of ['log', 'warn', 'error'] as const) {
+    const kept = target[name].bind(target);
+    target[name] = (...args: unknown[]) => {
+      quietly(() => file.write(`[${new Date().toISOString()}] ${LEVELS[name]} ${args.map(asText).join(' ')}\n`));
+      quietly(() => kept(...args));
+    };
+  }
+  target.log(`[main] file logger started at ${path}`);
+}
+
+/** Logging must never stop the one who logs. */
+function quietly(write: () => void): void {
+  try {
+    write();
+  } catch {
+    // There is nowhere left to report it.
+  }
+}
+
+/** An error contributes its message and no stack. */
+function asText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  const { message } = recordOf(value);
+  return typeof message === 'string' && message ? message : String(value);
+}

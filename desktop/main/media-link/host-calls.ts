@@ -1,0 +1,62 @@
+/** What the main process does for the media process: everything that needs the signed-in session. */
+import { connect } from 'node:net';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
+import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
+import { isRecord } from '#shared/outside-data.ts';
+import { parseDestinationKey, parseDestinations } from '#shared/streaming/destination.ts';
+
+const PROBE_MS = 2000;
+
+type ServiceCalls = Pick<HostCalls, 'fetchKeys' | 'cloudPickServer' | 'cloudProbe' | 'cloudFetchSummary'>;
+
+export function createServiceCalls(apiFetch: ApiFetch): Implemented<ServiceCalls> {
+  return {
+    async fetchKeys(idOrList) {
+      if (idOrList === '__list__') {
+        const { ok, data } = await apiFetch('/api/streaming/destinations');
+        // A list that could not be read is none; an empty one means that the streamer has no destination.
+        return ok && isRecord(data) ? parseDestinations(data.destinations) : null;
+      }
+      const { ok, data } = await apiFetch(`/api/streaming/destinations/${encodeURIComponent(idOrList)}/key`);
+      return ok ? parseDestinationKey(data) : null;
+    },
+
+    async cloudPickServer(excludeHostnames) {
+      const exclude = excludeHostnames.map(encodeURIComponent).join(',');
+      const { ok, data } = await apiFetch(`/api/streaming/relay/region${exclude && `?exclude=${exclude}`}`);
+      return ok ? parseRelayServer(data) : null;
+    },
+
+    cloudProbe: canConnect,
+
+    async cloudFetchSummary(sessionId) {
+      const { ok, data } = await apiFetch(`/api/streaming/relay/session/${encodeURIComponent(sessionId)}/summary`);
+      return ok ? parseSessionSummary(data) : null;
+    },
+  };
+}
+
+function canConnect(host: string, port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ host, port });
+    const finish = (isOpen: boolean) => {
+      socket.destroy();
+      resolve(isOpen);
+    };
+    const limit = setTimeout(() => finish(false), PROBE_MS);
+    socket.once('close', () => clearTimeout(limit));
+    socket.once('connect', () => finish(true));
+    socket.once('error', () => finish(false));
+  });
+}
+
+function parseRelayServer(data: unknown): RelayServer | null {
+  if (!isRecord(data) || typeof data.hostname !== 'string' || !data.hostname) return null;
+  return { hostname: data.hostname, ...(typeof data.region === 'string' && { region: data.region }) };
+}
+
+function parseSessionSummary(data: unknown): RelaySessionSummary | null {
+  if (!isRecord(data) || !Array.isArray(data.dests)) return null;
+  return { dests: data.dests.filter((row) => isRecord(row) && typeof row.platform === 'string') };
+}

@@ -1,0 +1,71 @@
+/** Runs the media process: starts it, joins the proxy to it, and starts another one whenever it dies. */
+import type { UtilityProcess, UtilityProcessOptions } from '#platform/shell/shell.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+import type { StreamingProxy } from './streaming-proxy.ts';
+
+const RESPAWN_MS = 500;
+
+export interface MediaProcessWorld {
+  streaming: StreamingProxy;
+  startUtilityProcess: (options: UtilityProcessOptions) => UtilityProcess;
+  /** The media process's entry module. */
+  module: string;
+  env: NodeJS.ProcessEnv;
+}
+
+export interface MediaProcess {
+  start: () => void;
+  /** From now on its end is for good. */
+  prepareQuit: () => void;
+  kill: () => void;
+}
+
+export function createMediaProcess({ streaming, startUtilityProcess, module, env }: MediaProcessWorld): MediaProcess {
+  let child: UtilityProcess | undefined;
+  let isQuitting = false;
+
+  function start(): void {
+    try {
+      child = startUtilityProcess({ module, name: 'vesk-media', env });
+    } catch (error) {
+      console.error(`[media] fork failed: ${errorText(error)}`);
+      return;
+    }
+    const started = child;
+    started.stdout.on('data', (chunk) => process.stdout.write(`[media] ${chunk}`));
+    started.stderr.on('data', (chunk) => process.stderr.write(`[media] ${chunk}`));
+    streaming.attach(started.port);
+    started.onStart(() => {
+      console.log(`[media] media process started pid=${started.pid()}`);
+      // Handed over earlier it could be lost before the child listens, and the engine would never start.
+      started.handOverPort();
+    });
+    started.onExit((code) => {
+      console.log(`[media] media process exited code=${code}`);
+      child = undefined;
+      const broadcast = streaming.detach();
+      if (isQuitting) return;
+      console.log(`[media] respawning media process (was live=${broadcast.isOrdered})`);
+      setTimeout(() => void restart(broadcast), RESPAWN_MS);
+    });
+  }
+
+  async function restart({ isStopped, isOrdered }: ReturnType<StreamingProxy['detach']>): Promise<void> {
+    if (isQuitting) return;
+    start();
+    // Their own OBS connects again by itself; the new engine must know that it was taken off air.
+    if (isStopped) streaming.stopFanOutOnly();
+    try {
+      await streaming.start();
+    } catch (error) {
+      console.error(`[media] respawn start threw: ${errorText(error)}`);
+    }
+    if (isOrdered) streaming.setBroadcastIntent(true);
+  }
+
+  return {
+    start,
+    prepareQuit: () => (isQuitting = true),
+    kill: () => child?.kill(),
+  };
+}

@@ -1,0 +1,69 @@
+/** Opens the local ingest: the RTMP listener and, when its port is free, the HTTP-FLV previews. */
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import type { Config } from '#platform/os/config.ts';
+import { RtmpServer } from '#platform/rtmp/index.ts';
+
+export type ListenerConfig = Pick<
+  Config,
+  'rtmpListenHost' | 'rtmpListenPort' | 'rtmpAppPath' | 'rtmpStreamKey' | 'flvPort'
+>;
+
+export type OpenedIngest =
+  | { ok: true; server: RtmpServer; isFlvServed: boolean }
+  | { ok: false; code?: string; message: string; lastError: string };
+
+/** `flvOrigin` is the web origin whose pages may read the previews; "*" lets in every page. */
+export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
+  const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
+  const taken = await probeRtmpPort(port);
+  if (taken) {
+    const lastError =
+      taken.code === 'EADDRINUSE'
+        ? `RTMP port ${port} is in use. Close any other instance of Vesk.Stream or whatever is holding the port, then click Retry.`
+        : `Could not bind RTMP port ${port}: ${taken.message}`;
+    return { ok: false, ...taken, lastError };
+  }
+
+  const isFlvServed = await isFlvPortFree(flvPort);
+  const server = new RtmpServer({
+    host,
+    port,
+    ...(isFlvServed && { httpFlv: { port: flvPort, allowOrigin: flvOrigin } }),
+  });
+  try {
+    await server.listen();
+    return { ok: true, server, isFlvServed };
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    return { ok: false, message, lastError: `Could not bind ${host}:${port} — ${message}` };
+  }
+}
+
+async function isFlvPortFree(port: number): Promise<boolean> {
+  if (!Number.isInteger(port) || port <= 0) return false;
+  const taken = await probeRtmpPort(port, '127.0.0.1');
+  if (taken) {
+    console.log(
+      `[streaming] HTTP-FLV preview port ${port} unavailable (${taken.code ?? taken.message}) — running rtmp-only, preview falls back to frames`,
+    );
+  }
+  return !taken;
+}
+
+/** Why nobody can listen there; none when the port is free. */
+export async function probeRtmpPort(
+  port: number,
+  host = '0.0.0.0',
+): Promise<{ code?: string; message: string } | undefined> {
+  const probe = createServer();
+  try {
+    await once(probe.listen(port, host), 'listening');
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    return code ? { code, message } : { message };
+  }
+  probe.close();
+  await once(probe, 'close');
+  return undefined;
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
+import { routePublish, type PublishRoute } from './publish-route.ts';
+
+const RENDITIONS = ['/mixed/1-1280x720', '/live/rerududi-1280x720'];
+
+function route(mode: SwitcherMode, streamPath: string): PublishRoute {
+  return routePublish(streamPath, {
+    mode,
+    ownObs: { app: 'live', key: 'rerududi' },
+    isRenditionOutput: (path) => RENDITIONS.includes(path),
+  });
+}
+
+test.each<[SwitcherMode, string, string]>([
+  ['studio', '/irl/A', 'switcher A content'],
+  ['studio', '/irl/Ahealth', 'switcher A health'],
+  ['studio', '/irl/B', 'switcher B combined'],
+  ['studio', '/live/rerududi', 'switcher B combined own'],
+  ['studio', '/mixed/1', 'program'],
+  ['2b', '/irl/A', 'switcher A combined'],
+  ['2b', '/irl/Ahealth', 'refuse'],
+  ['2b', '/live/rerududi', 'switcher B combined own'],
+  [null, '/irl/A', 'switcher A combined'],
+  [null, '/live/rerududi', 'plain'],
+  [null, '/live/rerududi/more', 'plain'],
+  [null, '/live/other', 'refuse'],
+  [null, '/live', 'refuse'],
+  [null, '/', 'refuse'],
+  [null, '/mixed/1-1280x720', 'hold'],
+  [null, '/live/rerududi-1280x720', 'hold'],
+  [null, '/portrait/A', 'hold'],
+  [null, '/preview/1', 'hold'],
+  [null, '/delayed/rerududi', 'hold'],
+])('%s %s → %s', (mode, streamPath, expected) => {
+  const found = route(mode, streamPath);
+  const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isOwnObs ? ['own'] : [])] : [];
+  expect([found.to, ...words].join(' ')).toBe(expected);
+});

@@ -1,0 +1,237 @@
+/**
+ * Sends the program out: one ffmpeg for each destination, or one forward to the cloud relay. Watches over all of them
+ * and knows whether anything is, or soon will be, on air.
+ */
+import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapshot.ts';
+import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
+import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
+import type { Parts, RelayTarget } from '../engine/parts.ts';
+import { DestProc, type DestExit, type DestWorld, type ProgramSource } from './dest-proc.ts';
+import { planDestinations, type DestinationPlan } from './destination-plan.ts';
+
+const RESTART_DELAY_MS = 300;
+const FIRST_RETRY_MS = 3000;
+const LONGEST_RETRY_MS = 60_000;
+
+export interface FanOutWorld {
+  parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
+  fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
+  /** The path of the program, while the streamer wants it on air. */
+  wantedPath: () => string | null;
+  /** What a destination reads; none without a program. */
+  source: () => ProgramSource | null;
+  audioMatrix: () => AudioMatrixConfig | null;
+  emitStatus: (meta: StatusMeta) => void;
+  /** Shown to the streamer until a start succeeds. */
+  setLastError: (message: string | null) => void;
+  /** Nothing runs any more and nothing will by itself. */
+  onDown: () => void;
+  startFfmpeg?: DestWorld['startFfmpeg'];
+}
+
+export class FanOut {
+  #records = new Map<string | number, DestProc>();
+  #skipped: readonly SkippedDestination[] = [];
+  #isLive = false;
+  /** Counts the starts; a start that waits for the service gives up once a later start or a stop has come. */
+  #latestStart = 0;
+  #isStarting = false;
+  #failedStarts = 0;
+  #startTimer: NodeJS.Timeout | undefined;
+  /** Every destination has to end before the next start. */
+  #isRestarting = false;
+
+  constructor(private readonly world: FanOutWorld) {}
+
+  /** Destinations have been started, and not all of them have ended for good. */
+  get isLive(): boolean {
+    return this.#isLive;
+  }
+
+  get records(): readonly DestProc[] {
+    return [...this.#records.values()];
+  }
+
+  get skipped(): readonly SkippedDestination[] {
+    return this.#skipped;
+  }
+
+  /** Something is being sent, or will be without anybody asking again. */
+  get isSending(): boolean {
+    return (
+      this.#isStarting ||
+      this.#isRestarting ||
+      this.#startTimer !== undefined ||
+      this.records.some((record) => !record.isStopped && (record.isRunning || record.isWaitingToRetry))
+    );
+  }
+
+  /** Starts sending the program. Failures are reported as `lastError`. */
+  async start(): Promise<void> {
+    if (this.#hasProcesses) {
+      // A platform refuses a second publish under the same key, so the first one has to end properly.
+      this.restart('a new start');
+      return;
+    }
+    const start = ++this.#latestStart;
+    this.#cancelTimer();
+    const path = this.world.wantedPath();
+    const isWanted = () => start === this.#latestStart && path !== null && this.world.wantedPath() === path;
+    this.#isStarting = true;
+    this.#records = new Map();
+    this.#skipped = [];
+
+    const plan = await this.#plan(isWanted);
+    if (start !== this.#latestStart) return;
+    this.#isStarting = false;
+    if (path === null || plan.outcome === 'withdrawn') {
+      console.log('[streaming] fan-out not started: the broadcast is not wanted');
+    } else if (plan.outcome === 'planned') {
+      this.#launch(plan.destinations, plan.skipped, path);
+    } else {
+      this.#startFailed(plan);
+    }
+    this.#settle();
+  }
+
+  /** Ends every destination and starts afresh once the last one is gone. */
+  restart(reason: string): void {
+    this.#endAll(reason);
+    this.#isRestarting = true;
+    this.#startWhenAllEnded();
+  }
+
+  /** Ends everything that is sent. The records stay listed, "stopped", until the next start. */
+  stopAll(reason: string): void {
+    this.#endAll(reason);
+    this.#settle();
+  }
+
+  get #hasProcesses(): boolean {
+    return this.records.some(({ isRunning }) => isRunning);
+  }
+
+  #endAll(reason: string): void {
+    this.#latestStart++;
+    this.#isStarting = false;
+    this.#isRestarting = false;
+    this.#cancelTimer();
+    if (this.#records.size > 0) console.log(`[streaming] stopping ${this.#records.size} destination(s): ${reason}`);
+    for (const record of this.#records.values()) record.stop();
+    this.world.parts.renditions.stopAll();
+    this.#skipped = [];
+  }
+
+  /** Tells the engine when nothing is left; called after every change that may have been the last. */
+  #settle(): void {
+    if (this.isSending || this.#hasProcesses) return;
+    this.#isLive = false;
+    this.world.onDown();
+  }
+
+  async #plan(isWanted: () => boolean): Promise<DestinationPlan> {
+    if (!isWanted()) return { outcome: 'withdrawn' };
+    const { parts, fetchKeys, source, audioMatrix } = this.world;
+    const target = parts.relay.chooseTarget();
+    if (target) return { outcome: 'planned', destinations: [cloudForward(target)], skipped: [] };
+    const program = source();
+    if (!program) return { outcome: 'withdrawn' };
+    try {
+      return await planDestinations({
+        fetchKeys,
+        isWanted,
+        masterUrl: program.sourceUrl,
+        canvas: parts.switcher.lockedCanvas(),
+        audioMatrix: audioMatrix(),
+        audioTrackCount: program.audioTrackCount,
+        renditions: parts.renditions,
+      });
+    } catch (error) {
+      // The main process could not be asked; it may be back in a moment.
+      const message = error instanceof Error ? error.message : String(error);
+      return isWanted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
+    }
+  }
+
+  #launch(destinations: readonly ResolvedDestination[], skipped: readonly SkippedDestination[], path: string): void {
+    const { parts, source, setLastError, emitStatus, startFfmpeg } = this.world;
+    this.#failedStarts = 0;
+    this.#skipped = skipped;
+    parts.relay.fanOutStarted();
+    parts.session.fanOutStarted(path);
+    for (const destination of destinations) {
+      const record = new DestProc(destination, { source, ...(startFfmpeg && { startFfmpeg }) });
+      record.on('change', () => emitStatus({ reason: 'progress' }));
+      record.on('exit', (exit) => this.#onExit(record, exit));
+      this.#records.set(destination.id, record);
+      record.spawn();
+    }
+    this.#isLive = true;
+    setLastError(null);
+    const program = source();
+    if (program) parts.previews.start(program.sourceUrl);
+    emitStatus({ reason: 'fanout-start' });
+  }
+
+  #startFailed({ message, canRetry, skipped }: Extract<DestinationPlan, { outcome: 'failed' }>): void {
+    console.warn(`[streaming] fan-out could not start: ${message}`);
+    this.#skipped = skipped;
+    this.world.setLastError(message);
+    if (canRetry) {
+      const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.#failedStarts++, LONGEST_RETRY_MS);
+      this.#startLater(delayMs);
+    }
+    this.world.emitStatus({ reason: 'fanout-error' });
+  }
+
+  #onExit(record: DestProc, { code, signal, intentional }: DestExit): void {
+    const { parts, emitStatus } = this.world;
+    parts.session.captureExit(record);
+    const isForward = record.destination.platform === 'cloud-relay';
+    if (this.#isRestarting) this.#startWhenAllEnded();
+    else if (isForward && !intentional) this.#replaceRelay(record);
+    // One that wasn't stopped schedules its own retry right after this.
+    else if (record.isStopped) this.#settle();
+    emitStatus({ reason: 'fanout-exit', code, signal });
+  }
+
+  /** The relay dropped the forward: another relay, or this PC, takes over instead of a retry. */
+  #replaceRelay(forward: DestProc): void {
+    forward.vetoRetry();
+    this.#isStarting = true;
+    const start = this.#latestStart;
+    void this.world.parts.relay
+      .forwardFailed()
+      .catch((error: unknown) => console.warn(`[streaming] choosing another relay failed: ${String(error)}`))
+      .then(() => (start === this.#latestStart ? this.start() : undefined));
+  }
+
+  #startWhenAllEnded(): void {
+    if (this.#hasProcesses) return;
+    this.#isRestarting = false;
+    console.log('[streaming] all dests stopped → restarting fan-out');
+    this.#startLater(RESTART_DELAY_MS);
+  }
+
+  #startLater(delayMs: number): void {
+    this.#cancelTimer();
+    this.#startTimer = setTimeout(() => {
+      this.#startTimer = undefined;
+      void this.start();
+    }, delayMs).unref();
+  }
+
+  #cancelTimer(): void {
+    clearTimeout(this.#startTimer);
+    this.#startTimer = undefined;
+  }
+}
+
+function cloudForward({ hostname, region, port, key }: RelayTarget): ResolvedDestination {
+  return {
+    id: 'cloud',
+    platform: 'cloud-relay',
+    label: `Vesk ${region || 'cloud'} relay (${hostname})`,
+    resolvedKey: { serverUrl: `rtmp://${hostname}:${port}/live`, streamKey: key },
+  };
+}

@@ -1,0 +1,51 @@
+import { describe, expect, test } from 'vitest';
+import { envTitleSuffix, readConfig, shellUrl, studioPlayUrl } from './config.ts';
+import { ENVIRONMENTS } from './environments.ts';
+
+const PROD = ENVIRONMENTS.prod.apiBaseUrl;
+
+describe('which service the app talks to', () => {
+  test.each<[string, string[], Record<string, string>, string, string]>([
+    ['nothing given', [], {}, 'prod', PROD],
+    [
+      'the variable wins over the flag',
+      ['--api-base-url=http://b'],
+      { RERUDUDI_API_BASE_URL: 'http://a' },
+      'custom',
+      'http://a',
+    ],
+    ['the production address by hand', [], { RERUDUDI_API_BASE_URL: PROD }, 'prod', PROD],
+    ['one slash more is another address', [`--api-base-url=${PROD}/`], {}, 'custom', `${PROD}/`],
+    [
+      'a flag wins over the named variable',
+      ['--devstream'],
+      { RERUDUDI_ENV: 'local' },
+      'devstream',
+      ENVIRONMENTS.devstream.apiBaseUrl,
+    ],
+    ['the last flag wins', ['--local', '--prod'], {}, 'prod', PROD],
+    ['capitals', ['--env=LOCAL'], {}, 'local', ENVIRONMENTS.local.apiBaseUrl],
+    ['an empty name falls through', ['--env='], { RERUDUDI_ENV: 'local' }, 'local', ENVIRONMENTS.local.apiBaseUrl],
+    ['an unknown name, also one that every object has', ['--env=constructor'], {}, 'prod', PROD],
+  ])('%s', (_, argv, env, envName, apiBaseUrl) => {
+    const config = readConfig(argv, env);
+    expect(config).toMatchObject({ envName, apiBaseUrl });
+    expect(envTitleSuffix(config) === '').toBe(envName === 'prod');
+  });
+});
+
+test('ports that are no numbers, or 0, give the usual ones', () => {
+  expect(readConfig([], { RERUDUDI_RTMP_PORT: 'x', RERUDUDI_FLV_PORT: '0' })).toMatchObject({
+    rtmpListenPort: 1935,
+    flvPort: 8001,
+  });
+  expect(readConfig([], { RERUDUDI_RTMP_PORT: '1940' }).rtmpListenPort).toBe(1940);
+});
+
+test('addresses lose one slash only, and a play address needs its host and key', () => {
+  expect(shellUrl('http://a/')).toBe('http://a/app');
+  expect(shellUrl('http://a//')).toBe('http://a//app');
+  expect(studioPlayUrl('relay', 'x', 'key')).toBe('rtmp://relay:1935/live/key');
+  expect(() => studioPlayUrl('', 1, 'key')).toThrow('studioPlayUrl: host required');
+  expect(() => studioPlayUrl('relay', 1, '')).toThrow('studioPlayUrl: key required');
+});

@@ -1,0 +1,98 @@
+/** Which service backend the app talks to and where the local ingest listens, resolved once for each process. */
+import { ENVIRONMENTS } from './environments.ts';
+
+export interface Config {
+  readonly apiBaseUrl: string;
+  readonly envName: string;
+  readonly envLabel: string;
+  readonly isDefaultEnv: boolean;
+  readonly rtmpListenHost: string;
+  readonly rtmpListenPort: number;
+  readonly rtmpAppPath: string;
+  /** The stream name that the streamer's own OBS publishes under: a routing key that every install shares. */
+  readonly rtmpStreamKey: string;
+  readonly flvPort: number;
+}
+
+export interface Environment {
+  readonly apiBaseUrl: string;
+  readonly envName: string;
+  readonly label: string;
+  readonly isDefault: boolean;
+}
+
+type Variables = Readonly<Record<string, string | undefined>>;
+
+export function readConfig(argv: readonly string[] = process.argv, env: Variables = process.env): Config {
+  const { apiBaseUrl, envName, label, isDefault } = resolveEnvironment(argv, env);
+  return {
+    apiBaseUrl,
+    envName,
+    envLabel: label,
+    isDefaultEnv: isDefault,
+    rtmpListenHost: env['RERUDUDI_RTMP_HOST'] || '127.0.0.1',
+    rtmpListenPort: portOr(env['RERUDUDI_RTMP_PORT'], 1935),
+    rtmpAppPath: 'live',
+    rtmpStreamKey: 'rerududi',
+    flvPort: portOr(env['RERUDUDI_FLV_PORT'], 8001),
+  };
+}
+
+export function parseLaunchArgs(argv: readonly string[]): { envName?: string; apiBaseUrl?: string } {
+  const found: { envName?: string; apiBaseUrl?: string } = {};
+  for (const argument of argv) {
+    if (argument === '--devstream' || argument === '--local' || argument === '--prod') {
+      found.envName = argument.slice(2);
+    } else if (argument.startsWith('--env=')) {
+      found.envName = argument.slice('--env='.length).toLowerCase();
+    } else if (argument.startsWith('--api-base-url=')) {
+      found.apiBaseUrl = argument.slice('--api-base-url='.length);
+    }
+  }
+  return found;
+}
+
+/** An explicit address wins over a name, and for an address the variable wins over the flag. */
+export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
+  const flags = parseLaunchArgs(argv);
+  const explicitUrl = env['RERUDUDI_API_BASE_URL'] || flags.apiBaseUrl;
+  if (explicitUrl) {
+    const preset = Object.entries(ENVIRONMENTS).find(([, { apiBaseUrl }]) => apiBaseUrl === explicitUrl);
+    return preset ? environment(preset[0], preset[1]) : customEnvironment(explicitUrl);
+  }
+  const name = (flags.envName || env['RERUDUDI_ENV'] || 'prod').toLowerCase();
+  const preset = Object.entries(ENVIRONMENTS).find(([known]) => known === name);
+  return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
+}
+
+/** Follows the title of every window, so that no other environment is mistaken for the real one. */
+export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {
+  return isDefaultEnv ? '' : ` — ${envLabel}`;
+}
+
+export function shellUrl(apiBaseUrl: string): string {
+  return `${withoutTrailingSlash(apiBaseUrl)}/app`;
+}
+
+export function withoutTrailingSlash(url: string): string {
+  return url.replace(/\/$/, '');
+}
+
+/** Where the phone's picture is pulled back from the cloud relay; its last part is a credential. */
+export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string): string {
+  if (!host) throw new Error('studioPlayUrl: host required');
+  if (!studioKey) throw new Error('studioPlayUrl: key required');
+  return `rtmp://${host}:${portOr(rtmpPort, 1935)}/live/${studioKey}`;
+}
+
+function portOr(value: unknown, fallback: number): number {
+  return Number(value) || fallback;
+}
+
+function environment(envName: string, preset: { apiBaseUrl: string; label: string }): Environment {
+  return { apiBaseUrl: preset.apiBaseUrl, envName, label: preset.label, isDefault: envName === 'prod' };
+}
+
+function customEnvironment(apiBaseUrl: string): Environment {
+  return { apiBaseUrl, envName: 'custom', label: 'Custom', isDefault: false };
+}

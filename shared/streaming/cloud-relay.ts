@@ -1,0 +1,67 @@
+/** The cloud relay, or the cloud studio pod, that the service wants this PC to forward to. */
+import { filledText, finiteNumber, isRecord, recordOf } from '../outside-data.ts';
+
+export interface CloudRelayConfig {
+  readonly enabled: boolean;
+  /** The preferred relay host; with `pod` the ingest host of the cloud studio pod. */
+  readonly hostname?: string;
+  readonly region?: string;
+  readonly rtmpPort?: number;
+  /** The primary relay stream key: a credential. */
+  readonly key?: string;
+  readonly irl?: {
+    readonly enabled?: boolean;
+    /** The relay key of switcher role B, under which this PC publishes whenever it is there: a credential. */
+    readonly fallbackKey?: string;
+  };
+  readonly pod?: boolean;
+  readonly sessionId?: string;
+  readonly rtspPort?: number;
+  readonly tsPort?: number;
+  readonly activeSession?: { readonly id?: string };
+  readonly shared?: { readonly studioDesired?: boolean; readonly cloudEnabled?: boolean };
+}
+
+/** Reads the service's relay status, of which only these fields matter here. */
+export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
+  const { irl, activeSession, shared, ...relay } = recordOf(status);
+  return {
+    enabled: relay.enabled === true,
+    ...withoutGaps({
+      hostname: filledText(relay.hostname),
+      region: filledText(relay.region),
+      rtmpPort: finiteNumber(relay.rtmpPort),
+      key: filledText(relay.key),
+      pod: relay.pod === true ? true : undefined,
+      sessionId: filledText(relay.sessionId),
+      rtspPort: finiteNumber(relay.rtspPort),
+      tsPort: finiteNumber(relay.tsPort),
+    }),
+    ...(isRecord(irl) && {
+      irl: { enabled: Boolean(irl.enabled), ...withoutGaps({ fallbackKey: filledText(irl.fallbackKey) }) },
+    }),
+    ...(isRecord(activeSession) && { activeSession: withoutGaps({ id: textOrNumber(activeSession.id) }) }),
+    ...(isRecord(shared) && {
+      shared: withoutGaps({
+        studioDesired: flag(shared.studioDesired),
+        cloudEnabled: flag(shared.cloudEnabled),
+      }),
+    }),
+  };
+}
+
+/** The service may number its sessions. */
+function textOrNumber(value: unknown): string | undefined {
+  return typeof value === 'number' ? String(value) : filledText(value);
+}
+
+/** Exactly off means something else here than not given. */
+function flag(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}
+
+type WithoutGaps<T> = { [Key in keyof T]?: Exclude<T[Key], undefined> };
+
+function withoutGaps<T extends object>(record: T): WithoutGaps<T> {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as WithoutGaps<T>;
+}
