@@ -1,0 +1,150 @@
+/**
+ * A small control page for development: what the desktop app sends and where, and the two buttons that matter. It talks
+ * to the app through `zorv`, which only the app's own windows have.
+ *
+ * @typedef {import('#protocol/streaming-snapshot.ts').StreamingSnapshot} Snapshot
+ * @typedef {import('#protocol/streaming-snapshot.ts').StatusEvent} StatusEvent
+ * @typedef {{ ok: boolean, error?: string }} Answer
+ * @typedef {object} Zorv
+ * @property {{ snapshot(): Promise<Snapshot>, onStatus(listener: (status: StatusEvent) => void): () => void }} streaming
+ * @property {{ start(options: object): Promise<Answer>, stop(options: object): Promise<Answer> }} golive
+ * @property {{ previewFrame(): Promise<string | null> }} studio
+ */
+
+const SHOWN_EVENTS = 8;
+
+/** The streamer's destinations as the service lists them. @type {readonly { id: string | number, label: string }[]} */
+let known = [];
+
+const stateNames = { stopped: 'Ingest is off', listening: 'Ready', live: 'Live' };
+const destinationStates = {
+  starting: 'Connecting',
+  active: 'Receiving',
+  errored: 'Lost, trying again',
+  stopped: 'Idle',
+};
+
+/** Only what a streamer would call an event. @type {Record<string, string>} */
+const eventNames = {
+  listening: 'Ready for your picture',
+  'bind-failed': 'The ingest port is taken',
+  rejected: 'A publish to a wrong address was refused',
+  'studio-armed': 'Your picture is here, waiting for Go Live',
+  donePublish: 'Your picture ended',
+  'fanout-start': 'You are live',
+  'fanout-error': 'The broadcast could not start',
+  'fanout-exit': 'A destination stopped',
+  user_stop: 'You stopped the broadcast',
+  'irl-switch': 'Switched to another source',
+};
+
+/** @param {string} selector @param {ParentNode} [within] */
+function find(selector, within = document) {
+  const element = within.querySelector(selector);
+  if (!(element instanceof HTMLElement)) throw new Error(`The page has no ${selector}`);
+  return element;
+}
+
+/** @param {string} name */
+function fromTemplate(name) {
+  const template = find(`template#${name}`);
+  const element = template instanceof HTMLTemplateElement && template.content.firstElementChild?.cloneNode(true);
+  if (!(element instanceof HTMLElement)) throw new Error(`The template ${name} is empty`);
+  return element;
+}
+
+/** @param {string | null | undefined} message */
+function showError(message) {
+  find('#error').hidden = !message;
+  find('#error').textContent = message ?? '';
+}
+
+/** @param {Pick<Snapshot['destinations'][number], 'label' | 'status' | 'bitrate' | 'lastError'>} destination */
+function destinationRow({ label, status, bitrate, lastError }) {
+  const row = fromTemplate('destination');
+  row.dataset['state'] = status;
+  find('.label', row).textContent = label;
+  find('.rate', row).textContent =
+    status === 'active' && bitrate ? `${(Number(bitrate) / 1000).toFixed(1)} Mbit/s` : '';
+  find('.detail', row).textContent = lastError ?? destinationStates[status];
+  return row;
+}
+
+/** What the fan-out sends to, then the streamer's other destinations. @param {Snapshot} snapshot */
+function showDestinations({ destinations, skippedDestinations }) {
+  const others = known.filter(({ id }) => !destinations.some((destination) => destination.id === id));
+  const idle = others.map(({ id, label }) => {
+    const lastError = skippedDestinations.find((skipped) => skipped.id === id)?.reason ?? null;
+    return destinationRow({ label, status: 'stopped', bitrate: null, lastError });
+  });
+  find('#destinations').replaceChildren(...destinations.map(destinationRow), ...idle);
+}
+
+/** @param {Snapshot} snapshot */
+function show(snapshot) {
+  const { state, lastError, listenAddress, streamKey } = snapshot;
+  find('#state').dataset['state'] = state;
+  find('#state span').textContent = stateNames[state];
+  const button = find('#broadcast');
+  button.textContent = state === 'live' ? 'Stop' : 'Go Live';
+  button.classList.toggle('stops', state === 'live');
+  find('#command').textContent =
+    'ffmpeg -re -f lavfi -i testsrc2=size=1280x720:rate=30 -f lavfi -i sine=frequency=440 ' +
+    `-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 30 -c:a aac -f flv ${listenAddress}/${streamKey}`;
+  showDestinations(snapshot);
+  showError(lastError);
+}
+
+/** @param {string} reason */
+function showEvent(reason) {
+  const name = eventNames[reason];
+  if (!name) return;
+  const row = fromTemplate('event');
+  find('time', row).textContent = new Date().toLocaleTimeString('en-GB');
+  find('span', row).textContent = name;
+  find('#events').prepend(row);
+  while (find('#events').childElementCount > SHOWN_EVENTS) find('#events').lastElementChild?.remove();
+}
+
+/** @param {string | null} frame */
+function showFrame(frame) {
+  const image = find('#preview img');
+  image.hidden = frame === null;
+  if (frame !== null) image.setAttribute('src', frame);
+}
+
+/** @param {Zorv} zorv */
+async function toggleBroadcast(zorv) {
+  const button = find('#broadcast');
+  button.toggleAttribute('disabled', true);
+  const mode = { mode: 'local' };
+  const answer = await (button.classList.contains('stops') ? zorv.golive.stop(mode) : zorv.golive.start(mode));
+  button.toggleAttribute('disabled', false);
+  if (!answer.ok) showError(answer.error);
+}
+
+/** @param {Zorv} zorv */
+async function connect(zorv) {
+  const answer = await fetch('/api/streaming/destinations');
+  if (!answer.ok) {
+    find('#signed-out').hidden = false;
+    return;
+  }
+  ({ destinations: known } = await answer.json());
+  zorv.streaming.onStatus((status) => {
+    show(status);
+    showEvent(status.meta.reason);
+  });
+  show(await zorv.streaming.snapshot());
+  for (const selector of ['main', '#state', '#broadcast']) find(selector).hidden = false;
+  find('#broadcast').addEventListener('click', () => void toggleBroadcast(zorv));
+  find('#copy').addEventListener('click', () => void navigator.clipboard.writeText(find('#command').textContent));
+  setInterval(() => void zorv.studio.previewFrame().then(showFrame), 1000);
+}
+
+export {}; // a module may await at its top
+
+/** @type {Zorv | undefined} */
+const zorv = Reflect.get(window, 'zorv');
+if (zorv) await connect(zorv);
+else find('#elsewhere').hidden = false;

@@ -1,0 +1,41 @@
+/** The cloud relay: what the desktop asks of it and tells it. */
+import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
+import type { RoutedRequest } from './request.ts';
+
+export interface StudioKey {
+  readonly host: string;
+  readonly rtmpPort: number;
+  readonly studioKey: string;
+}
+
+export interface Relay {
+  /** Answered whole; the desktop reads it every 5 s. Enabled without a key, this PC does the fan-out. */
+  relayStatus: Readonly<Record<string, unknown>>;
+  studioKey: StudioKey | undefined;
+  /** Best first. */
+  relayServers: RelayServer[];
+  /** By the id of their session. */
+  summaries: Record<string, RelaySessionSummary>;
+}
+
+export const newRelay = (): Relay => ({
+  relayStatus: { enabled: true },
+  studioKey: undefined,
+  relayServers: [],
+  summaries: {},
+});
+
+const found = (body: unknown) =>
+  body === undefined ? Response.json({ error: 'not_found' }, { status: 404 }) : Response.json(body);
+
+export const relayStatus = (relay: Relay): Response => Response.json(relay.relayStatus);
+
+export const studioKey = (relay: Relay): Response => found(relay.studioKey);
+
+export function relayRegion({ relayServers }: Relay, { query }: RoutedRequest): Response {
+  const excluded = (query.get('exclude') ?? '').split(',');
+  return found(relayServers.find(({ hostname }) => !excluded.includes(hostname)));
+}
+
+export const sessionSummary = ({ summaries }: Relay, { parts }: RoutedRequest): Response =>
+  found(summaries[parts['id'] ?? '']);

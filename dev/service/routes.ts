@@ -1,0 +1,73 @@
+/** Every address of the stand-in service at a glance. `:name` stands for one part of a path. */
+import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
+import { appPage, appScript } from './pages.ts';
+import { type Relay, newRelay, relayRegion, relayStatus, sessionSummary, studioKey } from './relay.ts';
+import type { RoutedRequest, ServiceRequest } from './request.ts';
+import {
+  type SignIn,
+  account,
+  createHandoff,
+  newSignIn,
+  pollClaim,
+  redeemClaim,
+  signIn,
+  ssoConfig,
+  startClaim,
+} from './sign-in.ts';
+
+/** All that a test can set; each family of addresses says what its part means. */
+export interface ServiceState extends Destinations, Relay, SignIn {}
+
+export const newState = (): ServiceState => ({ ...newDestinations(), ...newRelay(), ...newSignIn() });
+
+type Handler = (state: ServiceState, request: RoutedRequest) => Response;
+
+/** Noted in the list of requests, and that is all. */
+const noted: Handler = () => Response.json({ ok: true });
+
+const open: Record<string, Handler> = {
+  'GET /app': appPage,
+  'GET /app/app.js': appScript,
+  'GET /auth/login/:provider': signIn,
+  'GET /api/sso/config': ssoConfig,
+  'POST /api/desktop-auth/start': startClaim,
+  'GET /api/desktop-auth/poll': pollClaim,
+  'GET /api/desktop-auth/redeem': redeemClaim,
+};
+
+const signedIn: Record<string, Handler> = {
+  'GET /api/account/': account,
+  'POST /api/handoff/create': createHandoff,
+  'GET /api/streaming/destinations': listDestinations,
+  'GET /api/streaming/destinations/:id/key': destinationKey,
+  'GET /api/streaming/relay/status': relayStatus,
+  'GET /api/streaming/relay/studio-key': studioKey,
+  'GET /api/streaming/relay/region': relayRegion,
+  'GET /api/streaming/relay/session/:id/summary': sessionSummary,
+  'POST /api/streaming/relay/stop': noted,
+  'POST /api/streaming/relay/desktop-state': noted,
+};
+
+export interface Route {
+  readonly needsSignIn: boolean;
+  answer(state: ServiceState): Response;
+}
+
+const routes = [open, signedIn].flatMap((table) =>
+  Object.entries(table).map(([address, handler]) => ({
+    pattern: new RegExp(`^${address.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`),
+    needsSignIn: table === signedIn,
+    handler,
+  })),
+);
+
+export function findRoute(request: ServiceRequest): Route | undefined {
+  for (const { pattern, needsSignIn, handler } of routes) {
+    const match = pattern.exec(`${request.method} ${request.path}`);
+    if (!match) continue;
+    const named = Object.entries(match.groups ?? {});
+    const parts = Object.fromEntries(named.map(([name, value]) => [name, decodeURIComponent(value)]));
+    return { needsSignIn, answer: (state) => handler(state, { ...request, parts }) };
+  }
+  return undefined;
+}

@@ -1,0 +1,86 @@
+/**
+ * The local stand-in for the service: the answers that the app asks for, from a state that tests and the demo set. It
+ * keeps the requests it got, and can be slow, failing or silent as a real service is on its bad days.
+ */
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { readRequest, type ServiceRequest } from './request.ts';
+import { findRoute, newState, type ServiceState } from './routes.ts';
+import { isSignedIn } from './sign-in.ts';
+
+export interface Trouble {
+  readonly delayMs?: number;
+  /** Answers this status in place of what was asked for. */
+  readonly status?: number;
+  /** Takes the request and never answers. */
+  readonly isSilent?: boolean;
+}
+
+export interface Service {
+  readonly port: number;
+  /** Without a trailing slash. */
+  readonly url: string;
+  readonly state: ServiceState;
+  /** The latest requests, oldest first, also those that were refused. */
+  readonly requests: readonly ServiceRequest[];
+  /** By path; "*" is for every path that has no trouble of its own. */
+  readonly troubles: Map<string, Trouble>;
+  close(): Promise<void>;
+}
+
+const KEPT_REQUESTS = 10_000;
+
+const refuse = (status: number, error: string) => Response.json({ error }, { status });
+
+async function send(answer: Response, response: ServerResponse): Promise<void> {
+  response.writeHead(answer.status, Object.fromEntries(answer.headers));
+  response.end(Buffer.from(await answer.arrayBuffer()));
+}
+
+export async function startService(port = 0): Promise<Service> {
+  const state = newState();
+  const requests: ServiceRequest[] = [];
+  const troubles = new Map<string, Trouble>();
+
+  const answer = (request: ServiceRequest): Response => {
+    const route = findRoute(request);
+    if (!route) return refuse(404, 'not_found');
+    if (route.needsSignIn && !isSignedIn(state, request)) return refuse(401, 'not_signed_in');
+    return route.answer(state);
+  };
+
+  const serve = async (message: IncomingMessage, response: ServerResponse) => {
+    const request = await readRequest(message);
+    requests.push(request);
+    if (requests.length > KEPT_REQUESTS) requests.shift();
+    const { delayMs = 0, status, isSilent } = troubles.get(request.path) ?? troubles.get('*') ?? {};
+    if (isSilent) return;
+    if (delayMs > 0) await sleep(delayMs);
+    await send(status ? refuse(status, 'in_trouble') : answer(request), response);
+  };
+
+  const server = createServer((message, response) => {
+    serve(message, response).catch((error: unknown) => {
+      console.error(`[service] ${message.method} ${message.url}:`, error);
+      response.destroy();
+    });
+  });
+  await once(server.listen(port, '127.0.0.1'), 'listening');
+  const address = server.address();
+  const boundPort = typeof address === 'object' && address ? address.port : port;
+
+  return {
+    port: boundPort,
+    url: `http://localhost:${boundPort}`,
+    state,
+    requests,
+    troubles,
+    async close() {
+      const closed = once(server, 'close');
+      server.close();
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+}

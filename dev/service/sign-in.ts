@@ -1,0 +1,73 @@
+/**
+ * Signing in. The desktop claims a sign-in that the streamer makes in a browser: it starts a claim, opens the sign-in
+ * page with the claim's token, asks until the claim is ready, and redeems its secret for the cookie.
+ */
+import { randomUUID } from 'node:crypto';
+import { messagePage } from './pages.ts';
+import type { ServiceRequest } from './request.ts';
+
+export interface SignIn {
+  /** While on, requests for the account without its cookie are answered 401. */
+  signInRequired: boolean;
+  /** `name=value`, for a test that is signed in from the start. */
+  readonly cookie: string;
+  account: Readonly<Record<string, unknown>>;
+  sso: { readonly enabled: boolean; readonly authOrigin?: string };
+  /** The claims that wait for a sign-in or are ready to be redeemed, by their token. */
+  readonly claims: Map<string, { readonly secret: string; isReady: boolean }>;
+}
+
+export const newSignIn = (): SignIn => ({
+  signInRequired: false,
+  cookie: `vesk_session=${randomUUID()}`,
+  account: { id: 'demo-streamer', name: 'Demo Streamer' },
+  sso: { enabled: false },
+  claims: new Map(),
+});
+
+export function isSignedIn({ cookie, signInRequired }: SignIn, { headers }: ServiceRequest): boolean {
+  return !signInRequired || (headers.cookie ?? '').split('; ').includes(cookie);
+}
+
+const intoTheApp = ({ cookie }: SignIn) =>
+  new Response(null, {
+    status: 302,
+    headers: { location: '/app', 'set-cookie': `${cookie}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax` },
+  });
+
+export const account = (state: SignIn): Response => Response.json(state.account);
+
+export const ssoConfig = ({ sso }: SignIn): Response => Response.json(sso);
+
+export const createHandoff = (): Response => Response.json({ token: randomUUID() });
+
+export function startClaim({ claims }: SignIn): Response {
+  const token = randomUUID();
+  claims.set(token, { secret: randomUUID(), isReady: false });
+  return Response.json({ token });
+}
+
+/** The page that the browser opens. Whoever comes is signed in, whatever the provider. */
+export function signIn(state: SignIn, { query }: ServiceRequest): Response {
+  const token = query.get('dc');
+  if (token === null) return intoTheApp(state);
+  const claim = state.claims.get(token);
+  if (!claim) return messagePage('This sign-in has expired. Start again in the desktop app.', 410);
+  claim.isReady = true;
+  return messagePage('You are signed in. Go back to the desktop app.');
+}
+
+export function pollClaim({ claims }: SignIn, { query }: ServiceRequest): Response {
+  const claim = claims.get(query.get('token') ?? '');
+  if (!claim) return Response.json({ error: 'gone' }, { status: 410 });
+  if (!claim.isReady) return Response.json({ status: 'pending' }, { status: 202 });
+  return Response.json({ status: 'ready', redeemSecret: claim.secret });
+}
+
+export function redeemClaim(state: SignIn, { query }: ServiceRequest): Response {
+  const secret = query.get('secret');
+  const redeemed = [...state.claims].find(([, claim]) => claim.isReady && claim.secret === secret);
+  if (!redeemed) return messagePage('This sign-in has expired. Start again in the desktop app.', 410);
+  state.claims.delete(redeemed[0]);
+  return intoTheApp(state);
+}
