@@ -1,4 +1,30 @@
-export type DelayPhase = 'off' | 'building' | 'live' | 'draining' | 'cutting';
+/**
+ * Sends the program to its viewers some time late. Every tag comes in through `push` and the publish never pauses: with
+ * no delay set a tag goes straight on; while a delay builds viewers see a card; then they see what was held, at the pace
+ * of the clock. Whatever fails, the program goes on without a delay.
+ */
+import { COUNTDOWN_LEAD_SEC, DelayCard, MAX_PENDING_CARD, type AppendReply, type DelayReply } from './delay-card.ts';
+import type { DelaySpool } from './delay-spool.ts';
+import { classifyAudio, classifyVideo, type FlvTag } from './flv.ts';
+import { HeldProgram, type HeldKeyframe } from './held-program.ts';
+import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from './program-output.ts';
+
+export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendReply, type DelayReply };
+
+export const PHASE = {
+  /** Tags pass through. */
+  OFF: 'off',
+  /** The card is on air. */
+  BUILDING: 'building',
+  /** What was held is on air. */
+  LIVE: 'live',
+  /** The last of it is on air, and nothing new is taken. */
+  DRAINING: 'draining',
+  /** For a host that takes its time to cut; this pipe does it within one call. */
+  CUTTING: 'cutting',
+} as const;
+
+export type DelayPhase = (typeof PHASE)[keyof typeof PHASE];
 
 /** What the delay is doing now, as the streamer's pages show it. */
 export interface DelayState {
@@ -19,13 +45,323 @@ export interface DelayState {
 }
 
 /** The answer to a request for another delay. */
-export interface DelayVerdict {
-  readonly ok: boolean;
+export interface DelayVerdict extends DelayReply {
   /** The accepted target, or on a refusal the one in force. */
   readonly targetSec: number;
   /** More was asked for than the longest delay. */
   readonly clamped: boolean;
-  readonly reason: string;
   /** For the streamer, where the reason alone doesn't tell what to do. */
   readonly message?: string;
+}
+
+export interface DelayPipeOptions {
+  readonly onOutput: (tag: FlvTag) => void;
+  readonly spool: DelaySpool;
+  readonly cardTags?: readonly FlvTag[];
+  readonly countdownTags?: readonly FlvTag[];
+  /** Wall clock in ms. */
+  readonly now?: () => number;
+  /** How often the owner calls `tick`. */
+  readonly frameMs?: number;
+  readonly maxSec?: number;
+  /** A larger step in the program's time stamps is a gap, and no content. */
+  readonly gapMs?: number;
+  /** A drain or a cut is done. */
+  readonly onEmpty?: () => void;
+  readonly host?: DelayState['host'];
+  readonly unavailableReason?: string;
+}
+
+/** A jump to a key frame can leave up to one group of pictures less than the target; that is no absorbed delay. */
+export const ABSORB_MIN_SEC = 3;
+
+const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
+const DONE: DelayReply = { ok: true, reason: '' };
+
+export class DelayPipe {
+  readonly spool: DelaySpool;
+  readonly #options: DelayPipeOptions;
+  readonly #now: () => number;
+  readonly #maxSec: number;
+  readonly #program: ProgramOutput;
+  readonly #card: DelayCard;
+  readonly #held: HeldProgram;
+  #phase: DelayPhase = PHASE.OFF;
+  /**
+   * While the card is on air: "armed" waits for a key frame to begin the buffer with, "filling" holds what comes, and
+   * "returning" waits for a key frame to pass the program on undelayed.
+   */
+  #build: 'armed' | 'filling' | 'returning' = 'filling';
+  #isStopped = false;
+  #targetMs = 0;
+  #unavailableReason: string;
+  #headers: SequenceHeaders = {};
+  /** How far the output has come in what is held. */
+  #position = 0;
+  /** The replay was at `position` at the wall clock time `at`. */
+  #pace = { position: 0, at: 0 };
+  /** The target was raised: at this key frame the replay gives way to the card. */
+  #holdAt: number | undefined;
+
+  constructor(options: DelayPipeOptions) {
+    const { frameMs = 33, gapMs = 1000, cardTags: card = [], countdownTags: countdown = [] } = options;
+    this.#options = options;
+    this.spool = options.spool;
+    this.#now = options.now ?? Date.now;
+    this.#maxSec = options.maxSec ?? 3600;
+    this.#unavailableReason = options.unavailableReason ?? '';
+    this.#program = new ProgramOutput(options.onOutput);
+    this.#held = new HeldProgram(options.spool, gapMs, frameMs);
+    const resumeInSec = (): number => this.state().resumeInSec;
+    this.#card = new DelayCard({ program: this.#program, card, countdown, frameMs, resumeInSec });
+  }
+
+  push(tag: FlvTag): void {
+    if (this.#isStopped) return;
+    this.#rememberHeader(tag);
+    if (this.#phase === PHASE.OFF) this.#program.send(tag.kind, tag.payload, tag.timestamp);
+    else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
+  }
+
+  /** One step of the playout. All that has come due goes out, however late the step is. */
+  tick(): void {
+    const now = this.#now();
+    if (this.#phase === PHASE.LIVE || this.#phase === PHASE.DRAINING) this.#release(now);
+    else if (this.#phase === PHASE.BUILDING && !this.#resume(now, this.#targetMs)) this.#card.pump(now);
+  }
+
+  /** Sets, raises, lowers or (with 0) removes the delay. Viewers miss what a lower one skips, so it is confirmed. */
+  setTarget(sec: number, { jumpCutConfirmed = false }: { jumpCutConfirmed?: boolean } = {}): DelayVerdict {
+    const asked = Math.max(0, Math.round(sec) || 0);
+    const wanted = Math.min(asked, this.#maxSec);
+    const reason = this.#changeTarget(wanted * 1000, jumpCutConfirmed);
+    const targetSec = reason === '' ? wanted : this.#targetMs / 1000;
+    return { ok: reason === '', targetSec, clamped: wanted !== asked, reason };
+  }
+
+  /** Takes nothing more, plays out what is held, then calls `onEmpty`. */
+  drain(): DelayReply {
+    if (this.#isStopped) return STOPPED;
+    if (this.#phase === PHASE.OFF) this.#finish();
+    else if (this.#phase !== PHASE.DRAINING) this.#beginDrain(this.#now());
+    return DONE;
+  }
+
+  /** Drops what is held, then calls `onEmpty`. */
+  cutNow(): DelayReply {
+    if (this.#isStopped) return STOPPED;
+    this.#finish();
+    return DONE;
+  }
+
+  setCardTags(card: readonly FlvTag[]): DelayReply {
+    return this.#card.install({ card });
+  }
+
+  setCountdownTags(countdown: readonly FlvTag[]): DelayReply {
+    return this.#card.install({ countdown });
+  }
+
+  /** Queues a clip that takes the card's place at the end of its round. */
+  appendCardTags(tags: readonly FlvTag[], { countdown = false }: { countdown?: boolean } = {}): AppendReply {
+    if (this.#isStopped) return { ...STOPPED, pending: 0 };
+    if (this.#phase === PHASE.DRAINING) return { ok: false, reason: 'draining', pending: 0 };
+    return this.#card.append(tags, countdown);
+  }
+
+  /** The pipe, not its owner, decides what viewers see. */
+  isActive(): boolean {
+    return this.#phase !== PHASE.OFF;
+  }
+
+  state(): DelayState {
+    const heldMs = this.#heldMs();
+    const activeSec = Math.round(heldMs / 1000);
+    const targetSec = this.#targetMs / 1000;
+    const missingSec = this.#phase === PHASE.LIVE && this.#holdAt === undefined ? targetSec - activeSec : 0;
+    const host = this.#options.host ?? 'none';
+    return {
+      activeSec,
+      targetSec,
+      phase: this.#phase,
+      resumeInSec: this.#phase === PHASE.BUILDING ? Math.max(0, Math.ceil((this.#targetMs - heldMs) / 1000)) : 0,
+      host,
+      maxSec: host === 'none' ? 0 : this.#maxSec,
+      bufferedBytes: this.#held.bytes,
+      absorbedSec: missingSec >= ABSORB_MIN_SEC ? missingSec : 0,
+      countdownOnAir: this.#card.countdownOnAir,
+      unavailableReason: this.#unavailableReason,
+    };
+  }
+
+  /** For good. */
+  stop(): void {
+    this.#isStopped = true;
+    this.#phase = PHASE.OFF;
+    this.#card.leaveAir();
+    this.#held.destroy();
+  }
+
+  #rememberHeader({ kind, payload }: FlvTag): void {
+    const { sequenceHeader } = kind === 'audio' ? classifyAudio(payload) : classifyVideo(payload);
+    if (sequenceHeader) this.#headers = { ...this.#headers, [kind]: payload };
+  }
+
+  #take(tag: FlvTag): void {
+    if (this.#build !== 'filling') {
+      if (tag.kind === 'audio' || !isRealKeyframe(tag.payload)) return;
+      if (this.#build === 'returning') return this.#passOn(tag);
+      this.#build = 'filling';
+      this.#held.begin(tag.timestamp);
+      this.#position = tag.timestamp;
+    }
+    const failure = this.#held.add(tag, this.#headers);
+    if (failure) this.#degrade(failure);
+  }
+
+  /** The program's key frame has come: from here on it passes through. */
+  #passOn({ kind, payload, timestamp }: FlvTag): void {
+    this.#clear();
+    this.#card.leaveAir();
+    this.#program.splice(timestamp, this.#headers);
+    this.#program.send(kind, payload, timestamp);
+  }
+
+  /** Why it was refused, or the empty text. */
+  #changeTarget(targetMs: number, isConfirmed: boolean): string {
+    if (this.#isStopped) return 'stopped';
+    if (this.#phase === PHASE.DRAINING) return 'draining';
+    if (targetMs === this.#targetMs) return '';
+    if (targetMs > this.#targetMs) return this.#raise(targetMs, this.#now());
+    if (!isConfirmed) return 'jump-cut-not-confirmed';
+    if (targetMs === 0) this.#beginBuild('returning', this.#now());
+    else this.#lower(targetMs, this.#now());
+    return '';
+  }
+
+  #raise(targetMs: number, now: number): string {
+    const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
+    if (!isBuilding && !this.#card.isInstalled) return 'no-card';
+    if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
+    else if (!isBuilding) this.#beginBuild('armed', now);
+    this.#targetMs = targetMs;
+    return '';
+  }
+
+  /** The replay goes on up to a key frame and later resumes from there, so that viewers miss nothing. */
+  #holdAtNextKeyframe(now: number): void {
+    const playhead = this.#playhead(now);
+    this.#holdAt = this.#held.keyframeFrom(playhead + 1)?.at;
+    if (this.#holdAt === undefined) this.#buildFrom(playhead, now);
+  }
+
+  /** Jumps ahead to a key frame. The card comes only when none is held that far ahead. */
+  #lower(targetMs: number, now: number): void {
+    const position = this.#phase === PHASE.LIVE ? this.#playhead(now) : this.#position;
+    this.#position = position + this.#targetMs - targetMs;
+    this.#targetMs = targetMs;
+    this.#holdAt = undefined;
+    this.#phase = PHASE.BUILDING;
+    if (!this.#resume(now, 0)) this.#card.start(now);
+  }
+
+  /** The delay can't be kept. What was held is lost. */
+  #degrade(reason: string): void {
+    this.#unavailableReason = reason;
+    if (this.#card.isInstalled) this.#beginBuild('returning', this.#now());
+    else this.#clear();
+  }
+
+  /** Shows the card with nothing held, until the program's next key frame. */
+  #beginBuild(build: 'armed' | 'returning', now: number): void {
+    this.#clear();
+    this.#phase = PHASE.BUILDING;
+    this.#build = build;
+    this.#card.start(now);
+  }
+
+  /** Shows the card until the target is held behind this position. */
+  #buildFrom(position: number, now: number): void {
+    this.#position = position;
+    this.#holdAt = undefined;
+    this.#phase = PHASE.BUILDING;
+    this.#card.start(now);
+  }
+
+  /** Goes over from the card to what is held, once `depthMs` of it lie behind a key frame. */
+  #resume(now: number, depthMs: number): boolean {
+    const keyframe = this.#build === 'filling' ? this.#held.keyframeFrom(this.#position) : undefined;
+    if (!keyframe || this.#held.end - keyframe.at < depthMs) return false;
+    this.#phase = PHASE.LIVE;
+    this.#playFrom(keyframe, now);
+    this.#release(now);
+    return true;
+  }
+
+  #playFrom({ at, headers }: HeldKeyframe, now: number): void {
+    this.#held.takeUpTo(at - 1);
+    this.#card.leaveAir();
+    this.#program.splice(at, headers);
+    this.#position = at;
+    this.#pace = { position: at, at: now };
+  }
+
+  #beginDrain(now: number): void {
+    if (this.#phase === PHASE.BUILDING) {
+      const keyframe = this.#held.keyframeFrom(this.#position);
+      if (keyframe) this.#playFrom(keyframe, now);
+      else this.#held.clear(); // nothing that a decoder could show
+      this.#card.leaveAir();
+    }
+    this.#holdAt = undefined;
+    this.#phase = PHASE.DRAINING;
+  }
+
+  /** Sends what the replay has reached. */
+  #release(now: number): void {
+    const playhead = this.#playhead(now);
+    const holdAt = this.#holdAt !== undefined && playhead >= this.#holdAt ? this.#holdAt : undefined;
+    this.#position = holdAt === undefined ? playhead : holdAt - 1;
+    for (const { kind, payload, timestamp } of this.#held.takeUpTo(this.#position)) {
+      this.#program.send(kind, payload, timestamp);
+    }
+    if (holdAt !== undefined) this.#buildFrom(holdAt, now);
+    else if (this.#held.bytes === 0) this.#ranDry(now);
+  }
+
+  #ranDry(now: number): void {
+    if (this.#phase === PHASE.DRAINING) this.#finish();
+    else if (this.#card.isInstalled) this.#buildFrom(this.#held.end, now);
+    else this.#degrade('no-card');
+  }
+
+  /** Back to passing through, with nothing held. `onEmpty` comes last, so that it may call the pipe. */
+  #finish(): void {
+    this.#clear();
+    this.#card.leaveAir();
+    try {
+      this.#options.onEmpty?.();
+    } catch {
+      // the owner's failure must not reach the publish
+    }
+  }
+
+  #clear(): void {
+    this.#phase = PHASE.OFF;
+    this.#build = 'filling';
+    this.#targetMs = 0;
+    this.#holdAt = undefined;
+    this.#position = 0;
+    this.#held.clear();
+  }
+
+  #playhead(now: number): number {
+    return this.#pace.position + now - this.#pace.at;
+  }
+
+  #heldMs(): number {
+    if (this.#phase === PHASE.OFF) return 0;
+    const position = this.#phase === PHASE.BUILDING ? this.#position : this.#playhead(this.#now());
+    return Math.max(0, this.#held.end - position);
+  }
 }

@@ -1,6 +1,216 @@
+/**
+ * Makes one continuous program of several sources. It moves to another source only on that source's next key frame,
+ * keeps out pictures of another size, and loops the Connection Lost card while no source can carry the program. It
+ * decides nothing: its owner says where to go, feeds every source's tags and drives the card.
+ */
+import { CardLoop } from './card-loop.ts';
+import { classifyAudio, classifyVideo, parseAvcConfig, parseSpsDimensions, type FlvTag } from './flv.ts';
+import { ProgramOutput, isRealKeyframe, type TagKind } from './program-output.ts';
+import { FALLBACK } from './source-policy.ts';
+
 /** The picture size that every source of one broadcast has to share, in pixels. */
 export interface CompositeCanvas {
   readonly width: number;
   readonly height: number;
   readonly fps?: number;
+}
+
+export interface SourceSwitcherOptions {
+  readonly onOutput: (tag: FlvTag) => void;
+  /** The Connection Lost card in play order. */
+  readonly fbTags?: readonly FlvTag[] | undefined;
+  /** Wall clock in ms; paces the card. */
+  readonly now?: () => number;
+  /** The slot's key frame has gone out: from here on the program shows this source. */
+  readonly onCommit?: (slot: string) => void;
+  /** A source is on air in a size that the card doesn't have: `setFallbackTags` wants one that does. */
+  readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
+  readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
+  readonly log?: Pick<Console, 'log' | 'warn'>;
+}
+
+/** One tag as a source sends it, with the source's own time stamp. */
+type SourceTag = Pick<FlvTag, 'payload' | 'timestamp'>;
+
+interface Source {
+  videoHeader?: Uint8Array;
+  audioHeader?: Uint8Array;
+  /** Read from the video header; none when that can't be read. */
+  canvas?: CompositeCanvas | undefined;
+}
+
+/** Sound and picture of one source never lie so far apart: its clock has started again. */
+const RESTART_LAG_MS = 3000;
+
+export class SourceSwitcher {
+  /** What is on air: a slot, the card ("FB"), or nothing yet. */
+  active: string | undefined;
+  /** The slot whose next key frame is waited for. */
+  pendingSwitchTo: string | undefined;
+  /** The size of the first source that was on air, for as long as the switcher lives. */
+  lockedCanvas: CompositeCanvas | undefined;
+  /** The slots that were refused, with the size that each had then. */
+  readonly incompatibleSources = new Map<string, CompositeCanvas>();
+  readonly #options: SourceSwitcherOptions;
+  readonly #now: () => number;
+  readonly #log: Pick<Console, 'log' | 'warn'>;
+  readonly #program: ProgramOutput;
+  readonly #card: CardLoop;
+  readonly #sources = new Map<string, Source>();
+  #fbTags: readonly FlvTag[];
+
+  constructor(options: SourceSwitcherOptions) {
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+    this.#log = options.log ?? console;
+    this.#fbTags = options.fbTags ?? [];
+    this.#program = new ProgramOutput(options.onOutput);
+    this.#card = new CardLoop(this.#program);
+  }
+
+  /** Only an attached slot can go on air. */
+  attachSource(slot: string): void {
+    if (!this.#sources.has(slot)) this.#sources.set(slot, {});
+  }
+
+  /** The headers that a publish began with, before its tags were fed here. */
+  seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
+    const source = this.#sources.get(slot);
+    if (!source) return;
+    if (video?.length) {
+      source.videoHeader = new Uint8Array(video);
+      source.canvas = sizeOf(video) ?? source.canvas;
+    }
+    if (audio?.length) source.audioHeader = new Uint8Array(audio);
+  }
+
+  feedVideo(slot: string, { payload, timestamp }: SourceTag): void {
+    const source = this.#sources.get(slot);
+    if (source && classifyVideo(payload).sequenceHeader) this.#learnVideoHeader(slot, source, payload);
+    const hasRestarted = this.#hasRestarted(slot, 'video', timestamp);
+    if (source && (hasRestarted || slot === this.pendingSwitchTo) && isRealKeyframe(payload)) {
+      this.#commit(slot, source, { payload, timestamp });
+    } else if (slot === this.active && !hasRestarted) {
+      this.#program.send('video', payload, timestamp);
+    }
+  }
+
+  /** Sound never brings a source on air; it follows the picture. */
+  feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
+    const source = this.#sources.get(slot);
+    if (source && classifyAudio(payload).sequenceHeader) source.audioHeader = payload;
+    if (slot !== this.active || this.#hasRestarted(slot, 'audio', timestamp)) return;
+    this.#program.send('audio', payload, timestamp);
+  }
+
+  requestSwitch(slot: string): void {
+    this.pendingSwitchTo = slot === this.active ? undefined : slot;
+  }
+
+  /** Puts a slot on air in the middle of its pictures. `requestSwitch` waits for one that a decoder can start with. */
+  setActive(slot: string): void {
+    this.active = slot;
+    this.#program.spliceAtNextTag();
+  }
+
+  /** Cuts to the first tag of the card at once. */
+  goFallback(): void {
+    this.active = FALLBACK;
+    this.pendingSwitchTo = undefined;
+    // A card of another size would corrupt every copy of the program. Its sound alone keeps the publish alive.
+    const card = this.#cardFits() ? this.#fbTags : this.#fbTags.filter(({ kind }) => kind === 'audio');
+    this.#card.start(card, this.#now());
+  }
+
+  /** Brings another card. It goes on air with the next cut, or now when the old one could not be shown. */
+  setFallbackTags(tags: readonly FlvTag[]): void {
+    const isMissed = this.active === FALLBACK && !this.#cardFits();
+    this.#fbTags = tags;
+    if (isMissed) this.goFallback();
+  }
+
+  /** Sends what has come due of the card. */
+  pumpFB(): void {
+    if (this.active === FALLBACK) this.#card.pump(this.#now());
+  }
+
+  /**
+   * A source that publishes again within the failover time starts its clock from 0. Its next key frame then brings it
+   * on air anew; otherwise its frames would go out 1 ms apart until they had caught up.
+   */
+  #hasRestarted(slot: string, kind: TagKind, timestamp: number): boolean {
+    return slot === this.active && this.#program.lagOf(kind, timestamp) > RESTART_LAG_MS;
+  }
+
+  #learnVideoHeader(slot: string, source: Source, header: Uint8Array): void {
+    source.canvas = parseSpsDimensions(parseAvcConfig(header).sps);
+    source.videoHeader = header;
+    if (this.lockedCanvas && isSameSize(source.canvas, this.lockedCanvas)) this.incompatibleSources.delete(slot);
+  }
+
+  #commit(slot: string, source: Source, { payload, timestamp }: SourceTag): void {
+    if (!this.#takesCanvasOf(slot, source.canvas)) return;
+    const { videoHeader: video, audioHeader: audio } = source;
+    const canvas = this.lockedCanvas ? ` canvas=${sizeText(this.lockedCanvas)}` : '';
+    this.#log.log(
+      `[switcher] commit→${slot} videoSeqHdr=${lengthText(video)} audioSeqHdr=${lengthText(audio)}${canvas}`,
+    );
+    this.active = slot;
+    this.pendingSwitchTo = undefined;
+    this.#program.splice(timestamp, { video, audio });
+    this.#program.send('video', payload, timestamp);
+    this.#options.onCommit?.(slot);
+    if (this.lockedCanvas && !this.#cardFits()) this.#options.onCardNeeded?.(this.lockedCanvas);
+  }
+
+  /** The program keeps the size of its first source. A source whose size can't be read is given the benefit. */
+  #takesCanvasOf(slot: string, canvas: CompositeCanvas | undefined): boolean {
+    if (!canvas) return true;
+    this.lockedCanvas ??= canvas;
+    if (isSameSize(canvas, this.lockedCanvas)) {
+      this.incompatibleSources.delete(slot);
+      return true;
+    }
+    this.#refuse(slot, canvas, this.lockedCanvas);
+    return false;
+  }
+
+  #refuse(slot: string, canvas: CompositeCanvas, locked: CompositeCanvas): void {
+    if (!this.incompatibleSources.has(slot)) {
+      this.#log.warn(
+        `[switcher] REJECT commit→${slot} ${sizeText(canvas)} — canvas locked at ${sizeText(locked)}; splicing ` +
+          "mismatched resolutions corrupts the copy fan-out, so this source can't go live. " +
+          'Match its orientation/resolution to the stream.',
+      );
+    }
+    this.incompatibleSources.set(slot, canvas);
+    if (this.pendingSwitchTo === slot) this.pendingSwitchTo = undefined;
+    this.#options.onCanvasReject?.(slot, canvas, locked);
+  }
+
+  #cardFits(): boolean {
+    const header = this.#fbTags.find(({ kind, payload }) => kind === 'video' && classifyVideo(payload).sequenceHeader);
+    const size = header && sizeOf(header.payload);
+    return !size || !this.lockedCanvas || isSameSize(size, this.lockedCanvas);
+  }
+}
+
+function sizeOf(videoHeader: Uint8Array): CompositeCanvas | undefined {
+  try {
+    return parseSpsDimensions(parseAvcConfig(videoHeader).sps);
+  } catch {
+    return undefined; // cut off before its parameter set
+  }
+}
+
+function isSameSize(a: CompositeCanvas | undefined, b: CompositeCanvas): boolean {
+  return a?.width === b.width && a.height === b.height;
+}
+
+function sizeText({ width, height }: CompositeCanvas): string {
+  return `${width}x${height}`;
+}
+
+function lengthText(header: Uint8Array | undefined): string {
+  return header ? `${header.length}B` : 'MISSING';
 }

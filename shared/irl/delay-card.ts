@@ -1,0 +1,123 @@
+/**
+ * The card that viewers see while the delay builds. It loops until the delayed program takes over; another clip, such as
+ * a countdown, takes its place only at the end of a round, where every clip starts on a key frame.
+ */
+import { CardLoop } from './card-loop.ts';
+import type { FlvTag } from './flv.ts';
+import type { ProgramOutput } from './program-output.ts';
+
+/** The countdown that comes with the card counts down this last part of the build. */
+export const COUNTDOWN_LEAD_SEC = 60;
+/** Each waiting segment is a whole clip in memory. */
+export const MAX_PENDING_CARD = 4;
+
+type Clip = readonly FlvTag[];
+
+export interface DelayReply {
+  readonly ok: boolean;
+  /** Empty when `ok`. */
+  readonly reason: string;
+}
+
+export interface AppendReply extends DelayReply {
+  /** Segments that wait now. */
+  readonly pending: number;
+}
+
+export interface DelayCardOptions {
+  readonly program: ProgramOutput;
+  readonly card: Clip;
+  readonly countdown: Clip;
+  readonly frameMs: number;
+  /** Until the delayed program takes over; 0 when it is not on its way. */
+  readonly resumeInSec: () => number;
+}
+
+export class DelayCard {
+  readonly #loop: CardLoop;
+  readonly #resumeInSec: () => number;
+  #card: Clip;
+  #countdown: Clip;
+  #isOnAir = false;
+  #showsCountdown = false;
+  #hasShownSegment = false;
+  #segments: { tags: Clip; countdown: boolean }[] = [];
+
+  constructor({ program, card, countdown, frameMs, resumeInSec }: DelayCardOptions) {
+    this.#loop = new CardLoop(program, frameMs);
+    this.#resumeInSec = resumeInSec;
+    this.#card = [...card];
+    this.#countdown = [...countdown];
+  }
+
+  get isInstalled(): boolean {
+    return this.#card.length > 0;
+  }
+
+  get countdownOnAir(): boolean {
+    return this.#isOnAir && this.#showsCountdown;
+  }
+
+  install(clips: { card?: Clip; countdown?: Clip }): DelayReply {
+    if (this.#isOnAir) return { ok: false, reason: 'card-on-air' };
+    if (clips.card) this.#card = [...clips.card];
+    if (clips.countdown) this.#countdown = [...clips.countdown];
+    return { ok: true, reason: '' };
+  }
+
+  /** Queues a clip for the end of a round. */
+  append(tags: Clip, countdown: boolean): AppendReply {
+    const reason = this.#refusalOf(tags);
+    if (reason === '') this.#segments.push({ tags: [...tags], countdown });
+    return { ok: reason === '', reason, pending: this.pending };
+  }
+
+  get pending(): number {
+    return this.#segments.length;
+  }
+
+  /** A card that is on air already goes on as it is. */
+  start(now: number): void {
+    if (this.#isOnAir || !this.isInstalled) return;
+    this.#isOnAir = true;
+    this.#loop.start(this.#card, now);
+    this.pump(now);
+  }
+
+  pump(now: number): void {
+    if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
+  }
+
+  /** What still waits counted down to a moment that has passed. */
+  leaveAir(): void {
+    this.#isOnAir = false;
+    this.#showsCountdown = false;
+    this.#hasShownSegment = false;
+    this.#segments = [];
+  }
+
+  #refusalOf(tags: Clip): string {
+    if (!this.#isOnAir) return 'card-not-on-air';
+    if (tags.length === 0) return 'no-tags';
+    return this.pending < MAX_PENDING_CARD ? '' : 'append-queue-full';
+  }
+
+  /** Without a next clip the same one plays again. */
+  #chooseNext(now: number): void {
+    const segment = this.#segments.shift();
+    if (segment) {
+      this.#hasShownSegment = true;
+      this.#showsCountdown ||= segment.countdown;
+      this.#loop.goOnWith(segment.tags);
+    } else if (this.#isCountdownDue()) {
+      this.#showsCountdown = true;
+      this.#loop.start(this.#countdown, now);
+    }
+  }
+
+  #isCountdownDue(): boolean {
+    if (this.#hasShownSegment || this.#showsCountdown || this.#countdown.length === 0) return false;
+    const leftSec = this.#resumeInSec();
+    return leftSec > 0 && leftSec <= COUNTDOWN_LEAD_SEC;
+  }
+}

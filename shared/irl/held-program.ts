@@ -1,0 +1,96 @@
+/** The part of the program that its viewers have not seen yet: what a spool holds, and where it can be played from. */
+import type { DelaySpool } from './delay-spool.ts';
+import { writeFlvTag, type FlvTag } from './flv.ts';
+import { isRealKeyframe, type SequenceHeaders } from './program-output.ts';
+
+export interface HeldKeyframe {
+  readonly at: number;
+  /** Those in force at this key frame: the source may have changed since. */
+  readonly headers: SequenceHeaders;
+}
+
+/** A spool that fails holds nothing; the broadcast goes on. All times are ms of the content held, see `#timeOf`. */
+export class HeldProgram {
+  readonly #spool: DelaySpool;
+  readonly #gapMs: number;
+  readonly #frameMs: number;
+  /** In the order they came in. */
+  #keyframes: HeldKeyframe[] = [];
+  #end = 0;
+  #newestTimestamp = 0;
+  #skippedMs = 0;
+
+  /** A step of more than `gapMs` between two tags is a gap in the program. */
+  constructor(spool: DelaySpool, gapMs: number, frameMs: number) {
+    this.#spool = spool;
+    this.#gapMs = gapMs;
+    this.#frameMs = frameMs;
+  }
+
+  get end(): number {
+    return this.#end;
+  }
+
+  get bytes(): number {
+    return orElse(() => this.#spool.bytes(), 0);
+  }
+
+  begin(timestamp: number): void {
+    this.#end = timestamp;
+    this.#newestTimestamp = timestamp;
+    this.#skippedMs = 0;
+  }
+
+  /** Why the tag could not be held, or nothing. */
+  add(tag: FlvTag, headers: SequenceHeaders): string | undefined {
+    const at = this.#timeOf(tag.timestamp);
+    try {
+      if (!this.#spool.append(writeFlvTag({ ...tag, timestamp: at }))) return 'spool-full';
+    } catch (error) {
+      return `spool-write: ${error instanceof Error ? error.message : String(error)}`;
+    }
+    this.#end = Math.max(this.#end, at);
+    if (tag.kind === 'video' && isRealKeyframe(tag.payload)) this.#keyframes.push({ at, headers });
+    return undefined;
+  }
+
+  /** The first key frame at this time or later. */
+  keyframeFrom(time: number): HeldKeyframe | undefined {
+    return this.#keyframes.find(({ at }) => at >= time);
+  }
+
+  /** Takes out all up to this time. */
+  takeUpTo(time: number): FlvTag[] {
+    while (this.#keyframes[0] && this.#keyframes[0].at <= time) this.#keyframes.shift();
+    return orElse(() => this.#spool.readInto(time), []);
+  }
+
+  clear(): void {
+    this.#keyframes = [];
+    this.#end = 0;
+    orElse(() => this.#spool.reset(), undefined);
+  }
+
+  destroy(): void {
+    orElse(() => this.#spool.destroy(), undefined);
+  }
+
+  /**
+   * Follows the program's time stamps, but a gap takes only a single frame, so that the distance between two times is
+   * the amount of program between them. Sound slightly behind the picture stays where it is.
+   */
+  #timeOf(timestamp: number): number {
+    const step = timestamp - this.#newestTimestamp;
+    if (step > this.#gapMs) this.#skippedMs += step - this.#frameMs;
+    if (step > 0) this.#newestTimestamp = timestamp;
+    return timestamp - this.#skippedMs;
+  }
+}
+
+function orElse<T>(run: () => T, fallback: T): T {
+  try {
+    return run();
+  } catch {
+    return fallback;
+  }
+}

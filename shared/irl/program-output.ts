@@ -1,0 +1,68 @@
+/**
+ * The one continuous program that sources and cards are spliced into. Picture and sound have a clock each, and whatever
+ * comes in, the time stamps on both only rise.
+ */
+import { classifyVideo, type FlvTag } from './flv.ts';
+
+export type TagKind = FlvTag['kind'];
+
+/** What a decoder needs before a source's first key frame. */
+export interface SequenceHeaders {
+  readonly video?: Uint8Array | undefined;
+  readonly audio?: Uint8Array | undefined;
+}
+
+/** An encoder that stops sends a few last bytes that are marked as a key frame but hold no picture. */
+const NO_PICTURE_BYTES = 32;
+
+/** Whether a decoder can start with this video tag. */
+export function isRealKeyframe(payload: Uint8Array): boolean {
+  const { keyframe, sequenceHeader } = classifyVideo(payload);
+  return keyframe && !sequenceHeader && payload.length > NO_PICTURE_BYTES;
+}
+
+export class ProgramOutput {
+  readonly #emit: (tag: FlvTag) => void;
+  readonly #last = { video: -1, audio: -1 };
+  /** From the time stamps of the source on air to the program's. One for both kinds keeps sound and picture in step. */
+  #offset: number | undefined = 0;
+
+  constructor(emit: (tag: FlvTag) => void) {
+    this.#emit = emit;
+  }
+
+  /** The latest time stamp that has gone out. */
+  get clock(): number {
+    return Math.max(this.#last.video, this.#last.audio);
+  }
+
+  /** Goes on with a source right after what has gone out: first its headers, then what it stamps `timestamp` or later. */
+  splice(timestamp: number, headers: SequenceHeaders): void {
+    this.#offset = this.clock + 1 - timestamp;
+    if (headers.video) this.send('video', headers.video, timestamp);
+    if (headers.audio) this.send('audio', headers.audio, timestamp);
+  }
+
+  /** Goes on with a source right after what has gone out, whatever tag of it comes first. */
+  spliceAtNextTag(): void {
+    this.#offset = undefined;
+  }
+
+  /** A tag of the source on air, with the source's own time stamp. */
+  send(kind: TagKind, payload: Uint8Array, timestamp: number): void {
+    this.#offset ??= this.clock + 1 - timestamp;
+    this.sendAt(kind, payload, timestamp + this.#offset);
+  }
+
+  /** A tag for this time of the program, or the first free one after it. */
+  sendAt(kind: TagKind, payload: Uint8Array, programTime: number): void {
+    const timestamp = Math.max(programTime, this.#last[kind] + 1);
+    this.#last[kind] = timestamp;
+    this.#emit({ kind, payload, timestamp });
+  }
+
+  /** How far a tag of the source on air lies behind what went out of its kind, in ms. */
+  lagOf(kind: TagKind, timestamp: number): number {
+    return this.#offset === undefined ? 0 : this.#last[kind] - (timestamp + this.#offset);
+  }
+}

@@ -1,0 +1,215 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { classifyVideo, type FlvTag } from './flv.ts';
+import { SourceSwitcher, type CompositeCanvas } from './source-switcher.ts';
+import { SOUND_HEADER, frame, keyframe, sound, tag, videoHeader } from './testing/tags.ts';
+
+const HD = videoHeader(1280, 720);
+const FULL_HD = videoHeader(1920, 1080);
+/** One second: headers, a key frame, a frame and sound. */
+const card = (header: Uint8Array): FlvTag[] => [
+  tag('video', 0, header),
+  tag('audio', 0, SOUND_HEADER),
+  keyframe(0),
+  sound(10),
+  frame(967),
+];
+
+let out: FlvTag[];
+let now: number;
+let cardsNeeded: CompositeCanvas[];
+const log = { log: vi.fn(), warn: vi.fn() };
+
+beforeEach(() => {
+  out = [];
+  now = 1_000_000;
+  cardsNeeded = [];
+  log.log.mockClear();
+  log.warn.mockClear();
+});
+
+function switcherWith(sources: Record<string, Uint8Array>, fbTags = card(HD)): SourceSwitcher {
+  const switcher = new SourceSwitcher({
+    onOutput: (output) => out.push(output),
+    fbTags,
+    now: () => now,
+    onCardNeeded: (canvas) => cardsNeeded.push(canvas),
+    log,
+  });
+  for (const [slot, header] of Object.entries(sources)) {
+    switcher.attachSource(slot);
+    switcher.seedSeqHeaders(slot, header, SOUND_HEADER);
+  }
+  return switcher;
+}
+
+/** What has gone out since the last call, such as "header@0 key@1 frame@34 sound@40". */
+function aired(): string {
+  const names = out.splice(0).map(({ kind, payload, timestamp }) => `${nameOf(kind, payload)}@${timestamp}`);
+  return names.join(' ');
+}
+
+function nameOf(kind: FlvTag['kind'], payload: Uint8Array): string {
+  if (kind === 'audio') return payload[1] === 0 ? 'sound-header' : 'sound';
+  const { keyframe: isKey, sequenceHeader } = classifyVideo(payload);
+  return sequenceHeader ? 'header' : isKey ? 'key' : 'frame';
+}
+
+function goTo(switcher: SourceSwitcher, slot: string, at: number): void {
+  switcher.requestSwitch(slot);
+  switcher.feedVideo(slot, keyframe(at));
+}
+
+describe('a switch', () => {
+  test('comes on air with its next key frame, headers first, right after what has gone out', () => {
+    const switcher = switcherWith({ A: HD, B: HD });
+    switcher.requestSwitch('A');
+    switcher.feedAudio('A', sound(490));
+    switcher.feedVideo('A', frame(500));
+    expect([aired(), switcher.active]).toEqual(['', undefined]);
+    switcher.feedVideo('A', keyframe(533));
+    switcher.feedAudio('A', sound(540));
+    switcher.feedVideo('A', frame(566));
+    expect(aired()).toBe('header@0 sound-header@0 key@1 sound@7 frame@33');
+
+    switcher.requestSwitch('B');
+    switcher.feedVideo('B', frame(90_000));
+    switcher.feedVideo('A', frame(600));
+    switcher.feedVideo('B', keyframe(90_033));
+    switcher.feedVideo('A', frame(633));
+    switcher.feedAudio('B', sound(90_020)); // sound that runs behind the picture still only rises
+    switcher.feedAudio('B', sound(90_050));
+    expect(aired()).toBe('frame@67 header@68 sound-header@68 key@69 sound@69 sound@85');
+  });
+
+  test('needs more than the marker that an encoder sends when it stops', () => {
+    const switcher = switcherWith({ A: HD });
+    switcher.requestSwitch('A');
+    switcher.feedVideo('A', tag('video', 0, HD));
+    switcher.feedVideo('A', keyframe(0, 32));
+    expect(switcher.active).toBeUndefined();
+    switcher.feedVideo('A', keyframe(0, 33));
+    expect(switcher.active).toBe('A');
+  });
+
+  test('can be asked for and taken back', () => {
+    const switcher = switcherWith({ A: HD, B: HD });
+    goTo(switcher, 'A', 0);
+    switcher.requestSwitch('B');
+    switcher.requestSwitch('A');
+    switcher.feedVideo('B', keyframe(0));
+    expect(switcher.active).toBe('A');
+  });
+
+  test('copies no payload', () => {
+    const switcher = switcherWith({ A: HD });
+    goTo(switcher, 'A', 0);
+    const { payload } = frame(33);
+    switcher.feedVideo('A', { payload, timestamp: 33 });
+    expect(out.at(-1)?.payload).toBe(payload);
+  });
+});
+
+describe('a source that publishes again while it is on air', () => {
+  test('goes on from its next key frame, in step with the program', () => {
+    const switcher = switcherWith({ A: HD });
+    goTo(switcher, 'A', 0);
+    switcher.feedVideo('A', frame(60_000));
+    switcher.feedAudio('A', sound(60_010));
+    aired();
+    switcher.feedVideo('A', tag('video', 0, HD));
+    switcher.feedAudio('A', sound(0));
+    switcher.feedVideo('A', keyframe(0));
+    switcher.feedVideo('A', frame(33));
+    expect(aired()).toBe('header@60011 sound-header@60011 key@60012 frame@60044');
+  });
+
+  test('is off the air when it comes back in another size', () => {
+    const switcher = switcherWith({ A: HD });
+    goTo(switcher, 'A', 0);
+    switcher.feedVideo('A', frame(60_000));
+    aired();
+    switcher.seedSeqHeaders('A', FULL_HD, SOUND_HEADER);
+    switcher.feedVideo('A', keyframe(0));
+    switcher.feedVideo('A', frame(33));
+    expect(aired()).toBe('');
+    expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
+  });
+});
+
+describe('the size of the program', () => {
+  test('is that of its first source; another is refused until it sends the same', () => {
+    const switcher = switcherWith({ A: HD, B: FULL_HD });
+    goTo(switcher, 'A', 0);
+    aired();
+    goTo(switcher, 'B', 0);
+    goTo(switcher, 'B', 2000);
+    expect([aired(), switcher.active, switcher.pendingSwitchTo]).toEqual(['', 'A', undefined]);
+    expect([...switcher.incompatibleSources]).toEqual([['B', { width: 1920, height: 1080 }]]);
+    expect(log.warn.mock.calls).toEqual([
+      [expect.stringContaining('REJECT commit→B 1920x1080 — canvas locked at 1280x720')],
+    ]);
+
+    switcher.feedVideo('B', tag('video', 4000, videoHeader(720, 1280)));
+    expect(switcher.incompatibleSources.has('B')).toBe(true);
+    switcher.feedVideo('B', tag('video', 4000, HD));
+    expect(switcher.incompatibleSources.has('B')).toBe(false);
+    goTo(switcher, 'B', 4000);
+    expect(switcher.active).toBe('B');
+  });
+
+  test('neither hinders nor follows a source whose size can not be read', () => {
+    const switcher = switcherWith({ A: new Uint8Array(), B: HD, C: FULL_HD });
+    goTo(switcher, 'A', 0);
+    expect(switcher.lockedCanvas).toBeUndefined();
+    expect(log.log).toHaveBeenCalledWith('[switcher] commit→A videoSeqHdr=MISSING audioSeqHdr=4B');
+    goTo(switcher, 'C', 0);
+    goTo(switcher, 'A', 0);
+    expect([switcher.active, switcher.lockedCanvas]).toEqual(['A', { width: 1920, height: 1080 }]);
+  });
+});
+
+describe('the card', () => {
+  test('cuts in at once, plays over and over in its own timing and gives way to the next key frame', () => {
+    const switcher = switcherWith({ A: HD });
+    goTo(switcher, 'A', 0);
+    aired();
+    switcher.goFallback();
+    switcher.pumpFB();
+    switcher.feedVideo('A', frame(33));
+    expect(aired()).toBe('header@2 sound-header@2 key@3');
+    now += 999;
+    switcher.pumpFB();
+    now += 1;
+    switcher.pumpFB();
+    expect(aired()).toBe('sound@12 frame@969 header@1002 sound-header@1002 key@1003');
+    goTo(switcher, 'A', 5000);
+    expect(aired()).toBe('header@1004 sound-header@1004 key@1005');
+  });
+
+  test('catches up after a long stall in rounds of 5000 tags', () => {
+    const switcher = switcherWith({});
+    switcher.goFallback();
+    now += 3_600_000;
+    switcher.pumpFB();
+    expect(out).toHaveLength(5000);
+  });
+
+  test('of another size than the program is only heard until one in the right size comes', () => {
+    const switcher = switcherWith({ A: FULL_HD });
+    goTo(switcher, 'A', 0);
+    expect(cardsNeeded).toEqual([{ width: 1920, height: 1080 }]);
+    aired();
+    switcher.goFallback();
+    now += 20;
+    switcher.pumpFB();
+    expect(aired()).toBe('sound-header@2 sound@12');
+    switcher.setFallbackTags(card(FULL_HD));
+    switcher.pumpFB();
+    expect(aired()).toBe('header@13 sound-header@13 key@14');
+    switcher.setFallbackTags(card(FULL_HD));
+    switcher.pumpFB();
+    expect(aired()).toBe('');
+    goTo(switcher, 'A', 3000);
+    expect(cardsNeeded).toHaveLength(1);
+  });
+});
