@@ -1,0 +1,42 @@
+/** The main process's end of the bridge: one handler for each channel, and answers for nobody but the app's own pages. */
+import type { BridgeOptions, RequestHandler, Sender } from '../shell.ts';
+import type { BridgeAnswer, BridgeRequest } from './messages.ts';
+import { originOf } from './origin.ts';
+
+export interface MainEnd {
+  readonly handle: (channel: string, handler: RequestHandler) => void;
+  /** Nothing for what a foreign page sent. */
+  readonly answer: (sent: unknown, from: Sender, bridge: BridgeOptions) => Promise<BridgeAnswer | undefined>;
+}
+
+export function createMainEnd(): MainEnd {
+  const handlers = new Map<string, RequestHandler>();
+  return {
+    handle(channel, handler) {
+      if (handlers.has(channel)) throw new Error(`${channel} has a handler already`);
+      handlers.set(channel, handler);
+    },
+    async answer(sent, from, bridge) {
+      const request = readRequest(sent);
+      if (!request || !isTrusted(from.url, bridge)) return undefined;
+      const { id, channel, argument } = request;
+      try {
+        const handler = handlers.get(channel);
+        if (!handler) throw new Error(`Nothing handles ${channel}`);
+        return { id, answer: await handler(argument, from) };
+      } catch (error) {
+        return { id, error: error instanceof Error ? error.message : String(error) };
+      }
+    },
+  };
+}
+
+export function isTrusted(url: string, bridge: BridgeOptions): boolean {
+  return bridge.origins.includes(originOf(url));
+}
+
+function readRequest(sent: unknown): BridgeRequest | undefined {
+  if (typeof sent !== 'object' || sent === null) return undefined;
+  const { id, channel, argument } = sent as Record<string, unknown>;
+  return typeof id === 'number' && typeof channel === 'string' ? { id, channel, argument } : undefined;
+}

@@ -1,0 +1,10 @@
+/**
+ * The origin of an address, which decides who gets the bridge and permissions. All files of this PC share `file://`.
+ *
+ * Also runs in pages, handed over as text: it may use nothing from outside itself.
+ */
+export function originOf(url: string): string {
+  if (!URL.canParse(url)) return 'null';
+  const { protocol, origin } = new URL(url);
+  return protocol === 'file:' ? 'file://' : origin;
+}

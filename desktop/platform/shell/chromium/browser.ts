@@ -1,0 +1,64 @@
+/** The Chromium process. It ends by itself when this process does, because its pipe then closes. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import type { Rectangle } from '../shell.ts';
+import { connectDevTools, type DevTools } from './devtools.ts';
+
+export interface Browser {
+  readonly devtools: DevTools;
+  readonly onExit: (listener: () => void) => void;
+  readonly close: () => Promise<void>;
+}
+
+export interface BrowserOptions {
+  readonly dataDir: string;
+  readonly isHeadless: boolean;
+  readonly workAreas: readonly Rectangle[];
+  readonly switches: readonly string[];
+}
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-extensions',
+  '--disable-popup-blocking',
+  '--disable-sync',
+  '--password-store=basic',
+  '--use-fake-device-for-media-stream',
+];
+
+const CLOSE_LIMIT_MS = 5000;
+
+export async function startBrowser({ dataDir, isHeadless, workAreas, switches }: BrowserOptions): Promise<Browser> {
+  const screens = workAreas.map(({ x, y, width, height }) => `{${x},${y} ${width}x${height}}`);
+  const flags = [
+    ...FLAGS,
+    `--user-data-dir=${dataDir}`,
+    ...(isHeadless ? ['--headless=new', `--screen-info=${screens.join('')}`] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...switches,
+  ];
+  // Detached: Ctrl-C in a terminal is for the app, which then closes the browser itself.
+  const child = spawn('chromium', flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
+  await once(child, 'spawn');
+  const [, , , input, output] = child.stdio;
+  const devtools = connectDevTools(input as Writable, output as Readable);
+
+  return {
+    devtools,
+    onExit: (listener) => void child.once('exit', listener),
+    async close() {
+      if (child.exitCode !== null || child.signalCode !== null) return;
+      const hasExited = once(child, 'exit');
+      const limit = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS);
+      devtools.tell('Browser.close');
+      await hasExited;
+      clearTimeout(limit);
+    },
+  };
+}

@@ -1,0 +1,120 @@
+/**
+ * Chromium's DevTools protocol over the pipe of `--remote-debugging-pipe`: JSON texts, each ended by a NUL. One pipe
+ * carries the session of the browser and one for each page.
+ */
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import type { Readable, Writable } from 'node:stream';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+export interface DevToolsSession {
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...params: Commands[Method]['paramsType']
+  ): Promise<Commands[Method]['returnType']>;
+  /** Sends what nobody waits for. It fails only when the page has gone meanwhile, and then it is not needed either. */
+  tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
+  on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
+}
+
+export interface DevTools extends DevToolsSession {
+  session(id: string): DevToolsSession;
+}
+
+/** `never`: only whoever sent the command, or listens for the event, knows the type. */
+interface Message {
+  readonly id?: number;
+  readonly result: never;
+  readonly error?: { readonly message: string };
+  readonly method?: string;
+  readonly params: never;
+  readonly sessionId?: string;
+}
+
+interface Sent {
+  readonly method: string;
+  readonly resolve: (result: never) => void;
+  readonly reject: (error: Error) => void;
+}
+
+interface Line extends DevToolsSession {
+  receive(message: Message): void;
+  end(): void;
+}
+
+export function connectDevTools(output: Writable, input: Readable): DevTools {
+  const lines = new Map<string | undefined, Line>();
+
+  const openLine = (sessionId?: string): Line => {
+    const line = createLine((command) => output.write(`${JSON.stringify({ ...command, sessionId })}\0`));
+    lines.set(sessionId, line);
+    return line;
+  };
+
+  const browser = openLine();
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+    lines.get(sessionId)?.end();
+    lines.delete(sessionId);
+  });
+
+  readTexts(input, (text) => {
+    const message = JSON.parse(text) as Message;
+    lines.get(message.sessionId)?.receive(message);
+  });
+  input.on('close', () => {
+    for (const line of lines.values()) line.end();
+  });
+  // A pipe that breaks closes as well, and that is what counts.
+  for (const end of [output, input]) end.on('error', () => undefined);
+
+  return { ...browser, session: (id) => lines.get(id) ?? openLine(id) };
+}
+
+function createLine(write: (command: object) => void): Line {
+  const unanswered = new Map<number, Sent>();
+  const listeners = new Map<string, Array<(params: never) => void>>();
+  let lastId = 0;
+  let hasEnded = false;
+
+  const line: Line = {
+    send: (method, ...[params]) =>
+      new Promise((resolve, reject) => {
+        if (hasEnded) return reject(new Error(`${method}: the page is gone`));
+        lastId += 1;
+        unanswered.set(lastId, { method, resolve, reject });
+        write({ id: lastId, method, params });
+      }),
+    tell: (method, ...params) => void line.send(method, ...params).catch(() => undefined),
+    on: (event, listener) => void listeners.set(event, [...(listeners.get(event) ?? []), listener]),
+    receive({ id, result, error, method = '', params }) {
+      if (id === undefined) {
+        for (const listener of listeners.get(method) ?? []) listener(params);
+        return;
+      }
+      const sent = unanswered.get(id);
+      unanswered.delete(id);
+      if (error) sent?.reject(new Error(`${sent.method}: ${error.message}`));
+      else sent?.resolve(result);
+    },
+    end() {
+      hasEnded = true;
+      for (const sent of unanswered.values()) sent.reject(new Error(`${sent.method}: the page is gone`));
+      unanswered.clear();
+    },
+  };
+  return line;
+}
+
+function readTexts(input: Readable, onText: (text: string) => void): void {
+  let parts: Buffer[] = [];
+  input.on('data', (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      onText(Buffer.concat([...parts, chunk.subarray(start, end)]).toString());
+      parts = [];
+      start = end + 1;
+    }
+    if (start < chunk.length) parts.push(chunk.subarray(start));
+  });
+}

@@ -1,0 +1,42 @@
+/** Holds every document that a page's top frame wants, until it is clear whether and with which headers it may load. */
+import type { DevToolsSession } from './devtools.ts';
+
+/** Loads a page for the app itself. Answers the error's text when it could not be loaded. */
+export type LoadPage = (url: string, headers: Readonly<Record<string, string>>) => Promise<string | undefined>;
+
+export async function watchNavigation(
+  page: DevToolsSession,
+  topFrameId: string,
+  isAllowed: (url: string) => boolean,
+): Promise<LoadPage> {
+  let isStartedByPage = false;
+  let extraHeaders: Readonly<Record<string, string>> = {};
+
+  page.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+    if (frameId === topFrameId && disposition === 'currentTab') isStartedByPage = true;
+  });
+  page.on('Fetch.requestPaused', ({ requestId, frameId, redirectedRequestId, request }) => {
+    if (frameId !== topFrameId) return page.tell('Fetch.continueRequest', { requestId });
+    if (isStartedByPage && !redirectedRequestId) {
+      isStartedByPage = false;
+      extraHeaders = {};
+      if (!isAllowed(request.url)) return page.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    }
+    const headers = Object.entries({ ...request.headers, ...extraHeaders });
+    page.tell('Fetch.continueRequest', { requestId, headers: headers.map(([name, value]) => ({ name, value })) });
+  });
+
+  await Promise.all([
+    page.send('Page.enable'),
+    page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
+    // What a service worker answers would never be held.
+    page.send('Network.enable', {}),
+    page.send('Network.setBypassServiceWorker', { bypass: true }),
+  ]);
+
+  return async (url, headers) => {
+    isStartedByPage = false;
+    extraHeaders = headers;
+    return (await page.send('Page.navigate', { url })).errorText;
+  };
+}

@@ -1,0 +1,37 @@
+/** Tells what becomes of a page's top frame: painted, loaded, lost. */
+import type { Events } from '../events.ts';
+import type { WindowEvents } from '../shell.ts';
+import type { DevToolsSession } from './devtools.ts';
+
+export async function watchPage(
+  page: DevToolsSession,
+  topFrameId: string,
+  emit: Events<WindowEvents>['emit'],
+): Promise<void> {
+  /** Neither the blank page that every window starts with nor the browser's own error page. */
+  let isRealPage = false;
+  let hasPainted = false;
+
+  const paint = () => {
+    if (!hasPainted) emit('ready-to-show');
+    hasPainted = true;
+  };
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === topFrameId) isRealPage = !frame.unreachableUrl && frame.url !== 'about:blank';
+  });
+  page.on('Page.lifecycleEvent', ({ frameId, name }) => {
+    if (isRealPage && frameId === topFrameId && name === 'firstPaint') paint();
+  });
+  page.on('Page.loadEventFired', () => {
+    if (!isRealPage) return;
+    paint(); // A minimized window doesn't.
+    emit('load');
+  });
+  page.on('Inspector.targetCrashed', () => emit('page-gone', 'crashed'));
+
+  await Promise.all([
+    page.send('Inspector.enable'),
+    page.send('Page.enable'),
+    page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+  ]);
+}
