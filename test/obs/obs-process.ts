@@ -50,7 +50,9 @@ export async function startObs({ base, profile = {}, stream, collection, ...give
   const args = ['--portable', '--multi', '--disable-shutdown-check', '--profile', 'Test'];
   if (collection) args.push('--collection', collection.name);
   args.push('--websocket_port', String(port), '--websocket_password', password);
-  const child = spawn(program, args, { cwd: dirname(program), stdio: 'ignore' });
+  // OBS must not outlive a test run that was killed.
+  const endWithUs = ['--pdeathsig', 'KILL', program, ...args];
+  const child = spawn('setpriv', endWithUs, { cwd: dirname(program), stdio: 'ignore' });
   await once(child, 'spawn');
 
   const log = () => readFileSync(join(base, 'run/obs.log'), 'utf8');

@@ -13,7 +13,7 @@ export interface ObsEvent {
 export interface ObsConnection {
   /** All events since the connection was made, oldest first. */
   readonly events: readonly ObsEvent[];
-  /** Fails with the code and comment of OBS when it refuses, and when OBS goes away. */
+  /** Fails with the code and comment of OBS when it refuses, and when OBS goes away or hangs. */
   request(type: string, data?: ObsData): Promise<ObsData>;
   close(): void;
 }
@@ -23,6 +23,7 @@ interface Message {
   readonly d: ObsData;
 }
 
+const ANSWER_MS = 10_000;
 const op = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
 function parse(text: string): Message {
@@ -36,6 +37,15 @@ function authentication(hello: ObsData, password: string): string | undefined {
   const { salt, challenge } = recordOf(hello['authentication']);
   if (typeof salt !== 'string' || typeof challenge !== 'string') return undefined;
   return sha256(sha256(password + salt) + challenge);
+}
+
+/** An OBS whose window hangs keeps its connections and answers nothing, so each wait has an end of its own. */
+async function inTime<Answer>(answer: Promise<Answer>, what: string): Promise<Answer> {
+  let timer: NodeJS.Timeout | undefined;
+  const tooLate = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(`${what}: OBS gave no answer within ${ANSWER_MS} ms`)), ANSWER_MS);
+  });
+  return Promise.race([answer, tooLate]).finally(() => clearTimeout(timer));
 }
 
 export interface ObsAddress {
@@ -52,13 +62,15 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
 
   const send = (code: number, d: ObsData) => socket.send(JSON.stringify({ op: code, d }));
 
-  const request = (requestType: string, requestData: ObsData = {}) =>
-    new Promise<ObsData>((resolve, reject) => {
+  const request = (requestType: string, requestData: ObsData = {}) => {
+    const answer = new Promise<ObsData>((resolve, reject) => {
       if (socket.readyState !== WebSocket.OPEN) throw new Error(`${requestType}: OBS is gone`);
       const requestId = randomUUID();
       pending.set(requestId, { resolve, reject });
       send(op.request, { requestType, requestId, requestData });
     });
+    return inTime(answer, requestType);
+  };
 
   const onResponse = ({ requestId, requestType, requestStatus, responseData }: ObsData) => {
     const caller = pending.get(String(requestId));
@@ -67,7 +79,7 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
     else caller?.reject(new Error(`${String(requestType)}: ${JSON.stringify(requestStatus)}`));
   };
 
-  return new Promise((resolve, reject) => {
+  const connection = new Promise<ObsConnection>((resolve, reject) => {
     socket.on('error', reject);
     socket.on('close', (code, reason) => {
       const error = new Error(`OBS closed the connection: ${code} ${reason.toString()}`);
@@ -87,5 +99,9 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
         onResponse(d);
       }
     });
+  });
+  return inTime(connection, 'Connecting').catch((error: unknown) => {
+    socket.terminate();
+    throw error;
   });
 }
