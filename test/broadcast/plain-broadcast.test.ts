@@ -1,0 +1,105 @@
+/** The streamer's own OBS publishes, and every platform receives its picture, whatever breaks on the way. */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
+import type { Sink } from '../../dev/sinks/sink.ts';
+import { startObs } from '../obs/obs-process.ts';
+import { eventually } from '../support/eventually.ts';
+import { watchProcesses } from '../support/left-behind.ts';
+import { decode } from '../support/media.ts';
+import { startMediaPlane, STREAM_KEY, type MediaPlane } from '../support/media-plane.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+vi.spyOn(console, 'log').mockReturnValue();
+
+const latest = (sink: Sink): ReceivedStream | undefined => sink.streams.at(-1);
+const isReceiving = (sink: Sink): boolean => Boolean(latest(sink)?.keyFrames && !latest(sink)?.end);
+
+function expectNoKey(plane: MediaPlane): void {
+  expect(plane.said()).toContain('fanout-start');
+  expect(plane.said()).not.toContain(STREAM_KEY);
+}
+
+/** No frame is missing between the first and the last that arrived. */
+function expectUnbroken(frames: readonly number[]): void {
+  const first = frames[0] ?? NaN;
+  expect(frames.length).toBeGreaterThan(60);
+  expect(frames).toEqual(frames.map((_, index) => first + index));
+}
+
+test('three platforms get every frame, and one that fails costs the others none', async () => {
+  const leftBehind = watchProcesses();
+  const plane = await startMediaPlane({ recordTo: temporaryFolder() });
+  const [first, second, third] = plane.sinks as [Sink, Sink, Sink];
+  const picture = publishTestPicture(plane.ingestUrl);
+  await eventually(() => plane.sinks.every(isReceiving), { timeoutMs: 4000 });
+
+  await third.kill();
+  await eventually(() => plane.said().includes('custom retrying') || plane.said().includes('kick retrying'));
+  await third.restart();
+  await eventually(() => third.streams.length === 2 && isReceiving(third), { timeoutMs: 6000 });
+
+  await picture.stop();
+  await eventually(() => plane.sinks.every((sink) => latest(sink)?.end?.how === 'unpublished'));
+  for (const sink of [first, second]) {
+    expect(sink.streams).toHaveLength(1);
+    const { frames, errors } = await decode(latest(sink)?.file ?? '');
+    expect(errors).toEqual([]);
+    expectUnbroken(frames);
+  }
+  await eventually(() => expect(leftBehind().filter((process) => process.includes('ffmpeg'))).toEqual([]));
+  expectNoKey(plane);
+});
+
+test('a real OBS is broadcast in the same way', async () => {
+  const plane = await startMediaPlane();
+  const server = plane.ingestUrl.replace(/\/[^/]*$/, '');
+  const obs = await startObs({ base: temporaryFolder(), stream: { server, key: 'rerududi' } });
+  onTestFinished(() => obs.kill());
+  await obs.request('StartStream');
+  await eventually(() => plane.sinks.every((sink) => (latest(sink)?.keyFrames ?? 0) > 3));
+  await obs.request('StopStream');
+  await eventually(() => plane.sinks.every((sink) => latest(sink)?.end?.how === 'unpublished'));
+  for (const sink of plane.sinks) expect(latest(sink)?.video.longestStepMs).toBeLessThanOrEqual(34);
+  expectNoKey(plane);
+});
+
+test('Stop reaches the platforms as an orderly end, and nothing goes out again until Go Live', async () => {
+  const plane = await startMediaPlane({ platforms: 2 });
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await eventually(() => plane.sinks.every(isReceiving));
+  plane.streaming.stopFanOutOnly();
+  await eventually(() => plane.sinks.every((sink) => latest(sink)?.end?.how === 'unpublished'), { timeoutMs: 1200 });
+  await eventually(() => plane.streaming.shadow.state === 'listening');
+
+  plane.streaming.setBroadcastIntent(true);
+  await eventually(() => plane.sinks.every((sink) => sink.streams.length === 2 && isReceiving(sink)));
+  await picture.stop();
+  expectNoKey(plane);
+});
+
+test('a media process that dies is back at once and broadcasts again', async () => {
+  const plane = await startMediaPlane({ platforms: 1 });
+  const [sink] = plane.sinks as [Sink];
+  const killMediaProcess = async () => {
+    const killed = plane.child();
+    killed.kill();
+    await eventually(() => plane.child() !== killed && plane.streaming.shadow.state === 'listening');
+  };
+  publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await eventually(() => isReceiving(sink));
+  await killMediaProcess();
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' }); // as OBS does, it connects again
+  await eventually(() => sink.streams.length === 2 && isReceiving(sink));
+
+  // Killed just after a Stop it stays stopped, though the streamer's OBS is back.
+  plane.streaming.stopFanOutOnly();
+  await killMediaProcess();
+  await picture.stop();
+  const again = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await eventually(() => plane.streaming.shadow.activeStreamPath !== null);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(sink.streams).toHaveLength(2);
+  await again.stop();
+  expectNoKey(plane);
+});

@@ -1,0 +1,4 @@
+/** Bundles the program once, for all tests that start it. */
+import { buildAll } from '../../scripts/build.mjs';
+
+export default buildAll;

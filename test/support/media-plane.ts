@@ -1,0 +1,106 @@
+/**
+ * The real media process with the real link to it, and this test in the place of the main process: it gives the
+ * streamer's orders, reads what the windows would be told, and stands in for the platforms and the service.
+ */
+import { fileURLToPath } from 'node:url';
+import { onTestFinished } from 'vitest';
+import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
+import { createServiceCalls } from '../../desktop/main/media-link/host-calls.ts';
+import { createMediaProcess } from '../../desktop/main/media-link/media-process.ts';
+import { createStreamingProxy, type StreamingProxy } from '../../desktop/main/media-link/streaming-proxy.ts';
+import { startUtilityProcess } from '../../desktop/platform/shell/chromium/utility-process.ts';
+import type { UtilityProcess } from '../../desktop/platform/shell/shell.ts';
+import { startService, type Service } from '../../dev/service/service.ts';
+import { startSink, type Sink } from '../../dev/sinks/sink.ts';
+import { eventually } from './eventually.ts';
+import { freePort } from './free-port.ts';
+
+export interface MediaPlane {
+  streaming: StreamingProxy;
+  service: Service;
+  /** One for each platform, in the order of the destinations. */
+  sinks: Sink[];
+  /** Where the streamer's own OBS publishes. */
+  ingestUrl: string;
+  flvPort: number;
+  /** The media process that runs now. */
+  child: () => UtilityProcess;
+  /** All that was logged and all that windows were told, as text. */
+  said: () => string;
+}
+
+export interface MediaPlaneOptions {
+  platforms?: number;
+  /** Records what every platform receives. */
+  recordTo?: string;
+  /** The service's relay status; the plain broadcast when left out. */
+  relayStatus?: object;
+}
+
+export const STREAM_KEY = 'live_secret_4711';
+
+export async function startMediaPlane({
+  platforms = 3,
+  recordTo,
+  relayStatus,
+}: MediaPlaneOptions = {}): Promise<MediaPlane> {
+  const service = await startService();
+  const sinks = await Promise.all(Array.from({ length: platforms }, () => startSink(recordTo ? { recordTo } : {})));
+  service.state.destinations = sinks.map(({ port }, index) => ({
+    id: index + 1,
+    platform: ['twitch', 'youtube', 'kick', 'custom'][index] ?? 'custom',
+    label: `Platform ${index + 1}`,
+    isEnabled: true,
+    key: { serverUrl: `rtmp://127.0.0.1:${port}/app`, streamKey: `${STREAM_KEY}_${index + 1}` },
+  }));
+
+  const said: string[] = [];
+  let child: UtilityProcess | undefined;
+  const [rtmpPort, flvPort] = [await freePort(), await freePort()];
+  const apiFetch = createApiFetch(service.url, async (url, { method, headers, body }) => {
+    const response = await fetch(url, { method, headers, ...(body !== undefined && { body }) });
+    return { status: response.status, body: await response.text() };
+  });
+  const streaming = createStreamingProxy({
+    ...createServiceCalls(apiFetch),
+    irlGuard: () => true,
+    onStudioEnd: () => {},
+    onStudioBothDark: () => {},
+    onStudioActiveSource: () => {},
+  });
+  streaming.on('status', (status) => said.push(JSON.stringify(status)));
+  const mediaProcess = createMediaProcess({
+    streaming,
+    startUtilityProcess(options) {
+      child = startUtilityProcess(options);
+      for (const output of [child.stdout, child.stderr]) output.on('data', (chunk) => said.push(String(chunk)));
+      return child;
+    },
+    module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),
+    env: { ...process.env, RERUDUDI_RTMP_PORT: String(rtmpPort), RERUDUDI_FLV_PORT: String(flvPort) },
+  });
+  onTestFinished(async () => {
+    streaming.stop();
+    mediaProcess.prepareQuit();
+    await eventually(() => streaming.shadow.state === 'stopped', { timeoutMs: 5000 }).catch(() => {});
+    mediaProcess.kill();
+    await Promise.all([...sinks.map((sink) => sink.kill()), service.close()]);
+  });
+
+  streaming.setCloudRelayConfig({ enabled: true, ...relayStatus });
+  mediaProcess.start();
+  const started = await streaming.start();
+  if (!started.ok) throw new Error(`the ingest did not open: ${started.error.message}`);
+  return {
+    streaming,
+    service,
+    sinks,
+    ingestUrl: `rtmp://127.0.0.1:${rtmpPort}/live/rerududi`,
+    flvPort,
+    child: () => {
+      if (!child) throw new Error('no media process');
+      return child;
+    },
+    said: () => said.join('\n'),
+  };
+}
