@@ -27,7 +27,6 @@ export interface DestExit {
 export interface DestWorld {
   source(): ProgramSource | null;
   readonly startFfmpeg?: typeof startFfmpeg;
-  readonly now?: () => number;
 }
 
 /**
@@ -74,7 +73,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   spawn(): void {
     if (this.isRunning || this.isStopped) return;
     this.status = 'starting';
-    this.startedAt = this.#now();
+    this.startedAt = Date.now();
     this.lastProgress = null;
     this.#logTail = '';
     const program = this.world.source();
@@ -118,7 +117,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   #onLine(line: string): void {
-    const now = this.#now();
+    const now = Date.now();
     const { kind, figures, isNews } = readFfmpegLine(line, now);
     this.lastProgress = { at: now, ...this.lastProgress, ...figures };
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
@@ -189,9 +188,5 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   get #lastWords(): string {
     return this.#logTail.trim().split('\n').slice(-6).join('\n');
-  }
-
-  #now(): number {
-    return (this.world.now ?? Date.now)();
   }
 }

@@ -10,6 +10,7 @@ test.each([
   ['total_size=123456', { bytes: 123456 }],
   ['drop_frames=7', { drops: 7 }],
   ['progress=end', { at: 1000 }],
+  ['fps=0.00', {}],
   ['out_time=N/A', {}],
   ['bitrate=N/A', {}],
   ['total_size=N/A', {}],
@@ -33,6 +34,7 @@ test.each([
   ['Conversion FAILED!', true],
   ['Read timed out', true],
   ['Press [q] to stop, or fail with an error', false],
+  ['[flv @ 0x55] Failed to update header with correct filesize.', false],
   ['0 errors', false],
   ['', false],
 ])('whether %j is an error', (line, isError) => {

@@ -39,8 +39,11 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
   return { kind: isError ? 'error' : 'log', figures, isNews: isError || Object.keys(figures).length > 0 };
 }
 
+/** Every live FLV output ends with the first of these, since nobody can go back to the header of a broadcast. */
+const HARMLESS = /Failed to update header with correct|^Press \[q\]/;
+
 export function looksLikeFfmpegError(line: string): boolean {
-  if (line.startsWith('Press [q]')) return false;
+  if (HARMLESS.test(line)) return false;
   return /\b(?:error|failed|invalid|unable to|cannot|fatal|denied|refused|timed out|time out)\b/i.test(line);
 }
 
@@ -54,7 +57,8 @@ function readFigure(key: string, value: string, now: number): Figures {
     case 'bitrate':
       return found(/([\d.]+)\s*kbits\/s/, value, (bitrate) => ({ bitrate }));
     case 'fps':
-      return found(/^([\d.]+)/, value, (fps) => ({ fps: wholeNumber(fps) }));
+      // It reads 0 for the first second; until then the input's description holds.
+      return Number.parseFloat(value) > 0 ? { fps: wholeNumber(value) } : {};
     case 'speed':
       return found(/([\d.]+)x/, value, (speed) => ({ speed }));
     case 'total_size':

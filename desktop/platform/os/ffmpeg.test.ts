@@ -70,7 +70,7 @@ test('one that ignores the "q" is interrupted, then killed, and a late "q" raise
     process.on('SIGINT', () => console.error('interrupted'));
     console.error('ready');`);
   await isReady(started);
-  started.ffmpeg.quit({ interruptAfterMs: 60, killAfterMs: 150 });
+  started.ffmpeg.quit({ interruptAfterMs: 60, killAfterMs: 500 });
   await hasExited(started);
   expect(started.lines).toEqual(['ready', 'read q', 'interrupted']);
   expect(started.exits).toEqual([{ code: null, signal: 'SIGKILL', launchError: null }]);

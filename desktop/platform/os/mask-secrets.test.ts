@@ -30,7 +30,7 @@ test.each([
   ['rtmp://a.example/app', 'rtmp://a.example/app'],
   ['rtmp://127.0.0.1:1935/mixed/1-1280x720', 'rtmp://127.0.0.1:1935/mixed/1-1280x720'],
   ['rtmp://localhost/live/rerududi', 'rtmp://localhost/live/rerududi'],
-  ['rtmp://127.0.0.1:1935/live/sk_1', 'rtmp://127.0.0.1:1935/live/***'],
+  ['rtmp://127.0.0.1:1935/live/rerududi-1', 'rtmp://127.0.0.1:1935/live/***'],
   ['rtmp://127.0.0.1.a.example/mixed/sk_1', 'rtmp://127.0.0.1.a.example/mixed/***'],
 ])('the address %s', (text, masked) => {
   expect(maskSecrets(text)).toBe(masked);

@@ -5,7 +5,7 @@ const MASK = '***';
 const STREAM_ADDRESS = /\b((?:rtmp[a-z]*|rtsps?|srt):\/\/)([^\s'"/?#]*)(\/[^\s'"/?#]*)?([^\s'"]*)/gi;
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
 /** Streams of our own ingest. Their names are the same on every PC. */
-const OWN_STREAM = /^\/(?:live\/rerududi\b|(?:irl|mixed|preview|portrait|delayed)(?:\/|$))/;
+const OWN_STREAM = /^\/(?:live\/rerududi:?$|(?:irl|mixed|preview|portrait|delayed)(?:\/|$))/;
 
 /** From this length on a secret is searched inside of words too. A shorter one would hit ordinary words and figures. */
 const DISTINCTIVE_LENGTH = 8;

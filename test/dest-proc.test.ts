@@ -1,0 +1,177 @@
+/** One destination with the real ffmpeg: what the far end sees, and what our side makes of every way it can end. */
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startFfmpeg } from '#platform/os/ffmpeg.ts';
+import { RtmpServer } from '#platform/rtmp/index.ts';
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import { DestProc, type DestExit, type ProgramSource } from '../desktop/media/fan-out/dest-proc.ts';
+import { startSink } from '../dev/sinks/sink.ts';
+import { eventually } from './support/eventually.ts';
+import { freePort } from './support/free-port.ts';
+import { publishTestPicture, type TestPicture } from './support/test-picture.ts';
+
+const KEY = 'live_5ecret/part?auth=t0ken+word';
+
+const ingest = new RtmpServer({ host: '127.0.0.1', port: 0 });
+let program: ProgramSource;
+let picture: TestPicture;
+beforeAll(async () => {
+  await ingest.listen();
+  const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/1`;
+  program = {
+    sourceUrl,
+    delayedSourceUrl: null,
+    canvasSources: new Map(),
+    multitrack: false,
+    multitrackActive: false,
+    audioTrackCount: 2,
+    cloudRelay: { enabled: true },
+    cloudHost: '127.0.0.1',
+  };
+  const published = once(ingest, 'prePublish');
+  picture = publishTestPicture(sourceUrl, { size: '320x180' });
+  await published;
+});
+afterAll(async () => {
+  await picture.stop();
+  await ingest.close();
+});
+
+/** All that leaves a destination: log lines, its fields at every event, and how its ffmpegs ended. */
+let said: string[];
+const closers: (() => unknown)[] = [];
+beforeEach(() => {
+  said = [];
+  for (const method of ['log', 'warn', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation((...words: unknown[]) => void said.push(words.join(' ')));
+  }
+});
+afterEach(async () => {
+  for (const close of closers.splice(0).reverse()) await close();
+  vi.restoreAllMocks();
+  for (const secret of ['5ecret', 't0ken']) expect(said.join('\n')).not.toContain(secret);
+});
+
+function start(destination: Partial<ResolvedDestination> & { port: number }, source: Partial<ProgramSource> = {}) {
+  const exits: DestExit[] = [];
+  const pids: number[] = [];
+  const resolvedKey = { serverUrl: `rtmp://127.0.0.1:${destination.port}/app`, streamKey: KEY };
+  const record = new DestProc(
+    { id: 1, platform: 'custom', resolvedKey, ...destination },
+    {
+      source: () => ({ ...program, ...source }),
+      startFfmpeg(options) {
+        const ffmpeg = startFfmpeg(options);
+        if (ffmpeg.pid) pids.push(ffmpeg.pid);
+        return ffmpeg;
+      },
+    },
+  );
+  const note = () => said.push(JSON.stringify([record.status, record.lastError, record.lastProgress]));
+  record.on('change', note);
+  record.on('exit', (exit) => {
+    note();
+    exits.push(exit);
+  });
+  closers.push(async () => {
+    record.stop();
+    await eventually(() => !record.isRunning);
+  });
+  record.spawn();
+  return { record, exits, pids };
+}
+
+async function openSink() {
+  const sink = await startSink();
+  closers.push(() => sink.kill());
+  return sink;
+}
+
+test('a stop is an orderly end for the platform', async () => {
+  const sink = await openSink();
+  const { record, exits } = start({ port: sink.port });
+  await eventually(() => record.status === 'active');
+  await eventually(() => sink.streams[0]!.video.messages > 10);
+  expect(record.lastProgress).toMatchObject({ sourceWidth: 320, sourceHeight: 180 });
+  expect(Number(record.lastProgress?.fps)).toBeGreaterThan(20);
+
+  record.stop();
+  await eventually(() => exits.length === 1);
+  expect(exits).toEqual([{ code: 0, signal: null, intentional: true }]);
+  expect(record).toMatchObject({ status: 'stopped', lastError: null });
+  expect(sink.streams[0]).toMatchObject({
+    path: expect.stringContaining('/app/live_5ecret'),
+    end: { how: 'unpublished' },
+  });
+});
+
+test('a frozen ffmpeg is interrupted after 1.2 s and killed after 3 s', async () => {
+  const sink = await openSink();
+  const { record, exits, pids } = start({ port: sink.port });
+  await eventually(() => record.status === 'active');
+  const pid = pids[0]!;
+  process.kill(pid, 'SIGSTOP');
+
+  const stoppedAt = performance.now();
+  record.stop();
+  await eventually(() => hasPendingInterrupt(pid));
+  const interruptedAfter = performance.now() - stoppedAt;
+  await eventually(() => exits.length === 1);
+  const killedAfter = performance.now() - stoppedAt;
+  expect(interruptedAfter).toBeGreaterThan(1150);
+  expect(interruptedAfter).toBeLessThan(2500);
+  expect(killedAfter).toBeGreaterThan(2950);
+  expect(killedAfter).toBeLessThan(5000);
+  expect(exits).toEqual([{ code: null, signal: 'SIGKILL', intentional: true }]);
+});
+
+function hasPendingInterrupt(pid: number): boolean {
+  const pending = /^ShdPnd:\s*(\w+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? '0';
+  return (Number.parseInt(pending, 16) & 2) !== 0;
+}
+
+test('a platform that is down is a crash with its reason, and never shows the key', async () => {
+  const { record, exits } = start({ port: await freePort(), platform: 'cloud-relay' });
+  await eventually(() => exits.length === 1);
+  expect(exits).toEqual([{ code: 1, signal: null, intentional: false }]);
+  expect(record).toMatchObject({ status: 'errored', lastError: 'ffmpeg exited code=1', isWaitingToRetry: true });
+  expect(said.join('\n')).toContain('/app/***: Connection refused');
+});
+
+test('a platform that refuses the publish never gets the key into our log', async () => {
+  const sink = await openSink();
+  sink.setMood('refusing');
+  const { exits } = start({ port: sink.port, platform: 'cloud-relay' });
+  await eventually(() => exits.length === 1);
+  expect(exits[0]).toMatchObject({ signal: null, intentional: false });
+});
+
+test('a relay that drops the uplink gets a new one, and nobody is blamed', async () => {
+  const uplinks: Buffer[] = [];
+  const tsPort = await freePort();
+  const relay = createServer((socket) => {
+    const index = uplinks.push(Buffer.alloc(0)) - 1;
+    socket.on('data', (data) => {
+      const received = Buffer.concat([uplinks[index]!, data]);
+      uplinks[index] = received;
+      if (index === 0 && received.length > 100_000) socket.destroy();
+    });
+  }).listen(tsPort, '127.0.0.1');
+  closers.push(() => relay.close());
+  const { record, exits } = start(
+    { port: 1935, platform: 'cloud-relay', renditionSourceUrl: program.sourceUrl },
+    { multitrack: true, multitrackActive: true, cloudRelay: { enabled: true, tsPort } },
+  );
+  await eventually(() => exits.length === 1);
+  expect(exits).toEqual([{ code: 255, signal: 'SIGINT', intentional: true }]);
+  expect(record.status).toBe('active');
+
+  await eventually(() => (uplinks[1]?.length ?? 0) > 10_000);
+  const handshake = `zorv:${KEY}:source:t2\n`;
+  for (const received of uplinks) {
+    expect(received.toString('latin1', 0, handshake.length)).toBe(handshake);
+    expect([received[handshake.length], received[handshake.length + 188]]).toEqual([0x47, 0x47]);
+  }
+});
