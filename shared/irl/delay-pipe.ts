@@ -54,6 +54,21 @@ export interface DelayVerdict extends DelayReply {
   readonly message?: string;
 }
 
+/** What a host answers whose program has no delay pipe. */
+export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
+export const NO_DELAY: DelayState = {
+  activeSec: 0,
+  targetSec: 0,
+  phase: PHASE.OFF,
+  resumeInSec: 0,
+  host: 'none',
+  maxSec: 0,
+  bufferedBytes: 0,
+  absorbedSec: 0,
+  countdownOnAir: false,
+  unavailableReason: NO_STUDIO.reason,
+};
+
 export interface DelayPipeOptions {
   readonly onOutput: (tag: FlvTag) => void;
   readonly spool: DelaySpool;

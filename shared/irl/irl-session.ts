@@ -1,4 +1,26 @@
 /**
+ * Makes one program of a broadcast's sources and publishes it to the local ingest. It measures every slot, asks the
+ * policy four times a second where the program should be, has the switcher carry that out, and keeps the Connection Lost
+ * card or the delay running. Its owner feeds it and ends it.
+ */
+import {
+  DelayPipe,
+  NO_DELAY,
+  NO_STUDIO,
+  type AppendReply,
+  type DelayReply,
+  type DelayState,
+  type DelayVerdict,
+} from './delay-pipe.ts';
+import type { DelaySpool } from './delay-spool.ts';
+import type { FlvTag } from './flv.ts';
+import type { HealthSample } from './health.ts';
+import { RepeatingTimer, type Repeat } from './repeating-timer.ts';
+import { SlotHealth } from './slot-health.ts';
+import { FALLBACK, SourcePolicy, type SourcePolicyConfig, type SwitchReason } from './source-policy.ts';
+import { SourceSwitcher, type CompositeCanvas } from './source-switcher.ts';
+
+/**
  * One decision of the session. An event to "FB" tells of a cut to the Connection Lost card that has happened; an event
  * to a slot tells of a switch that was requested and waits for that slot's next key frame.
  */
@@ -7,5 +29,321 @@ export interface SwitchEvent {
   readonly at: number;
   readonly from: string | undefined;
   readonly to: string;
-  readonly reason: string;
+  readonly reason: SwitchReason | 'both_disconnected';
+}
+
+/** Publishes to the URL it was made with. */
+export interface ProgramPublisher {
+  startPush(): void;
+  pushVideo(payload: Uint8Array, timestamp: number): void;
+  pushAudio(payload: Uint8Array, timestamp: number): void;
+  stop(): void;
+}
+
+export interface IrlSessionOptions extends Pick<
+  SourcePolicyConfig,
+  'priority' | 'manualActive' | 'autoPreemptOnRecovery'
+> {
+  readonly sessionId: number | string;
+  readonly rtmpClient: new (url: string) => ProgramPublisher;
+  readonly rtmpListenPort?: number;
+  readonly slots?: readonly string[];
+  readonly onSwitch?: (event: SwitchEvent) => void;
+  /** The slot's key frame has gone out: from here on the program shows this source. */
+  readonly onCommit?: (slot: string) => void;
+  /** The Connection Lost card. */
+  readonly fbTags?: readonly FlvTag[];
+  /** A source is on air in a size that the card doesn't have: `setFallbackTags` wants one that does. */
+  readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
+  readonly reconnectCardEnabled?: boolean;
+  readonly reconnectGraceSec?: number;
+  /** Without one the program can't be delayed. */
+  readonly delaySpool?: DelaySpool | undefined;
+  readonly delayCardTags?: readonly FlvTag[];
+  readonly delayCountdownTags?: readonly FlvTag[];
+  readonly delayHost?: DelayState['host'];
+  readonly delayMaxSec?: number;
+  /** A drain or a cut has emptied the delay. */
+  readonly onDelayDrained?: (notice: { at: number }) => void;
+  /** Wall clock in ms. */
+  readonly now?: () => number;
+  readonly repeat?: Repeat;
+  readonly log?: Pick<Console, 'log' | 'warn'>;
+}
+
+export const TICK_MS = 250;
+/** The card and the delay play at about 30 pictures a second. */
+export const FB_FRAME_MS = 33;
+export const PENDING_SWITCH_TIMEOUT_MS = 4000;
+
+const POLICY_TIMING = {
+  failoverDebounceMs: 500,
+  failbackHysteresisMs: 8000,
+  bothDarkMs: 2000,
+  darkFallMs: 1500,
+  liveRiseMs: 800,
+};
+
+export class IrlSession {
+  readonly sessionId: number | string;
+  readonly mixedPath: string;
+  readonly mixedUrl: string;
+  readonly switcher: SourceSwitcher;
+  /** Both follow the streamer's settings while the session runs. The grace is for the owner, who ends the session. */
+  reconnectCardEnabled: boolean;
+  reconnectGraceMs: number;
+  readonly #options: IrlSessionOptions;
+  readonly #now: () => number;
+  readonly #log: Pick<Console, 'log' | 'warn'>;
+  readonly #client: ProgramPublisher;
+  readonly #delay: DelayPipe | undefined;
+  readonly #policy: SourcePolicy;
+  readonly #slots = new Map<string, SlotHealth>();
+  readonly #decisions: RepeatingTimer;
+  readonly #cardPump: RepeatingTimer;
+  readonly #delayPump: RepeatingTimer;
+  #pendingSince: number | undefined;
+
+  constructor(options: IrlSessionOptions) {
+    const { slots = ['A', 'B'], priority, repeat } = options;
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+    this.#log = options.log ?? console;
+    this.sessionId = options.sessionId;
+    this.mixedPath = `/mixed/${options.sessionId}`;
+    this.mixedUrl = `rtmp://127.0.0.1:${options.rtmpListenPort ?? 1935}${this.mixedPath}`;
+    this.reconnectCardEnabled = options.reconnectCardEnabled !== false;
+    this.reconnectGraceMs = (options.reconnectGraceSec ?? 300) * 1000;
+    this.#client = new options.rtmpClient(this.mixedUrl);
+    this.#client.startPush();
+    this.#decisions = new RepeatingTimer(TICK_MS, () => this.#tick(), repeat);
+    this.#cardPump = new RepeatingTimer(FB_FRAME_MS, () => this.switcher.pumpFB(), repeat);
+    this.#delayPump = new RepeatingTimer(FB_FRAME_MS, () => this.#playDelay(), repeat);
+    this.#delay = options.delaySpool && this.#buildDelay(options.delaySpool);
+    const output = this.#delay ?? { push: (tag: FlvTag) => this.#publish(tag) };
+    this.switcher = new SourceSwitcher({ ...options, onOutput: (tag) => output.push(tag) });
+    this.#policy = new SourcePolicy({
+      ...POLICY_TIMING,
+      priority: priority?.length ? priority : slots,
+      manualActive: options.manualActive,
+      autoPreemptOnRecovery: options.autoPreemptOnRecovery,
+    });
+    for (const slot of slots) this.#slots.set(slot, new SlotHealth());
+    this.#decisions.start();
+  }
+
+  setPriority(slots: readonly string[]): void {
+    this.#policy.setPriority(slots);
+  }
+
+  setManualActive(slot: string | undefined): void {
+    this.#policy.setManualActive(slot);
+  }
+
+  markSlotEnded(slot: string, kind: string): void {
+    this.#policy.markEnded(slot, kind);
+  }
+
+  /** This process stood still for so long, so that it saw no media: no source is to blame. */
+  forgiveStall(stallMs: number): void {
+    for (const slot of this.#slots.values()) slot.forgiveStall(stallMs);
+    this.#policy.forgiveStall(stallMs);
+  }
+
+  /** Only an attached slot can go on air. */
+  attach(slot: string): void {
+    this.switcher.attachSource(slot);
+  }
+
+  seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
+    this.switcher.seedSeqHeaders(slot, video, audio);
+  }
+
+  setFallbackTags(tags: readonly FlvTag[]): void {
+    this.switcher.setFallbackTags(tags);
+  }
+
+  lockedCanvas(): CompositeCanvas | undefined {
+    return this.switcher.lockedCanvas;
+  }
+
+  incompatibleSlots(): string[] {
+    return [...this.switcher.incompatibleSources.keys()];
+  }
+
+  incompatibleDetail(): { slot: string; width: number; height: number }[] {
+    return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
+  }
+
+  /** One message of a source that is both the slot's picture and the sign that it is live. */
+  onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
+    this.recordHealthVideo(slot, payload.length, isKeyframe);
+    this.feedContentVideo(slot, payload, timestamp);
+  }
+
+  onAudio(slot: string, payload: Uint8Array, timestamp: number): void {
+    this.recordHealthAudio(slot, payload.length);
+    this.feedContentAudio(slot, payload, timestamp);
+  }
+
+  recordHealthVideo(slot: string, bytes: number, isKeyframe: boolean): void {
+    this.#record(slot, bytes, isKeyframe);
+  }
+
+  recordHealthAudio(slot: string, bytes: number): void {
+    this.#record(slot, bytes, false);
+  }
+
+  feedContentVideo(slot: string, payload: Uint8Array, timestamp: number): void {
+    this.switcher.feedVideo(slot, { payload, timestamp });
+  }
+
+  feedContentAudio(slot: string, payload: Uint8Array, timestamp: number): void {
+    this.switcher.feedAudio(slot, { payload, timestamp });
+  }
+
+  /** Every source is known to be gone: cuts to the card now instead of some seconds later. */
+  forceFallback(): void {
+    if (this.switcher.active === FALLBACK) return;
+    this.#log.log(`[irl ${this.sessionId}] both inputs gone — cutting to Connection Lost card now`);
+    for (const [slot, health] of this.#slots) {
+      health.forget();
+      this.#policy.markAbsent(slot);
+    }
+    this.switcher.goFallback();
+    this.#updatePumps();
+    this.#options.onSwitch?.({ at: this.#now(), from: undefined, to: FALLBACK, reason: 'both_disconnected' });
+  }
+
+  setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
+    const verdict = this.#delay?.setTarget(sec, options);
+    this.#updatePumps();
+    return verdict ?? { ...NO_STUDIO, targetSec: 0, clamped: false };
+  }
+
+  delayState(): DelayState {
+    return this.#delay?.state() ?? NO_DELAY;
+  }
+
+  drainDelay(): DelayReply {
+    const reply = this.#delay?.drain();
+    this.#updatePumps();
+    return reply ?? NO_STUDIO;
+  }
+
+  cutDelay(): DelayReply {
+    return this.#delay?.cutNow() ?? NO_STUDIO;
+  }
+
+  setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
+    return this.#delay?.setCardTags(tags) ?? NO_STUDIO;
+  }
+
+  setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply {
+    return this.#delay?.setCountdownTags(tags) ?? NO_STUDIO;
+  }
+
+  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply {
+    return this.#delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
+  }
+
+  /** The delay decides what viewers see. */
+  delayActive(): boolean {
+    return this.#delay?.isActive() ?? false;
+  }
+
+  /** For good, also when it is called from one of the session's own callbacks. */
+  stop(): void {
+    for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
+    this.#delay?.stop();
+    this.#client.stop();
+  }
+
+  #buildDelay(spool: DelaySpool): DelayPipe {
+    const { delayCardTags, delayCountdownTags, delayMaxSec, delayHost, onDelayDrained } = this.#options;
+    return new DelayPipe({
+      onOutput: (tag) => this.#publish(tag),
+      spool,
+      cardTags: delayCardTags ?? [],
+      countdownTags: delayCountdownTags ?? [],
+      now: this.#now,
+      frameMs: FB_FRAME_MS,
+      maxSec: delayMaxSec ?? 3600,
+      host: delayHost ?? 'none',
+      onEmpty: () => {
+        this.#updatePumps();
+        onDelayDrained?.({ at: this.#now() });
+      },
+    });
+  }
+
+  #publish({ kind, payload, timestamp }: FlvTag): void {
+    if (kind === 'audio') this.#client.pushAudio(payload, timestamp);
+    else this.#client.pushVideo(payload, timestamp);
+  }
+
+  #record(slot: string, bytes: number, isKeyframe: boolean): void {
+    let health = this.#slots.get(slot);
+    if (!health) this.#slots.set(slot, (health = new SlotHealth()));
+    health.record(this.#now(), bytes, isKeyframe);
+  }
+
+  #tick(): void {
+    const now = this.#now();
+    this.#policy.active = this.switcher.active;
+    const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
+    // The first source is adopted, not switched to: it is asked for until it is on air.
+    const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
+    if (target !== undefined) this.#goTo(target, reason, now);
+    this.#endLateSwitch(now);
+    this.#updatePumps();
+  }
+
+  /** A slot that can't go on air for its picture size counts as dark. */
+  #samples(): Record<string, HealthSample | undefined> {
+    const samples: Record<string, HealthSample | undefined> = {};
+    for (const [slot, { sample }] of this.#slots) {
+      samples[slot] = this.switcher.incompatibleSources.has(slot) ? undefined : sample;
+    }
+    return samples;
+  }
+
+  #goTo(target: string, reason: SwitchReason, at: number): void {
+    const from = this.switcher.active;
+    if (target === from || target === this.switcher.pendingSwitchTo) return;
+    if (target === FALLBACK) {
+      this.switcher.goFallback();
+    } else {
+      this.switcher.requestSwitch(target);
+      this.#pendingSince = at;
+    }
+    this.#options.onSwitch?.({ at, from, to: target, reason });
+  }
+
+  /** The policy asks again if it still wants the slot. */
+  #endLateSwitch(now: number): void {
+    const slot = this.switcher.pendingSwitchTo;
+    if (slot === undefined || this.#pendingSince === undefined) return;
+    if (now - this.#pendingSince <= PENDING_SWITCH_TIMEOUT_MS) return;
+    this.#log.warn(`[irl ${this.sessionId}] switch to ${slot} timed out (no keyframe)`);
+    this.switcher.pendingSwitchTo = undefined;
+  }
+
+  #playDelay(): void {
+    this.#delay?.tick();
+    this.#updatePumps();
+  }
+
+  /** An active delay plays by itself and covers a dark source with what it holds; the card is for a program without. */
+  #updatePumps(): void {
+    if (this.delayActive()) this.#delayPump.start();
+    else this.#delayPump.stop();
+    const showsCard = this.switcher.active === FALLBACK && this.reconnectCardEnabled && !this.delayActive();
+    if (!showsCard) {
+      this.#cardPump.stop();
+    } else if (!this.#cardPump.isRunning) {
+      this.switcher.goFallback(); // from its start: it must not rush through the time in which nobody played it
+      this.#cardPump.start();
+    }
+  }
 }

@@ -1,0 +1,214 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { MemoryDelaySpool } from './delay-spool-memory.ts';
+import { IrlSession, type IrlSessionOptions, type SwitchEvent } from './irl-session.ts';
+import { SOUND_HEADER, body, tag, videoHeader } from './testing/tags.ts';
+
+const START = 1_000_000;
+const HD = videoHeader(1280, 720);
+/** Pictures are marked with who sent them. */
+const picture = (isKeyframe: boolean, mark: string): Uint8Array =>
+  body([isKeyframe ? 0x17 : 0x27, 1, mark.charCodeAt(0)]);
+const CARD = [0, 33, 66].map((at) => tag('video', at, picture(at === 0, '-')));
+
+const silent = { log: () => {}, warn: vi.fn() };
+
+let published: { at: number; mark: string; timestamp: number }[];
+let url: string;
+let isStopped: boolean;
+let events: string[];
+let session: IrlSession;
+
+class Publisher {
+  constructor(programUrl: string) {
+    url = programUrl;
+  }
+  startPush(): void {}
+  pushVideo(payload: Uint8Array, timestamp: number): void {
+    if (payload[1] === 1) published.push({ at: elapsed(), mark: String.fromCharCode(payload[2] ?? 0), timestamp });
+  }
+  pushAudio(): void {}
+  stop(): void {
+    isStopped = true;
+  }
+}
+
+const elapsed = (): number => Date.now() - START;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START });
+  published = [];
+  events = [];
+  isStopped = false;
+  silent.warn.mockClear();
+});
+
+afterEach(() => {
+  session.stop();
+  vi.useRealTimers();
+});
+
+function begin(options: Partial<IrlSessionOptions> = {}): void {
+  const onSwitch = ({ at, from = 'none', to, reason }: SwitchEvent): number =>
+    events.push(`${at - START} ${from}→${to} ${reason}`);
+  session = new IrlSession({ sessionId: 1, rtmpClient: Publisher, fbTags: CARD, onSwitch, log: silent, ...options });
+}
+
+/** Publishes 20 pictures a second into a slot, a key frame every 2 s, until the returned function is called. */
+function publish(slot: string, { header = HD, keyframeMs = 2000 } = {}): () => void {
+  session.attach(slot);
+  session.seedSeqHeaders(slot, header, SOUND_HEADER);
+  let timestamp = 0;
+  const timer = setInterval(() => {
+    const isKeyframe = timestamp % keyframeMs === 0;
+    session.onVideo(slot, picture(isKeyframe, slot), timestamp, isKeyframe);
+    timestamp += 50;
+  }, 50);
+  return () => clearInterval(timer);
+}
+
+/** Who was seen, and from when on. */
+function seen(): string[] {
+  const changes = published.filter(({ mark }, at) => mark !== published[at - 1]?.mark);
+  return changes.map(({ mark, at }) => `${at} ${mark}`);
+}
+
+test('a cable that is pulled and plugged in again never leaves the program without a picture for long', () => {
+  begin();
+  const unplug = publish('A');
+  publish('B');
+  vi.advanceTimersByTime(10_000);
+  unplug();
+  vi.advanceTimersByTime(10_000);
+  publish('A');
+  vi.advanceTimersByTime(12_000);
+  expect(url).toBe('rtmp://127.0.0.1:1935/mixed/1');
+  expect(events).toEqual(['250 none→A cold_start', '13000 A→B mobile_unhealthy', '28250 B→A mobile_recovered']);
+  expect(seen()).toEqual(['2050 A', '14050 B', '30050 A']);
+  const times = published.map(({ timestamp }) => timestamp);
+  expect(times.every((time, at) => at === 0 || time > (times[at - 1] ?? 0))).toBe(true);
+});
+
+describe('the Connection Lost card', () => {
+  test('covers the time in which every source is dark', () => {
+    begin();
+    const unplug = publish('A');
+    vi.advanceTimersByTime(6000);
+    unplug();
+    vi.advanceTimersByTime(10_000);
+    publish('A');
+    vi.advanceTimersByTime(3000);
+    expect(events.slice(1)).toEqual(['11000 A→FB both_dark', '17250 FB→A recover_to_mobile']);
+    expect(seen()).toEqual(['2050 A', '11033 -', '18050 A']);
+  });
+
+  test('comes at once when the sources are known to be gone, and only once', () => {
+    begin();
+    publish('A')();
+    vi.advanceTimersByTime(500);
+    session.forceFallback();
+    session.forceFallback();
+    vi.advanceTimersByTime(1000);
+    expect(events).toEqual(['500 none→FB both_disconnected']);
+    expect(published).toHaveLength(31);
+  });
+
+  test('can be switched off and on; it never rushes through the time in which it was off', () => {
+    begin({ reconnectCardEnabled: false });
+    session.forceFallback();
+    vi.advanceTimersByTime(600_000);
+    expect(published).toEqual([]);
+    session.reconnectCardEnabled = true;
+    vi.advanceTimersByTime(1000);
+    expect(published.length).toBeLessThan(31);
+    expect(seen()).toEqual(['600283 -']);
+  });
+});
+
+test('a source of another size is not asked for until it sends the right one', () => {
+  begin();
+  const unplug = publish('A');
+  vi.advanceTimersByTime(5000);
+  const end = publish('B', { header: videoHeader(1920, 1080) });
+  unplug();
+  vi.advanceTimersByTime(10_000);
+  expect(session.incompatibleDetail()).toEqual([{ slot: 'B', width: 1920, height: 1080 }]);
+  expect(seen().at(-1)).toMatch(/ -$/);
+  end();
+  session.feedContentVideo('B', HD, 0);
+  publish('B');
+  vi.advanceTimersByTime(4000);
+  expect(session.incompatibleSlots()).toEqual([]);
+  expect(seen().at(-1)).toMatch(/ B$/);
+});
+
+test('a switch to a source without key frames is given up and asked for again', () => {
+  begin();
+  publish('A', { keyframeMs: Infinity })();
+  publish('B', { keyframeMs: 1e9 });
+  vi.advanceTimersByTime(50); // its first picture, the only key frame
+  vi.advanceTimersByTime(10_000);
+  expect(events).toEqual(['250 none→B cold_start', '4750 none→B cold_start', '9250 none→B cold_start']);
+  expect(silent.warn).toHaveBeenCalledWith('[irl 1] switch to B timed out (no keyframe)');
+  expect(published).toEqual([]);
+});
+
+test('a stall of this process is held against no source', () => {
+  begin();
+  publish('A');
+  vi.advanceTimersByTime(5000);
+  vi.setSystemTime(START + 15_000);
+  session.forgiveStall(10_000);
+  vi.advanceTimersByTime(5000);
+  expect(events).toHaveLength(1);
+});
+
+test('its owner can end it from within a switch', () => {
+  begin({ onSwitch: () => session.stop() });
+  session.forceFallback();
+  expect(isStopped).toBe(true);
+  expect(vi.getTimerCount()).toBe(0);
+
+  begin({ onSwitch: ({ to }) => to === 'FB' && session.stop() });
+  const unplug = publish('A');
+  vi.advanceTimersByTime(5000);
+  unplug();
+  vi.advanceTimersByTime(10_000);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+describe('the delay', () => {
+  test('is refused without a spool', () => {
+    begin();
+    const reason = 'no-studio';
+    expect(session.setDelay(10)).toEqual({ ok: false, targetSec: 0, clamped: false, reason });
+    expect([session.drainDelay(), session.cutDelay(), session.setDelayCardTags([])]).toEqual(
+      Array(3).fill({ ok: false, reason }),
+    );
+    expect(session.appendDelayCardTags(CARD)).toEqual({ ok: false, reason, pending: 0 });
+    expect(session.delayState()).toMatchObject({ phase: 'off', host: 'none', unavailableReason: reason });
+  });
+
+  test('runs no timer of its own while it is off, and then covers a dark source with what it holds', () => {
+    const drained: number[] = [];
+    begin({
+      delaySpool: new MemoryDelaySpool(),
+      delayCardTags: CARD,
+      onDelayDrained: ({ at }) => drained.push(at - START),
+    });
+    const unplug = publish('A');
+    vi.advanceTimersByTime(5000);
+    expect(vi.getTimerCount()).toBe(2); // the session's decisions and the source
+    expect(session.setDelay(20).ok).toBe(true);
+    vi.advanceTimersByTime(25_000);
+    published = [];
+    unplug();
+    vi.advanceTimersByTime(15_000);
+    expect(seen()).toEqual([expect.stringMatching(/ A$/)]);
+    expect(events.at(-1)).toMatch(/both_dark$/);
+
+    session.drainDelay();
+    vi.advanceTimersByTime(10_000);
+    expect(drained).toHaveLength(1);
+    expect(seen().at(-1)).toMatch(/ -$/);
+  });
+});

@@ -1,0 +1,36 @@
+/** Calls `run` every `ms` until the function that it returned is called. */
+export type Repeat = (ms: number, run: () => void) => () => void;
+
+const byInterval: Repeat = (ms, run) => {
+  const interval = setInterval(run, ms);
+  return () => clearInterval(interval);
+};
+
+/** A timer that is started and stopped as needed, never runs twice, and stays off once it is closed. */
+export class RepeatingTimer {
+  readonly #start: () => () => void;
+  #stop: (() => void) | undefined;
+  #isClosed = false;
+
+  constructor(ms: number, run: () => void, repeat = byInterval) {
+    this.#start = () => repeat(ms, run);
+  }
+
+  get isRunning(): boolean {
+    return this.#stop !== undefined;
+  }
+
+  start(): void {
+    if (!this.#isClosed) this.#stop ??= this.#start();
+  }
+
+  stop(): void {
+    this.#stop?.();
+    this.#stop = undefined;
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.stop();
+  }
+}

@@ -1,0 +1,63 @@
+/** Measures what one slot receives. It sees every media message, so each costs the same however much came before. */
+import type { HealthSample } from './health.ts';
+import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
+
+const WINDOW_MS = 2000;
+/** A window that is this full tells the slot's real rate. */
+const FULL_WINDOW_MS = 1500;
+const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
+
+export class SlotHealth {
+  /** None until the slot has sent, and after it is known to be gone. */
+  sample: HealthSample | undefined;
+  #window: { at: number; bytes: number }[] = [];
+  #windowBytes = 0;
+  #lastKeyframeAt = 0;
+  #peakKbps = 0;
+  #firstIntervalMs = 0;
+
+  record(now: number, bytes: number, isKeyframe: boolean): void {
+    this.#addToWindow(now, bytes);
+    const oldestAt = this.#window[0]?.at ?? now;
+    const bitrateKbps = Math.round((this.#windowBytes * 8) / WINDOW_MS);
+    if (now - oldestAt >= FULL_WINDOW_MS) this.#peakKbps = Math.max(this.#peakKbps, bitrateKbps);
+    this.sample = {
+      lastTagAt: now,
+      bitrateKbps,
+      keyframeIntervalMs: this.#intervalAt(now, isKeyframe),
+      declaredBitrate: this.#peakKbps || undefined,
+      declaredIntervalMs: this.#firstIntervalMs || undefined,
+    };
+  }
+
+  /** The slot is gone. What it usually sends is remembered. */
+  forget(): void {
+    this.sample = undefined;
+    this.#window = [];
+    this.#windowBytes = 0;
+    this.#lastKeyframeAt = 0;
+  }
+
+  /** Nothing could be recorded for so long. */
+  forgiveStall(stallMs: number): void {
+    this.sample = forgiveSample(this.sample, stallMs);
+    this.#lastKeyframeAt = forgiveTimestamp(this.#lastKeyframeAt, stallMs);
+    for (const entry of this.#window) entry.at = forgiveTimestamp(entry.at, stallMs);
+  }
+
+  #addToWindow(now: number, bytes: number): void {
+    this.#window.push({ at: now, bytes });
+    this.#windowBytes += bytes;
+    const expired = this.#window.findIndex(({ at }) => now - at <= WINDOW_MS);
+    for (const entry of this.#window.splice(0, expired)) this.#windowBytes -= entry.bytes;
+  }
+
+  #intervalAt(now: number, isKeyframe: boolean): number {
+    const known = this.sample?.keyframeIntervalMs ?? ASSUMED_KEYFRAME_INTERVAL_MS;
+    if (!isKeyframe) return known;
+    const interval = this.#lastKeyframeAt > 0 ? now - this.#lastKeyframeAt : known;
+    this.#lastKeyframeAt = now;
+    this.#firstIntervalMs ||= interval;
+    return interval;
+  }
+}
