@@ -33,6 +33,12 @@ const mediaProcess = createMediaProcess({
 });
 followRelayStatus({ apiFetch, streaming });
 
+shell.app.onBeforeQuit(() => {
+  mediaProcess.prepareQuit();
+  mediaProcess.kill();
+});
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => shell.app.quit());
+
 await shell.app.whenReady();
 mediaProcess.start();
 if (await bootListenerWithRetry(streaming)) await refreshCloudRelayConfig({ apiFetch, streaming });

@@ -189,8 +189,9 @@ export class FanOut {
     parts.session.captureExit(record);
     const isForward = record.destination.platform === 'cloud-relay';
     if (this.#isRestarting) this.#startWhenAllEnded();
-    else if (isForward && !intentional) this.#replaceRelay(record);
-    // One that wasn't stopped schedules its own retry right after this.
+    else if (isForward && !intentional && code !== null) this.#replaceRelay(record);
+    // One that wasn't stopped schedules its own retry right after this. So does a forward without an exit code, since an
+    // ffmpeg that can't be launched says nothing about the relay.
     else if (record.isStopped) this.#settle();
     emitStatus({ reason: 'fanout-exit', code, signal });
   }
