@@ -107,7 +107,7 @@ export interface ShellWindow {
   readonly load: (url: string, headers?: Readonly<Record<string, string>>) => void;
   /** Asked about every navigation that the page itself starts; what is refused never leaves this PC. */
   readonly filterNavigations: (isAllowed: (url: string) => boolean) => void;
-  /** Asked when the page wants to open a window, which then has the same bridge. */
+  /** Asked when the page wants another window, which then has the same bridge and user agent. */
   readonly filterNewWindows: (isAllowed: (url: string) => boolean) => void;
   /** Plain data only. A page that has not subscribed drops it. */
   readonly send: (channel: string, payload: unknown) => void;

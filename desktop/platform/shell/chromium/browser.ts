@@ -7,7 +7,6 @@ import { connectDevTools, type DevTools } from './devtools.ts';
 
 export interface Browser {
   readonly devtools: DevTools;
-  readonly onExit: (listener: () => void) => void;
   readonly close: () => Promise<void>;
 }
 
@@ -51,7 +50,6 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
 
   return {
     devtools,
-    onExit: (listener) => void child.once('exit', listener),
     async close() {
       if (child.exitCode !== null || child.signalCode !== null) return;
       const hasExited = once(child, 'exit');

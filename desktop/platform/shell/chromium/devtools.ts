@@ -16,6 +16,8 @@ export interface DevToolsSession {
   /** Sends what nobody waits for. It fails only when the page has gone meanwhile, and then it is not needed either. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
+  /** The page is closed, or the whole browser. */
+  onEnd(listener: () => void): void;
 }
 
 export interface DevTools extends DevToolsSession {
@@ -74,6 +76,7 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
 function createLine(write: (command: object) => void): Line {
   const unanswered = new Map<number, Sent>();
   const listeners = new Map<string, Array<(params: never) => void>>();
+  const endListeners: Array<() => void> = [];
   let lastId = 0;
   let hasEnded = false;
 
@@ -87,6 +90,10 @@ function createLine(write: (command: object) => void): Line {
       }),
     tell: (method, ...params) => void line.send(method, ...params).catch(() => undefined),
     on: (event, listener) => void listeners.set(event, [...(listeners.get(event) ?? []), listener]),
+    onEnd(listener) {
+      if (hasEnded) listener();
+      else endListeners.push(listener);
+    },
     receive({ id, result, error, method = '', params }) {
       if (id === undefined) {
         for (const listener of listeners.get(method) ?? []) listener(params);
@@ -101,6 +108,7 @@ function createLine(write: (command: object) => void): Line {
       hasEnded = true;
       for (const sent of unanswered.values()) sent.reject(new Error(`${sent.method}: the page is gone`));
       unanswered.clear();
+      for (const listener of endListeners.splice(0)) listener();
     },
   };
   return line;

@@ -1,4 +1,4 @@
-/** Opens the page of a window and makes it do what the window promises, before anything loads in it. */
+/** Opens a page in a window of its own and makes it do what a window promises, before anything loads in it. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import type { Events } from '../events.ts';
 import type { BridgeOptions, Rectangle, WindowEvents } from '../shell.ts';
@@ -7,17 +7,14 @@ import type { DevTools, DevToolsSession } from './devtools.ts';
 import { watchNavigation, type LoadPage } from './navigation.ts';
 import { watchPage } from './page-events.ts';
 
-export interface PageHandle {
-  readonly targetId: string;
-  readonly sessionId: string;
-}
-
 export interface PageOptions {
+  readonly bounds: Rectangle;
   readonly userAgent: string;
   readonly isTransparent: boolean;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];
   readonly isNavigationAllowed: (url: string) => boolean;
+  readonly onNewWindow: (url: string) => void;
   readonly answer: (sent: unknown, url: string) => Promise<BridgeMessage | undefined>;
 }
 
@@ -28,32 +25,24 @@ export interface Page extends DevToolsSession {
   readonly link: BridgeLink | undefined;
 }
 
-export async function createPage(devtools: DevTools, { x, y, width, height }: Rectangle): Promise<PageHandle> {
-  const place = { left: x, top: y, width, height };
-  const { targetId } = await devtools.send('Target.createTarget', { url: 'about:blank', newWindow: true, ...place });
+export async function openPage(devtools: DevTools, options: PageOptions): Promise<Page> {
+  const { bridge, userAgent, bounds } = options;
+  const { x: left, y: top, width, height } = bounds;
+  const place = { newWindow: true, left, top, width, height };
+  const { targetId } = await devtools.send('Target.createTarget', { url: 'about:blank', ...place });
   const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true });
   const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId });
-  await devtools.send('Browser.setContentsSize', { windowId, width, height });
-  return { targetId, sessionId };
-}
 
-export async function setUpPage(devtools: DevTools, handle: PageHandle, options: PageOptions): Promise<Page> {
-  const { targetId, sessionId } = handle;
   const session = devtools.session(sessionId);
-  const { bridge, userAgent } = options;
+  session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
   const background = options.isTransparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {};
-
-  const isReady = Promise.all([
+  const [load, link] = await Promise.all([
     watchNavigation(session, targetId, options.isNavigationAllowed),
     bridge ? linkBridge(session, targetId, bridge, options.answer) : Promise.resolve(undefined),
     watchPage(session, targetId, options.emit),
     session.send('Emulation.setUserAgentOverride', { userAgent }),
     session.send('Emulation.setDefaultBackgroundColorOverride', background),
+    devtools.send('Browser.setContentsSize', { windowId, width, height }),
   ]);
-  // A page that another one opened stands still until this, and answers nothing before.
-  session.tell('Runtime.runIfWaitingForDebugger');
-
-  const [load, link] = await isReady;
-  const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId });
   return { ...session, targetId, windowId, load, link };
 }

@@ -1,14 +1,14 @@
 /**
- * Refuses a window that a page asked for. Chromium has made it by then and holds it before its first request. Closing
- * it at once would let that request go, and the page that asked stands still until the new one runs: so let it run,
- * fail its request, then close it.
+ * Closes the page that Chromium makes when another page asks for a new window; the app opens its own instead, if any.
+ * The new page is held before its first request. Closing it at once would let that request go, and the page that asked
+ * stands still until the new one runs: so let it run, fail its request, then close it.
  */
 import type { DevTools } from './devtools.ts';
 
-/** A window that is opened empty makes no request. */
+/** A page that is opened empty makes no request. */
 const REQUEST_LIMIT_MS = 1000;
 
-export function refusePopup(devtools: DevTools, targetId: string, sessionId: string): void {
+export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {
   const popup = devtools.session(sessionId);
   const close = () => {
     clearTimeout(limit);

@@ -56,7 +56,7 @@ export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
     const [workArea] = workAreas;
     const windows = await createWindows({ devtools, userAgent, isHeadless, workArea, answer: mainEnd.answer });
     running = { browser, windows, fetch: createCookieFetch(devtools, userAgent) };
-    browser.onExit(() => {
+    devtools.onEnd(() => {
       if (!running) return;
       console.error('[shell] Chromium has ended, and the app ends with it');
       app.quit();

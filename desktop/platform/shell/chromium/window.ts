@@ -1,20 +1,15 @@
-/** One window over a page of Chromium. */
+/** One window: a page of Chromium, and the frame around it. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
 import type { Rectangle, Sender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
 import type { DevTools } from './devtools.ts';
-import { createPage, setUpPage, type Page, type PageHandle } from './page.ts';
+import { createFrame, type Frame, type FrameControl } from './frame.ts';
+import { createPageTools, type PageTools } from './page-tools.ts';
+import { openPage, type Page } from './page.ts';
 
-/** With what a person does to a window, and a test does in their place. */
-export interface ChromiumWindow extends ShellWindow {
-  readonly minimize: () => void;
-  readonly unmaximize: () => void;
-  readonly moveTo: (bounds: Rectangle) => void;
-  /** Runs an expression in the page, as if after a click, and answers what it, or its promise, comes to. */
-  readonly evaluate: (expression: string) => Promise<unknown>;
-  /** A PNG of the page. */
-  readonly screenshot: () => Promise<Buffer>;
-  readonly crashPage: () => void;
+/** With what a person does to a window and a test does in their place. */
+export interface ChromiumWindow extends ShellWindow, Frame, PageTools {
+  readonly clearHttpCache: () => Promise<void>;
 }
 
 export interface WindowSetup {
@@ -24,19 +19,9 @@ export interface WindowSetup {
   readonly userAgent: string;
   readonly isHeadless: boolean;
   readonly devtools: DevTools;
-  /** There already when another page opened this one. */
-  readonly openedPage?: PageHandle;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
-}
-
-export interface ManagedWindow extends ChromiumWindow {
-  readonly options: WindowOptions;
-  readonly page: () => PageHandle | undefined;
-  /** Whether the next window that the page asked for may open. */
-  readonly allowsNewWindow: () => boolean;
-  /** To be called when the page has gone, whoever closed it. */
-  readonly end: () => void;
-  readonly clearHttpCache: () => Promise<void>;
+  /** Opens the window that the page of another one asked for. */
+  readonly openFor: (opener: ShellWindow, url: string) => void;
 }
 
 const ERROR_CODES: Readonly<Record<string, number>> = {
@@ -46,70 +31,57 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const OTHER_ERROR = -2;
 
-export function createWindow(setup: WindowSetup): ManagedWindow {
-  const { devtools, options } = setup;
+export function createWindow(setup: WindowSetup): ChromiumWindow {
+  const { devtools, options, bounds } = setup;
   const { on, emit } = createEvents<WindowEvents>();
-  let { bounds, userAgent } = setup;
-  let isVisible = setup.openedPage !== undefined;
-  let isMinimized = false;
-  let isMaximized = false;
+  let { userAgent } = setup;
   let isDestroyed = false;
   let isNavigationAllowed = (_url: string) => true;
   let isNewWindowAllowed = (_url: string) => true;
-  const newWindowUrls: string[] = [];
-  let handle: PageHandle | undefined;
 
-  const openPage = async (): Promise<Page> => {
-    handle = await (setup.openedPage ?? createPage(devtools, bounds));
-    devtools.session(handle.sessionId).on('Page.windowOpen', ({ url }) => newWindowUrls.push(url));
-    return setUpPage(devtools, handle, {
-      userAgent,
-      emit,
-      isTransparent: options.kind === 'splash',
-      bridge: options.bridge,
-      isNavigationAllowed: (url) => isNavigationAllowed(url),
-      answer: (sent, url) => setup.answer(sent, { window, url }),
-    });
+  const opened = openPage(devtools, {
+    bounds,
+    userAgent,
+    isTransparent: options.kind === 'splash',
+    bridge: options.bridge,
+    emit,
+    isNavigationAllowed: (url) => isNavigationAllowed(url),
+    onNewWindow: (url) => isNewWindowAllowed(url) && setup.openFor(window, url),
+    answer: (sent, url) => setup.answer(sent, { window, url }),
+  });
+  const end = () => {
+    if (isDestroyed) return;
+    isDestroyed = true;
+    emit('closed');
   };
-  const opened = openPage();
-  opened.catch((error: unknown) => isDestroyed || console.error('[shell] A window could not be opened:', error));
+  opened.then(
+    (page) => page.onEnd(end),
+    (error: unknown) => {
+      if (!isDestroyed) console.error('[shell] A window could not be opened:', error);
+      end();
+    },
+  );
 
   /** The protocol keeps the order in which commands are sent, so nothing here waits for the one before. */
-  const onPage = (act: (page: Page) => void) => {
-    void opened.then(
-      (page) => isDestroyed || act(page),
-      () => undefined,
-    );
-  };
+  const onPage = (act: (page: Page) => void) => void opened.then(act, () => undefined);
+  const control = controlFrame(devtools, onPage);
+  if (!setup.isHeadless) control.setState('minimized'); // Or it would be seen from the start.
 
-  const setWindowState = (windowState: 'normal' | 'minimized' | 'maximized') =>
-    onPage(({ windowId }) => devtools.tell('Browser.setWindowBounds', { windowId, bounds: { windowState } }));
-  const applyState = () => {
-    if (!isVisible) return;
-    if (isMinimized) return setWindowState('minimized');
-    setWindowState('normal');
-    if (isMaximized) setWindowState('maximized'); // Works only from the normal state.
-  };
-  // Without a display a hidden page is as good as any, and it paints.
-  if (!isVisible && !setup.isHeadless) setWindowState('minimized');
-
-  const window: ManagedWindow = {
+  const window: ChromiumWindow = {
+    ...createFrame(bounds, control, emit),
+    ...createPageTools(opened),
     id: setup.id,
-    options,
-    page: () => handle,
     on,
-
     userAgent: () => userAgent,
     setUserAgent(newUserAgent) {
       userAgent = newUserAgent;
       onPage((page) => page.tell('Emulation.setUserAgentOverride', { userAgent: newUserAgent }));
     },
     load(url, headers = {}) {
-      onPage((page) => {
-        const onFailure = (errorText: string | undefined) =>
-          errorText && emit('load-failed', ERROR_CODES[errorText] ?? OTHER_ERROR);
-        void page.load(url, headers).then(onFailure, () => undefined);
-      });
+      const onAnswer = (errorText: string | undefined) => {
+        if (errorText) emit('load-failed', ERROR_CODES[errorText] ?? OTHER_ERROR);
+      };
+      onPage((page) => void page.load(url, headers).then(onAnswer, () => undefined));
     },
     filterNavigations(isAllowed) {
       isNavigationAllowed = isAllowed;
@@ -117,54 +89,7 @@ export function createWindow(setup: WindowSetup): ManagedWindow {
     filterNewWindows(isAllowed) {
       isNewWindowAllowed = isAllowed;
     },
-    allowsNewWindow: () => isNewWindowAllowed(newWindowUrls.shift() ?? ''),
     send: (channel, payload) => onPage((page) => page.link?.send({ channel, payload })),
-
-    show() {
-      if (!isVisible) {
-        isVisible = true;
-        applyState();
-      }
-      window.focus();
-    },
-    hide() {
-      if (!isVisible) return;
-      isVisible = false;
-      setWindowState('minimized');
-    },
-    focus() {
-      if (!isVisible) return;
-      onPage((page) => page.tell('Page.bringToFront'));
-      emit('focus');
-    },
-    minimize() {
-      isMinimized = true;
-      applyState();
-    },
-    restore() {
-      isMinimized = false;
-      applyState();
-    },
-    maximize() {
-      isMaximized = true;
-      applyState();
-      emit('maximize');
-    },
-    unmaximize() {
-      isMaximized = false;
-      applyState();
-      emit('unmaximize');
-    },
-    moveTo(newBounds) {
-      bounds = newBounds;
-      const { x: left, y: top, width, height } = newBounds;
-      onPage(({ windowId }) => {
-        devtools.tell('Browser.setWindowBounds', { windowId, bounds: { left, top } });
-        devtools.tell('Browser.setContentsSize', { windowId, width, height });
-      });
-      emit('move');
-      emit('resize');
-    },
     close() {
       let isKept = false;
       emit('close', () => {
@@ -173,46 +98,27 @@ export function createWindow(setup: WindowSetup): ManagedWindow {
       if (!isKept) window.destroy();
     },
     destroy() {
-      void opened.then(
-        ({ targetId }) => devtools.tell('Target.closeTarget', { targetId }),
-        () => undefined,
-      );
-      window.end();
+      onPage(({ targetId }) => devtools.tell('Target.closeTarget', { targetId }));
+      end();
     },
-    end() {
-      if (isDestroyed) return;
-      isDestroyed = true;
-      isVisible = false;
-      emit('closed');
-    },
-
-    isVisible: () => isVisible,
-    isMinimized: () => isMinimized,
-    isMaximized: () => isMaximized,
     isDestroyed: () => isDestroyed,
-    normalBounds: () => bounds,
-
     async clearHttpCache() {
       const page = await opened;
       await page.send('Network.clearBrowserCache');
     },
-    async evaluate(expression) {
-      const page = await opened;
-      const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-        userGesture: true,
-      });
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value as unknown;
-    },
-    async screenshot() {
-      const page = await opened;
-      const { data } = await page.send('Page.captureScreenshot', { format: 'png' });
-      return Buffer.from(data, 'base64');
-    },
-    crashPage: () => onPage((page) => page.tell('Page.crash')),
   };
   return window;
+}
+
+function controlFrame(devtools: DevTools, onPage: (act: (page: Page) => void) => void): FrameControl {
+  return {
+    setState: (windowState) =>
+      onPage(({ windowId }) => devtools.tell('Browser.setWindowBounds', { windowId, bounds: { windowState } })),
+    setBounds: ({ x: left, y: top, width, height }) =>
+      onPage(({ windowId }) => {
+        devtools.tell('Browser.setWindowBounds', { windowId, bounds: { left, top } });
+        devtools.tell('Browser.setContentsSize', { windowId, width, height });
+      }),
+    bringToFront: () => onPage((page) => page.tell('Page.bringToFront')),
+  };
 }

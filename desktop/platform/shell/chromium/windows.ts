@@ -1,10 +1,9 @@
-/** All windows of the app, those that its pages open included. */
+/** All windows of the app, those that its pages ask for included. */
 import type { MainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, WindowOptions } from '../shell.ts';
 import type { DevTools } from './devtools.ts';
-import type { PageHandle } from './page.ts';
-import { refusePopup } from './popup.ts';
-import { createWindow, type ChromiumWindow, type ManagedWindow } from './window.ts';
+import { closePopup } from './popup.ts';
+import { createWindow, type ChromiumWindow } from './window.ts';
 
 export interface ChromiumWindows {
   readonly create: (options: WindowOptions) => ChromiumWindow;
@@ -22,52 +21,44 @@ export interface WindowsSetup {
   readonly answer: MainEnd['answer'];
 }
 
-const POPUP_SIZE = { width: 800, height: 600 };
+const POPUP_OPTIONS: WindowOptions = { title: '', width: 800, height: 600 };
 
 export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindows> {
-  const { devtools, isHeadless, workArea, answer } = setup;
-  const windows = new Set<ManagedWindow>();
+  const { devtools, userAgent, isHeadless, workArea, answer } = setup;
+  const windows = new Set<ChromiumWindow>();
   let lastId = 0;
 
-  const open = (options: WindowOptions, userAgent: string, openedPage?: PageHandle): ManagedWindow => {
-    const { width, height, bridge, owner } = options;
-    const { x, y } = options.position ?? {
-      x: workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
-      y: workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
-    };
+  const create = (options: WindowOptions): ChromiumWindow => {
+    const { bridge, owner } = options;
     lastId += 1;
     const window = createWindow({
       id: lastId,
       options,
+      bounds: boundsOf(options, workArea),
       userAgent,
       isHeadless,
       devtools,
-      bounds: { x, y, width, height },
       answer: async (sent, from) => bridge && answer(sent, from, bridge),
-      ...(openedPage && { openedPage }),
+      openFor(opener, url) {
+        const popup = create({ ...POPUP_OPTIONS, ...(bridge && { bridge }) });
+        popup.setUserAgent(opener.userAgent());
+        popup.load(url);
+        popup.show();
+      },
     });
     windows.add(window);
-    window.on('closed', () => windows.delete(window));
     const stopFollowing = owner?.on('closed', window.destroy);
-    window.on('closed', () => stopFollowing?.());
+    window.on('closed', () => {
+      stopFollowing?.();
+      windows.delete(window);
+    });
     return window;
   };
 
-  const find = (isWanted: (page: PageHandle) => boolean) =>
-    [...windows].find((window) => {
-      const page = window.page();
-      return page !== undefined && isWanted(page);
-    });
-
   devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
-    if (!openerId) return devtools.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
-    const opener = find((page) => page.targetId === openerId);
-    if (!opener?.allowsNewWindow()) return refusePopup(devtools, targetId, sessionId);
-    const { title, bridge } = opener.options;
-    open({ ...POPUP_SIZE, title, ...(bridge && { bridge }) }, opener.userAgent(), { targetId, sessionId });
+    if (openerId) closePopup(devtools, targetId, sessionId);
+    else devtools.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
   });
-  devtools.on('Target.detachedFromTarget', ({ sessionId }) => find((page) => page.sessionId === sessionId)?.end());
-
   // Every new page is held until it is clear who opened it.
   await devtools.send('Target.setAutoAttach', {
     autoAttach: true,
@@ -77,12 +68,18 @@ export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindow
   });
 
   return {
-    create: (options) => open(options, setup.userAgent),
+    create,
     all: () => [...windows],
     async clearHttpCache() {
       const [window] = windows;
-      if (!window) throw new Error('no window to clear the cache from');
+      if (!window) throw new Error('no window that could clear the cache');
       await window.clearHttpCache();
     },
   };
+}
+
+function boundsOf({ width, height, position }: WindowOptions, area: Rectangle): Rectangle {
+  const x = area.x + Math.max(0, Math.round((area.width - width) / 2));
+  const y = area.y + Math.max(0, Math.round((area.height - height) / 2));
+  return { x, y, ...position, width, height };
 }

@@ -1,0 +1,83 @@
+/** What a person sees of a window: whether and where it stands on the desktop. */
+import type { Events } from '../events.ts';
+import type { Rectangle, ShellWindow, WindowEvents } from '../shell.ts';
+
+type FrameMembers =
+  'show' | 'hide' | 'focus' | 'restore' | 'maximize' | 'isVisible' | 'isMinimized' | 'isMaximized' | 'normalBounds';
+
+export interface Frame extends Pick<ShellWindow, FrameMembers> {
+  readonly minimize: () => void;
+  readonly unmaximize: () => void;
+  readonly moveTo: (bounds: Rectangle) => void;
+}
+
+/** What the browser's window can be told. */
+export interface FrameControl {
+  readonly setState: (state: 'normal' | 'minimized' | 'maximized') => void;
+  readonly setBounds: (bounds: Rectangle) => void;
+  readonly bringToFront: () => void;
+}
+
+export function createFrame(firstBounds: Rectangle, control: FrameControl, emit: Events<WindowEvents>['emit']): Frame {
+  let bounds = firstBounds;
+  let isVisible = false;
+  let isMinimized = false;
+  let isMaximized = false;
+
+  /** A window that was never shown keeps painting, as it does in Electron. */
+  const applyState = () => {
+    if (!isVisible) return;
+    if (isMinimized) return control.setState('minimized');
+    control.setState('normal');
+    if (isMaximized) control.setState('maximized'); // Works only from the normal state.
+  };
+
+  const frame: Frame = {
+    show() {
+      if (!isVisible) {
+        isVisible = true;
+        applyState();
+      }
+      frame.focus();
+    },
+    hide() {
+      if (!isVisible) return;
+      isVisible = false;
+      control.setState('minimized');
+    },
+    focus() {
+      if (!isVisible) return;
+      control.bringToFront();
+      emit('focus');
+    },
+    minimize() {
+      isMinimized = true;
+      applyState();
+    },
+    restore() {
+      isMinimized = false;
+      applyState();
+    },
+    maximize() {
+      isMaximized = true;
+      applyState();
+      emit('maximize');
+    },
+    unmaximize() {
+      isMaximized = false;
+      applyState();
+      emit('unmaximize');
+    },
+    moveTo(newBounds) {
+      bounds = newBounds;
+      control.setBounds(newBounds);
+      emit('move');
+      emit('resize');
+    },
+    isVisible: () => isVisible,
+    isMinimized: () => isMinimized,
+    isMaximized: () => isMaximized,
+    normalBounds: () => bounds,
+  };
+  return frame;
+}

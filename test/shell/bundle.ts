@@ -1,0 +1,12 @@
+/** Turns a TypeScript file into the one CommonJS file that windows and utility processes are given. */
+import { build } from 'esbuild';
+import { join, parse } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** Answers the path of the bundled file. */
+export async function bundle(source: URL, folder: string): Promise<string> {
+  const path = fileURLToPath(source);
+  const outfile = join(folder, `${parse(path).name}.cjs`);
+  await build({ entryPoints: [path], outfile, bundle: true, platform: 'node', format: 'cjs', logLevel: 'error' });
+  return outfile;
+}

@@ -1,0 +1,16 @@
+/** A small bridge that uses all a bridge script can. */
+import type { BridgeHost } from '#protocol/bridge-host.ts';
+
+export function installBridge(host: BridgeHost): void {
+  host.publish('zorv', {
+    version: () => host.request('app.version'),
+    vision: {
+      report: (reading: unknown) => host.request('vision:reading', reading),
+      onStatus: (listener: (payload: unknown) => void) => host.subscribe('vision:status', listener),
+    },
+    kinds: ['alert', 'widget'],
+    fail: () => host.request('test.fail'),
+  });
+  const user = host.launchArgs.find((arg) => arg.startsWith('--user='));
+  if (user) host.publish('USER', user.slice('--user='.length));
+}
