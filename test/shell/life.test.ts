@@ -1,0 +1,95 @@
+/** What only the Chromium shell can show in a test: several launches of one app, and the desktop around its windows. */
+import { afterEach, expect, test } from 'vitest';
+import { pressMenuItem } from '#platform/shell/chromium/desk.ts';
+import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { createTestShell, type TestShell } from './start-shell.ts';
+import { startWebSite, type WebSite } from './web-site.ts';
+
+const shells: TestShell[] = [];
+let site: WebSite | undefined;
+
+function launch(userDataDir = temporaryFolder()): TestShell {
+  const shell = createTestShell({ userDataDir });
+  shells.push(shell);
+  return shell;
+}
+
+afterEach(async () => {
+  site?.close();
+  await Promise.all(shells.splice(0).map((shell) => shell.end()));
+});
+
+test('a second launch is told to stay away, the first one hears of it, and its end frees the place', async () => {
+  const userDataDir = temporaryFolder();
+  const first = launch(userDataDir);
+  let knocks = 0;
+  first.app.onSecondInstance(() => (knocks += 1));
+  expect(await first.app.takeInstanceLock()).toBe(true);
+  expect(await launch(userDataDir).app.takeInstanceLock()).toBe(false);
+  await eventually(() => knocks === 1);
+  await first.end();
+  expect(await launch(userDataDir).app.takeInstanceLock()).toBe(true);
+});
+
+test('a quit can be held, a window can object, and nothing of the browser stays behind', async () => {
+  const { app, windows, hasEnded } = launch();
+  await app.whenReady();
+  const window = windows.create({ title: 'Main', width: 400, height: 300 });
+  const requests: string[] = [];
+  let mayQuit = false;
+  app.onBeforeQuit((hold) => {
+    requests.push(mayQuit ? 'let go' : 'held');
+    if (!mayQuit) hold();
+  });
+  const off = window.on('close', (keepOpen) => keepOpen());
+  app.quit();
+  expect(window.isDestroyed()).toBe(false);
+  mayQuit = true;
+  app.quit();
+  expect(window.isDestroyed()).toBe(false);
+  off();
+  app.quit();
+  await hasEnded;
+  expect(requests).toEqual(['held', 'let go', 'let go']);
+  expect(windows.all()).toEqual([]);
+});
+
+test('a sign-in survives a restart', async () => {
+  site = await startWebSite();
+  const userDataDir = temporaryFolder();
+  const get = { method: 'GET', headers: {} };
+  const before = launch(userDataDir);
+  await before.app.whenReady();
+  await before.session.request(`${site.origin}/login`, get);
+  await before.end();
+  const after = launch(userDataDir);
+  await after.app.whenReady();
+  const { body } = await after.session.request(`${site.origin}/api`, get);
+  expect(JSON.parse(body)).toMatchObject({ cookie: 'sid=abc' });
+});
+
+test('the desktop is there to read and to press', async () => {
+  const { desk, desktop } = launch();
+  const tray = desktop.createTray('icon.png');
+  const states: boolean[] = [];
+  tray.setMenu([
+    { label: 'Stop', isEnabled: false },
+    { type: 'checkbox', label: 'At launch', isChecked: true, onClick: (isChecked) => states.push(isChecked) },
+  ]);
+  pressMenuItem(desk.tray?.menu() ?? [], 'At launch');
+  expect(states).toEqual([false]);
+  expect(() => pressMenuItem(desk.tray?.menu() ?? [], 'Stop')).toThrow();
+
+  const box = {
+    type: 'info',
+    title: '',
+    message: '',
+    detail: '',
+    buttons: ['Now', 'Later'],
+    defaultButton: 0,
+  } as const;
+  expect(await desktop.messageBox({ ...box, cancelButton: 1 })).toBe(1);
+  desk.answerMessageBox = () => 0;
+  expect(await desktop.messageBox({ ...box, cancelButton: 1 })).toBe(0);
+});

@@ -1,0 +1,31 @@
+/** The app's shell for a test: without a display, in a folder of its own, and the test's process outlives it. */
+import { createChromiumShell, type ChromiumOptions, type ChromiumShell } from '#platform/shell/chromium/shell.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+export interface TestShell extends ChromiumShell {
+  /** Resolves when the app has quit, however that came about. */
+  readonly hasEnded: Promise<void>;
+  /** Ends the app and waits for it. */
+  readonly end: () => Promise<void>;
+}
+
+/** Not started yet: that is `whenReady`'s work. */
+export function createTestShell(options: Partial<ChromiumOptions> = {}): TestShell {
+  let onEnd = () => {};
+  const hasEnded = new Promise<void>((resolve) => {
+    onEnd = resolve;
+  });
+  const userDataDir = options.userDataDir ?? temporaryFolder();
+  const shell = createChromiumShell({ version: '0.0.1', ...options, userDataDir, endProcess: onEnd });
+  shell.app.appendSwitch('disable-background-timer-throttling');
+  shell.app.appendSwitch('disable-renderer-backgrounding');
+  shell.app.disableHardwareAcceleration();
+  return {
+    ...shell,
+    hasEnded,
+    end() {
+      shell.app.exit();
+      return hasEnded;
+    },
+  };
+}
