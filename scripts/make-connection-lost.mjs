@@ -1,0 +1,81 @@
+/**
+ * Draws the Connection Lost card that the app ships and brings to the size of each program. Run it after a change here.
+ * It needs ffmpeg, fontconfig and the Liberation fonts.
+ */
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildSync } from 'esbuild';
+import { root, run } from './setup.mjs';
+
+const CARD = join(root, 'shared/irl/assets/connection-lost.flv');
+
+const TITLE = '0xf4efe9';
+const TEXT = '0xb3a99f';
+/** Red, green and blue of the signal. */
+const SIGNAL = [255, 180, 92];
+
+/**
+ * Everything has to stay within the middle square of the picture, which is all that an upright program shows.
+ * @param {import('../shared/irl/card-profile.ts').CardProfile} profile
+ * @param {number} seconds
+ */
+function drawing({ width, height, fps, padColor }, seconds) {
+  const canvas = (/** @type {string} */ size) => `color=${padColor}:s=${size}:r=${fps}:d=${seconds}`;
+  return [
+    `${canvas('340x240')},format=gbrp,${signal(padColor)},format=yuv444p[signal]`,
+    `${canvas(`${width}x${height}`)},format=yuv444p,${[
+      text('Connection lost', { style: 'bold', size: 124, color: TITLE, y: 566 }),
+      text('The stream will be right back.', { style: 'regular', size: 58, color: TEXT, y: 732 }),
+    ].join(',')}[text]`,
+    `[text][signal]overlay=(W-w)/2:268:format=yuv444[card]`,
+  ].join(';');
+}
+
+/**
+ * @param {string} words
+ * @param {{ style: string, size: number, color: string, y: number }} look
+ */
+function text(words, { style, size, color, y }) {
+  const { stdout: file } = spawnSync('fc-match', ['-f', '%{file}', `Liberation Sans:${style}`], { encoding: 'utf8' });
+  return `drawtext=fontfile=${file}:text='${words}':fontsize=${size}:fontcolor=${color}:x=(w-tw)/2:y=${y}`;
+}
+
+/**
+ * A sender whose waves light up one after the other, every 2 s.
+ * @param {string} background
+ */
+function signal(background) {
+  const fromSender = 'hypot(X-170,Y-208)';
+  const isAbove = 'clip(0.5+(220-Y-abs(X-170))*0.7,0,1)';
+  const waves = [58, 108, 158].map((radius, at) => {
+    const light = `(0.25+0.75*pow(max(0,cos(PI*(T-${(at + 1) * 0.3}))),4))`;
+    return `clip(10-abs(${fromSender}-${radius}),0,1)*${isAbove}*${light}`;
+  });
+  const strength = [`clip(18-${fromSender},0,1)`, ...waves].join('+');
+  const channels = SIGNAL.map((full, at) => {
+    const empty = Number.parseInt(background.slice(2 + 2 * at, 4 + 2 * at), 16);
+    return `${'rgb'[at]}='${empty}+${full - empty}*(${strength})'`;
+  });
+  return `geq=${channels.join(':')}`;
+}
+
+/**
+ * Loads a module of the program, whose types plain Node can't read.
+ * @param {string} path
+ */
+function load(path) {
+  const { outputFiles } = buildSync({ entryPoints: [join(root, path)], bundle: true, write: false, format: 'esm' });
+  return import(`data:text/javascript,${encodeURIComponent(outputFiles[0]?.text ?? '')}`);
+}
+
+const { CANON, buildCardArgs } = await load('shared/irl/card-profile.ts');
+const { CONNECTION_CARD_SEC, ENDLESS } = await load('shared/irl/connection-card.ts');
+const folder = mkdtempSync(join(tmpdir(), 'card-'));
+const drawn = join(folder, 'drawn.mkv');
+const graph = ['-filter_complex', drawing(CANON, CONNECTION_CARD_SEC), '-map', '[card]'];
+run('ffmpeg', ['-v', 'error', ...graph, '-c:v', 'ffv1', drawn]);
+const items = [{ kind: 'video', durationSec: CONNECTION_CARD_SEC }];
+run('ffmpeg', buildCardArgs({ items, files: [drawn], outPath: CARD, extraOutputArgs: ENDLESS }));
+rmSync(folder, { recursive: true });

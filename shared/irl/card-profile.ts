@@ -1,0 +1,209 @@
+/**
+ * The shape of every card clip and the ffmpeg arguments that render it. A card is spliced into the program that the
+ * platforms already receive, so it has the program's own size and rate, a key frame every 2 s, no B-frames and one AAC
+ * track: wherever it loops or gives way to another card, decoders just go on.
+ */
+import type { CompositeCanvas } from './source-switcher.ts';
+
+export interface CardProfile {
+  /** Whole and even, as the encoder wants them. */
+  readonly width: number;
+  readonly height: number;
+  readonly fps: number;
+  /** Frames from key frame to key frame. */
+  readonly gop: number;
+  readonly profile: string;
+  readonly level: string;
+  readonly videoBitrate: string;
+  readonly audioBitrate: string;
+  readonly sampleRate: number;
+  readonly channels: number;
+  /** Of the bars beside art that doesn't fill the picture. */
+  readonly padColor: string;
+}
+
+export interface CardItem {
+  readonly kind: CardKind;
+  readonly durationSec?: unknown;
+  /** Repeats a video until its duration is filled. */
+  readonly loop?: boolean;
+}
+
+export interface CardRender {
+  readonly items: readonly CardItem[];
+  /** The file of each item. */
+  readonly files: readonly string[];
+  /** The card has its items' own sound; else it is silent. */
+  readonly audio?: boolean;
+  readonly outPath: string;
+  readonly canvas?: CardCanvas | undefined;
+  readonly videoCodec?: string;
+  readonly extraOutputArgs?: readonly string[];
+  /** A filter for the finished picture. */
+  readonly videoFilterSuffix?: string;
+}
+
+export type CardKind = 'image' | 'video';
+/** The program's size and rate, and any other part of the profile that is to differ. */
+export type CardCanvas = Partial<CardProfile> & Pick<CompositeCanvas, 'width' | 'height'>;
+
+export const CANON: CardProfile = {
+  width: 1920,
+  height: 1080,
+  fps: 30,
+  gop: 60,
+  profile: 'high',
+  level: '4.0',
+  videoBitrate: '6000k',
+  audioBitrate: '160k',
+  sampleRate: 48_000,
+  channels: 2,
+  padColor: '0x141110',
+};
+
+export const DEFAULT_IMAGE_SEC = 10;
+export const MAX_ITEM_SEC = 300;
+export const MAX_TOTAL_SEC = 600;
+
+const KEYFRAME_SEC = 2;
+const VIDEO_EXT = new Set(['mp4', 'mov', 'webm', 'mkv', 'm4v', 'avi', 'flv', 'ts', 'mpg', 'mpeg']);
+
+export function resolveProfile(canvas?: CardCanvas): CardProfile {
+  if (!canvas) return CANON;
+  const fps = Math.round(positive(canvas.fps) ?? CANON.fps);
+  return {
+    width: evenSide(canvas.width) ?? CANON.width,
+    height: evenSide(canvas.height) ?? CANON.height,
+    fps,
+    gop: Math.round(positive(canvas.gop) ?? KEYFRAME_SEC * fps),
+    profile: canvas.profile || CANON.profile,
+    level: canvas.level || CANON.level,
+    videoBitrate: canvas.videoBitrate || CANON.videoBitrate,
+    audioBitrate: canvas.audioBitrate || CANON.audioBitrate,
+    sampleRate: canvas.sampleRate || CANON.sampleRate,
+    channels: canvas.channels || CANON.channels,
+    padColor: canvas.padColor || CANON.padColor,
+  };
+}
+
+/** A file of unknown kind is taken for an image: a video still shows then, where an image would last one frame. */
+export function kindFromUrl(url: string | undefined): CardKind {
+  const [path = ''] = (url ?? '').split(/[?#]/);
+  const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
+  return VIDEO_EXT.has(extension) ? 'video' : 'image';
+}
+
+export function clampDurationSec(value: unknown, kind: CardKind): number {
+  const seconds = positive(Number(value));
+  if (seconds === undefined) return kind === 'image' ? DEFAULT_IMAGE_SEC : MAX_ITEM_SEC;
+  return Math.min(MAX_ITEM_SEC, toHundredths(seconds));
+}
+
+/** Art keeps its shape, centred between bars. */
+export function videoChain({ width, height, padColor, fps }: CardProfile): string {
+  return [
+    `scale=${width}:${height}:force_original_aspect_ratio=decrease`,
+    `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=${padColor}`,
+    'setsar=1',
+    `fps=${fps}`,
+    'format=yuv420p',
+  ].join(',');
+}
+
+export function audioChain({ sampleRate }: CardProfile): string {
+  return `aformat=sample_fmts=fltp:sample_rates=${sampleRate}:channel_layouts=stereo`;
+}
+
+export function anullsrc({ sampleRate }: CardProfile): string {
+  return `anullsrc=channel_layout=stereo:sample_rate=${sampleRate}`;
+}
+
+/** One run of ffmpeg that renders all items, one after the other, into a single FLV clip. */
+export function buildCardArgs(render: CardRender): string[] {
+  const profile = resolveProfile(render.canvas);
+  const items = render.items.map((item, at) => ({
+    ...item,
+    file: render.files[at] ?? '',
+    seconds: clampDurationSec(item.durationSec, item.kind),
+  }));
+  const { sounds, soundInputs } = chooseSounds(items, profile, render.audio === true);
+  const totalSec = items.reduce((sum, { seconds }) => sum + seconds, 0);
+  return [
+    ['-y', '-hide_banner', '-loglevel', 'error', '-nostdin'],
+    items.flatMap(inputArgs),
+    soundInputs,
+    ['-filter_complex', filterGraph(items.length, sounds, profile, render.videoFilterSuffix?.trim() ?? '')],
+    ['-map', '[v]', '-map', sounds.length > 0 ? '[a]' : `${items.length}:a`],
+    encoderArgs(profile, totalSec, render.videoCodec),
+    render.extraOutputArgs ?? [],
+    ['-f', 'flv', render.outPath],
+  ].flat();
+}
+
+/** What makes a clip fit to be spliced into the program. */
+export function encoderArgs(profile: CardProfile, seconds: number, videoCodec = 'libx264'): string[] {
+  const { gop, fps, sampleRate, channels } = profile;
+  return [
+    ['-c:v', videoCodec, '-profile:v', profile.profile, '-level', profile.level, '-b:v', profile.videoBitrate],
+    ['-g', `${gop}`, '-keyint_min', `${gop}`, '-r', `${fps}`, '-bf', '0'],
+    ['-c:a', 'aac', '-b:a', profile.audioBitrate, '-ar', `${sampleRate}`, '-ac', `${channels}`],
+    ['-shortest', '-t', `${Math.min(MAX_TOTAL_SEC, toHundredths(seconds))}`],
+  ].flat();
+}
+
+interface CardInput extends CardItem {
+  readonly file: string;
+  readonly seconds: number;
+}
+
+function inputArgs({ kind, loop, seconds, file }: CardInput): string[] {
+  const repeat = kind === 'image' ? ['-loop', '1'] : loop ? ['-stream_loop', '-1'] : [];
+  return [...repeat, '-t', `${seconds}`, '-i', file];
+}
+
+/**
+ * A card always has sound, because a platform may end a publish without any. A silent card has one silent input behind
+ * its items; one with sound takes each video's own (`sounds` tells the input of each item) and silence for each image.
+ */
+function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSound: boolean) {
+  const silence = ['-i', anullsrc(profile)];
+  if (!hasSound) return { sounds: [], soundInputs: ['-f', 'lavfi', ...silence] };
+  const images = items.filter(({ kind }) => kind === 'image');
+  return {
+    sounds: items.map((item, at) => (item.kind === 'image' ? items.length + images.indexOf(item) : at)),
+    soundInputs: images.flatMap(({ seconds }) => ['-f', 'lavfi', '-t', `${seconds}`, ...silence]),
+  };
+}
+
+/** Ends in [v] and, for a card with sound, [a]. The suffix stands in a chain of its own. */
+function filterGraph(count: number, sounds: readonly number[], profile: CardProfile, suffix: string): string {
+  const video = suffix === '' ? '[v]' : '[vmid]';
+  const isSingle = count === 1;
+  const chains = Array.from({ length: count }, (_, at) => {
+    const picture = `[${at}:v]${videoChain(profile)}${isSingle ? video : `[v${at}]`}`;
+    const sound = sounds[at];
+    return sound === undefined
+      ? picture
+      : `${picture};[${sound}:a]${audioChain(profile)}${isSingle ? '[a]' : `[a${at}]`}`;
+  });
+  if (!isSingle) {
+    const labels = Array.from({ length: count }, (_, at) => (sounds.length > 0 ? `[v${at}][a${at}]` : `[v${at}]`));
+    const output = sounds.length > 0 ? `a=1${video}[a]` : `a=0${video}`;
+    chains.push(`${labels.join('')}concat=n=${count}:v=1:${output}`);
+  }
+  if (suffix !== '') chains.push(`[vmid]${suffix}[v]`);
+  return chains.join(';');
+}
+
+function positive(value: number | undefined): number | undefined {
+  return value !== undefined && Number.isFinite(value) && value > 0 ? value : undefined;
+}
+
+function evenSide(value: number): number | undefined {
+  const side = positive(value);
+  return side && 2 * Math.ceil(Math.round(side) / 2);
+}
+
+function toHundredths(seconds: number): number {
+  return Math.round(seconds * 100) / 100;
+}
