@@ -23,6 +23,12 @@ export async function buildAll() {
       'dev/bench-rtmp': 'dev/bench/rtmp/main.ts',
     },
   });
+  await build({
+    ...common,
+    format: 'cjs',
+    outExtension: { '.js': '.cjs' },
+    entryPoints: { 'pages/zorv': 'desktop/pages/zorv.ts', 'pages/splash-bridge': 'desktop/pages/splash-bridge.ts' },
+  });
   cpSync(join(root, 'shared/irl/assets'), join(out, 'shared/irl/assets'), { recursive: true });
 }
 

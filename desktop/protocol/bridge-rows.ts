@@ -1,7 +1,7 @@
 /** How one row of the bridge's table is written, and the types of both ends that follow from it. */
 
 /** A member's parameters become the one value that crosses: nothing, a text, a record, or a record made of them all. */
-type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | readonly string[];
+export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | readonly string[];
 
 type Method = (...args: never[]) => unknown;
 

@@ -1,0 +1,25 @@
+/** Pictures of what goes out. A preview that fails is just none, and never touches the broadcast. */
+import { readFile } from 'node:fs/promises';
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
+
+export function previewHandlers(
+  streaming: Pick<StreamingProxy, 'previewFramePath' | 'previewFlvUrl' | 'setPreviewTranscodeActive'>,
+): Pick<BridgeHandlers, 'studio.previewFrame' | 'studio.previewFlvUrl' | 'studio.previewTranscode'> {
+  return {
+    'studio.previewFrame': async () => {
+      try {
+        const picture = await readFile(await streaming.previewFramePath(), 'base64');
+        return picture && `data:image/jpeg;base64,${picture}`;
+      } catch {
+        return null; // Nothing goes out, or the media process has just ended.
+      }
+    },
+    'studio.previewFlvUrl': () => streaming.previewFlvUrl().catch(() => null),
+    'studio.previewTranscode': ({ active }) =>
+      streaming
+        .setPreviewTranscodeActive(Boolean(active))
+        .catch((error: unknown) => ({ ok: false, error: errorText(error) })),
+  };
+}

@@ -1,0 +1,38 @@
+/** Opens the door to the pages: each channel of the bridge's table gets its handler. */
+import type { ShellWindows } from '#platform/shell/shell.ts';
+import { MEMBERLESS_REQUESTS, REQUESTS, type BridgeHandlers } from '#protocol/bridge.ts';
+import type { Asker, Sent } from '#protocol/bridge-rows.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+
+/** Every feature brings its own handlers; together they answer each channel exactly once, or this doesn't compile. */
+export function registerBridge<const Features extends readonly Partial<BridgeHandlers>[]>(
+  handle: ShellWindows['handle'],
+  features: Features & ExactlyOnce<Features>,
+): void {
+  const handlers = Object.assign({}, ...features) as BridgeHandlers;
+  for (const [channel, { sends }] of Object.entries({ ...REQUESTS, ...MEMBERLESS_REQUESTS })) {
+    const handler = handlers[channel as keyof BridgeHandlers] as (argument: unknown, from: Asker) => unknown;
+    handle(channel, (argument, from) => handler(received(sends, argument), from));
+  }
+}
+
+function received(sends: Sent, argument: unknown): unknown {
+  if (sends === 'nothing') return undefined;
+  return sends === 'text' ? filledText(argument) : recordOf(argument);
+}
+
+type ChannelsOf<Feature> = Feature extends unknown ? keyof Feature : never;
+
+type Repeated<Features> = Features extends readonly [infer First, ...infer Others]
+  ? (keyof First & ChannelsOf<Others[number]>) | Repeated<Others>
+  : never;
+
+/** What the compiler complains about names the channels. */
+type FlawOf<Unanswered, AnsweredTwice> = [Unanswered, AnsweredTwice] extends [never, never]
+  ? unknown
+  : { unanswered: Unanswered; answeredTwice: AnsweredTwice };
+
+type ExactlyOnce<Features extends readonly unknown[]> = FlawOf<
+  Exclude<keyof BridgeHandlers, ChannelsOf<Features[number]>>,
+  Repeated<Features>
+>;

@@ -1,0 +1,31 @@
+/** What pages ask about the studio and this PC's broadcast as a whole. */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
+import { studioState } from '../studio/studio-state.ts';
+
+export interface StudioWorld {
+  readonly apiFetch: ApiFetch;
+  readonly streaming: Pick<StreamingProxy, 'shadow' | 'liveSlots'>;
+  readonly appVersion: string;
+}
+
+export function studioHandlers({
+  apiFetch,
+  streaming,
+  appVersion,
+}: StudioWorld): Pick<BridgeHandlers, 'desktop.state' | 'studio.scenes'> {
+  return {
+    'desktop.state': async () => ({
+      agent: true,
+      ...studioState(streaming.shadow),
+      liveSlots: await streaming.liveSlots().catch(() => []),
+      obsRunning: false,
+      appVersion,
+      lastStopReason: null,
+      cloudStudioWaiting: false,
+      cloudStudioWaitReason: null,
+    }),
+    'studio.scenes': () => apiFetch('/api/streaming/scenes'),
+  };
+}

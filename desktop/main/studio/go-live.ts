@@ -1,0 +1,28 @@
+/** The streamer's Go Live and Stop. Nothing else may put the program on air. */
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import type { EngineCommands } from '#protocol/engine-methods.ts';
+
+export interface GoLiveWorld {
+  readonly streaming: Pick<EngineCommands, 'setBroadcastIntent' | 'stopFanOutOnly'>;
+  readonly postDesktopState: () => void;
+}
+
+export function goLiveHandlers({
+  streaming,
+  postDesktopState,
+}: GoLiveWorld): Pick<BridgeHandlers, 'golive.start' | 'golive.stop'> {
+  return {
+    'golive.start': ({ mode }) => {
+      // Broadcasting from here what was meant for the cloud would put it on air where nobody expects it.
+      if (mode === 'cloud' || mode === 'cloud-studio') return { ok: false, error: 'unavailable' };
+      streaming.setBroadcastIntent(true);
+      postDesktopState();
+      return { ok: true, mode: 'local' };
+    },
+    'golive.stop': () => {
+      streaming.stopFanOutOnly({ rehold: true });
+      postDesktopState();
+      return { ok: true };
+    },
+  };
+}

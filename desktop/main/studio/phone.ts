@@ -1,0 +1,61 @@
+/** Lets the media process pull the phone's picture from the cloud relay. */
+import { studioPlayUrl } from '#platform/os/config.ts';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import type { Result } from '#protocol/bridge-records.ts';
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
+
+const RETRY_MS = 15_000;
+
+export interface PhoneWorld {
+  readonly apiFetch: ApiFetch;
+  readonly streaming: Pick<StreamingProxy, 'shadow' | 'startIrl' | 'stopIrl'>;
+}
+
+export interface Phone {
+  /** Arms the pull as soon as somebody is signed in. */
+  readonly autoArmIrl: () => void;
+  readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
+}
+
+export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
+  let retry: NodeJS.Timeout | undefined;
+  /** Aborted by the streamer's stop, which can come while the service is still answering. */
+  let wish = new AbortController();
+
+  const armIrl = async (): Promise<Result<{ already?: true }>> => {
+    if (streaming.shadow.irlWanted) return { ok: true, already: true };
+    const { signal } = wish;
+    const { data } = await apiFetch('/api/streaming/relay/studio-key');
+    const { rtmpPort, ...answer } = recordOf(data);
+    const host = filledText(answer.host);
+    const studioKey = filledText(answer.studioKey);
+    if (!host || !studioKey) return { ok: false, error: 'could not fetch studio key (log in?)' };
+    if (signal.aborted) return { ok: false, error: 'stopped' };
+    streaming.startIrl({ relayStudioUrl: studioPlayUrl(host, rtmpPort, studioKey) });
+    return { ok: true };
+  };
+
+  const autoArmIrl = async (): Promise<void> => {
+    const { signal } = wish;
+    const { ok } = await armIrl();
+    if (!ok && !signal.aborted) retry = setTimeout(() => void autoArmIrl(), RETRY_MS).unref();
+  };
+
+  return {
+    autoArmIrl: () => void autoArmIrl(),
+    handlers: {
+      'irl.start': armIrl,
+      'irl.stop': async () => {
+        wish.abort();
+        wish = new AbortController();
+        clearTimeout(retry);
+        streaming.stopIrl();
+        // Else the relay would hold the viewers on its reconnect card.
+        await apiFetch('/api/streaming/relay/stop', { method: 'POST', body: {} });
+        return { ok: true };
+      },
+    },
+  };
+}
