@@ -1,0 +1,92 @@
+/**
+ * A token with which the owner of a live session can play its program for a while, and the HTTP-FLV path that carries
+ * it. It names the session, the user and its own end, and is signed with a key that differs for every relay server.
+ */
+
+export interface PreviewGrant {
+  readonly sessionId: number;
+  readonly userId: number;
+  /** Wall clock in ms. */
+  readonly expiresAt: number;
+}
+
+const TOKEN = String.raw`\d{1,12}\.\d{1,12}\.\d{10,11}\.[\w-]{32}`;
+export const TOKEN_RE = new RegExp(`^${TOKEN}$`);
+export const PATH_RE = new RegExp(String.raw`^/live/p-(${TOKEN})\.flv$`);
+
+/** All who sign or verify share these two. */
+const KEY_LABEL = 'preview-token-key-v1';
+const TOKEN_VERSION = 'lp1';
+const SIGNATURE_LENGTH = 32;
+
+/** The form in which a relay server's secret is stored. */
+export async function hashSecret(plaintext: unknown): Promise<string> {
+  return toHex(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(String(plaintext))));
+}
+
+export async function deriveSigningKey(apiSecretHash: string | undefined): Promise<string | undefined> {
+  return apiSecretHash ? toHex(await hmac(apiSecretHash, KEY_LABEL)) : undefined;
+}
+
+export async function signingKeyFromSecret(secret: string | undefined): Promise<string | undefined> {
+  return secret ? deriveSigningKey(await hashSecret(secret)) : undefined;
+}
+
+/** None when an id is no positive whole number, the end is no time, or the key is missing. */
+export async function signPreviewToken(grant: PreviewGrant & { key: string | undefined }): Promise<string | undefined> {
+  const { sessionId, userId, expiresAt, key } = grant;
+  const endSec = Math.floor(expiresAt / 1000);
+  if (!key || !isId(sessionId) || !isId(userId) || !Number.isFinite(endSec) || endSec <= 0) return undefined;
+  return [sessionId, userId, endSec, await signatureOf(sessionId, userId, endSec, key)].join('.');
+}
+
+/** What the token grants, or nothing when it is not ours, was changed or has ended. */
+export async function verifyPreviewToken(
+  token: unknown,
+  key: string | undefined,
+  nowMs = Date.now(),
+): Promise<PreviewGrant | undefined> {
+  if (!key || typeof token !== 'string' || !TOKEN_RE.test(token)) return undefined;
+  const [session, user, end, signature = ''] = token.split('.');
+  const [sessionId, userId, endSec] = [Number(session), Number(user), Number(end)];
+  if (!isId(sessionId) || !isId(userId)) return undefined;
+  const isOurs = isSameText(signature, await signatureOf(sessionId, userId, endSec, key));
+  return isOurs && nowMs < endSec * 1000 ? { sessionId, userId, expiresAt: endSec * 1000 } : undefined;
+}
+
+export function previewPathFor(token: string): string {
+  return `/live/p-${token}.flv`;
+}
+
+/** The token of a path that has the right form. It still has to be verified. */
+export function parsePreviewPath(pathname: string): string | undefined {
+  return PATH_RE.exec(pathname)?.[1];
+}
+
+async function signatureOf(sessionId: number, userId: number, endSec: number, key: string): Promise<string> {
+  const digest = await hmac(key, [TOKEN_VERSION, sessionId, userId, endSec].join('|'));
+  const base64 = btoa(String.fromCharCode(...new Uint8Array(digest)));
+  return base64.replaceAll('+', '-').replaceAll('/', '_').slice(0, SIGNATURE_LENGTH);
+}
+
+async function hmac(key: string, text: string): Promise<ArrayBuffer> {
+  const algorithm = { name: 'HMAC', hash: 'SHA-256' };
+  const encoder = new TextEncoder();
+  const imported = await crypto.subtle.importKey('raw', encoder.encode(key), algorithm, false, ['sign']);
+  return crypto.subtle.sign('HMAC', imported, encoder.encode(text));
+}
+
+/** Takes the same time wherever the texts differ, so that a signature can't be guessed piece by piece. */
+function isSameText(a: string, b: string): boolean {
+  let difference = a.length ^ b.length;
+  for (let at = 0; at < a.length; at++) difference |= a.charCodeAt(at) ^ b.charCodeAt(at);
+  return difference === 0;
+}
+
+function isId(value: number): boolean {
+  return Number.isSafeInteger(value) && value > 0;
+}
+
+function toHex(digest: ArrayBuffer): string {
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
