@@ -208,6 +208,9 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     assert.equal(status, 200);
     assert.deepEqual(JSON.parse(body), { method: 'POST', cookie: 'sid=abc; seen=1' });
     assert.equal(await evaluate(window, 'document.cookie'), 'seen=1; api=2');
+    await shell.session.request(`${site.origin}/logout`, { method: 'GET', headers: {} });
+    await load(window, `${site.origin}/`);
+    assert.equal(site.lastHeaders().cookie, 'seen=1; api=2');
 
     site.forget();
     const other = open(rig);

@@ -28,6 +28,7 @@ const ROUTES: Readonly<Record<string, RequestListener>> = {
     const cookies = ['sid=abc; Path=/; HttpOnly; SameSite=Lax; Max-Age=9999', 'seen=1; Path=/'];
     response.setHeader('set-cookie', cookies).end('in');
   },
+  '/logout': (_request, response) => response.setHeader('set-cookie', 'sid=; Path=/; Max-Age=0').end('out'),
   '/moved': (_request, response) => response.writeHead(302, { location: '/' }).end(),
   '/cached': (_request, response) => response.setHeader('cache-control', 'max-age=9999').end('kept'),
   '/silent': (_request, response) => response.write('then nothing'),

@@ -1,11 +1,11 @@
 /** Picks who provides the desktop: Electron on users' PCs, and an installed Chromium wherever Electron doesn't run. */
-import type { ChromiumOptions } from './chromium/shell.ts';
+import { createChromiumShell, type ChromiumOptions } from './chromium/shell.ts';
+import { createElectronShell } from './electron/shell.ts';
 import type { Shell } from './shell.ts';
 
 export type * from './shell.ts';
 
-/** The options are for Chromium; Electron knows all of that by itself. */
+/** The options are for Chromium. Electron knows all of that by itself. */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
-  const { createChromiumShell } = await import('./chromium/shell.ts');
-  return createChromiumShell(options);
+  return process.versions['electron'] ? createElectronShell() : createChromiumShell(options);
 }

@@ -24,7 +24,8 @@ export function receiveParentPort(onPort: (port: Port) => void): boolean {
   if (!process.send) return false;
   process.once('message', () => {
     onPort({
-      post: (message) => void process.send?.(message),
+      // Without a callback, a main process that has gone would be an error that ends this one.
+      post: (message) => void process.send?.(message, undefined, undefined, () => undefined),
       onMessage: (listener) => void process.on('message', listener),
     });
   });

@@ -293,10 +293,10 @@ export interface Updater {
   readonly check: () => Promise<void>;
   readonly on: <Name extends keyof UpdaterEvents>(event: Name, listener: (...args: UpdaterEvents[Name]) => void) => Off;
   /**
-   * The last step of quitting: starts the installer, which ends this process some seconds later and opens the new
-   * version. False when it could not be started.
+   * The last step of quitting: starts the installer, which ends this process within seconds, finished or not, and opens
+   * the new version. A failure comes as `error`, and the app runs on.
    */
-  readonly installAndReopen: () => boolean;
+  readonly installAndReopen: () => void;
 }
 
 export interface UpdaterEvents {

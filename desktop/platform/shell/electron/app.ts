@@ -1,0 +1,34 @@
+import { createEvents } from '../events.ts';
+import type { ShellApp } from '../shell.ts';
+import type { Electron } from './electron.ts';
+
+export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
+  const { on, emit } = createEvents<{ 'second-instance': []; activate: []; 'before-quit': [hold: () => void] }>();
+  app.on('second-instance', () => emit('second-instance'));
+  app.on('activate', () => emit('activate'));
+  app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
+  // Without a listener Electron quits here.
+  app.on('window-all-closed', () => undefined);
+
+  return {
+    version: app.getVersion(),
+    isPackaged: app.isPackaged,
+    isStoreBuild: process.windowsStore === true,
+    userDataDir: app.getPath('userData'),
+    appendSwitch: (name) => app.commandLine.appendSwitch(name),
+    disableHardwareAcceleration: () => app.disableHardwareAcceleration(),
+    setUserModelId: (id) => app.setAppUserModelId(id),
+    takeInstanceLock: async () => app.requestSingleInstanceLock(),
+    whenReady: () => app.whenReady(),
+    onSecondInstance: (listener) => on('second-instance', listener),
+    onActivate: (listener) => on('activate', listener),
+    onBeforeQuit: (listener) => on('before-quit', listener),
+    quit: () => app.quit(),
+    exit: () => app.exit(),
+    relaunch(args) {
+      // A development build is started with the path of the app.
+      app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...args] });
+      app.exit();
+    },
+  };
+}

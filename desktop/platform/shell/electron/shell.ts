@@ -1,0 +1,22 @@
+/** The desktop shell as users have it. Nothing outside this folder knows Electron. */
+import { fileURLToPath } from 'node:url';
+import type { Shell } from '../shell.ts';
+import { createApp } from './app.ts';
+import { createDesktop } from './desktop.ts';
+import { createSession } from './session.ts';
+import { startUtilityProcess } from './utility-process.ts';
+import { createWindows } from './windows.ts';
+
+/** `preload.ts`, bundled beside the file that this code ends up in. */
+const PRELOAD = fileURLToPath(new URL('./preload.cjs', import.meta.url));
+
+export async function createElectronShell(): Promise<Shell> {
+  const electron = await import('electron');
+  return {
+    app: createApp(electron),
+    windows: createWindows(electron, PRELOAD),
+    session: createSession(electron),
+    desktop: createDesktop(electron),
+    startUtilityProcess: (options) => startUtilityProcess(electron, options),
+  };
+}

@@ -1,0 +1,125 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions, WebPreferences } from 'electron';
+import { isTrusted } from '../bridge/main-end.ts';
+import type { BridgeMessage } from '../bridge/messages.ts';
+import { createEvents } from '../events.ts';
+import type { BridgeOptions, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
+import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
+
+const natives = new WeakMap<ShellWindow, BrowserWindow>();
+
+/** Electron's own window, for what wants a parent. */
+export const nativeWindow = (window: ShellWindow): BrowserWindow | undefined => natives.get(window);
+
+/** What a page runs with, and the pages of the windows that it opens. */
+export function pagePreferences({ bridge, kind }: WindowOptions, preload: string): WebPreferences {
+  const preferences = { contextIsolation: true, nodeIntegration: false, backgroundThrottling: kind !== 'background' };
+  if (!bridge) return { ...preferences, sandbox: true };
+  const flags = [`${SCRIPT_FLAG}${bridge.script}`, ...bridge.origins.map((origin) => `${ORIGIN_FLAG}${origin}`)];
+  // Only without a sandbox can the preload script load the bridge script.
+  return { ...preferences, preload, sandbox: false, additionalArguments: [...flags, ...(bridge.launchArgs ?? [])] };
+}
+
+export function frameOptions(options: WindowOptions): BrowserWindowConstructorOptions {
+  const { title, width, height, position, minWidth, minHeight, icon, backgroundColor, menuBar, owner, kind } = options;
+  const parent = owner && nativeWindow(owner);
+  return {
+    title,
+    width,
+    height,
+    show: false,
+    skipTaskbar: kind === 'splash' || kind === 'background',
+    autoHideMenuBar: menuBar === 'on-alt',
+    ...position,
+    ...(minWidth && { minWidth }),
+    ...(minHeight && { minHeight }),
+    ...(icon && { icon }),
+    ...(backgroundColor && { backgroundColor }),
+    ...(parent && { parent }),
+    ...(kind === 'splash' && SPLASH),
+  };
+}
+
+const SPLASH: BrowserWindowConstructorOptions = {
+  frame: false,
+  transparent: true,
+  hasShadow: false,
+  resizable: false,
+  minimizable: false,
+  maximizable: false,
+  fullscreenable: false,
+  alwaysOnTop: true,
+};
+
+export function wrapWindow(
+  native: BrowserWindow,
+  webPreferences: WebPreferences,
+  bridge: BridgeOptions | undefined,
+): ShellWindow {
+  const page = native.webContents;
+  const { on, emit } = createEvents<WindowEvents>();
+  native.on('close', (event) => emit('close', () => event.preventDefault()));
+  native.on('closed', () => emit('closed'));
+  native.on('focus', () => emit('focus'));
+  native.on('resize', () => emit('resize'));
+  native.on('move', () => emit('move'));
+  native.on('maximize', () => emit('maximize'));
+  native.on('unmaximize', () => emit('unmaximize'));
+  native.once('ready-to-show', () => emit('ready-to-show'));
+  // The app names its windows, not their pages.
+  native.on('page-title-updated', (event) => event.preventDefault());
+  page.on('did-finish-load', () => emit('load'));
+  page.on('did-fail-load', (_event, code, _text, _url, isTopFrame) => isTopFrame && emit('load-failed', code));
+  page.on('render-process-gone', (_event, { reason }) => emit('page-gone', reason));
+
+  const filterNewWindows = (isAllowed: (url: string) => boolean) =>
+    page.setWindowOpenHandler(({ url }) =>
+      isAllowed(url) ? { action: 'allow', overrideBrowserWindowOptions: { webPreferences } } : { action: 'deny' },
+    );
+  filterNewWindows(() => true);
+
+  /** Electron would show a hidden window to maximize it. */
+  let isMaximizedOnceShown = false;
+
+  const window: ShellWindow = {
+    id: native.id,
+    on,
+    userAgent: () => page.getUserAgent(),
+    setUserAgent: (userAgent) => page.setUserAgent(userAgent),
+    load(url, headers = {}) {
+      const extraHeaders = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
+      // A failure is told by its event.
+      native.loadURL(url, { extraHeaders: extraHeaders.join('\n') }).catch(() => undefined);
+    },
+    filterNavigations(isAllowed) {
+      page.on('will-navigate', (navigation) => {
+        if (!isAllowed(navigation.url)) navigation.preventDefault();
+      });
+    },
+    filterNewWindows,
+    send(channel, payload) {
+      const message: BridgeMessage = { channel, payload };
+      if (bridge && !native.isDestroyed() && isTrusted(page.mainFrame.url, bridge)) page.send(PUSH_CHANNEL, message);
+    },
+    show() {
+      native.show();
+      if (isMaximizedOnceShown) native.maximize();
+      isMaximizedOnceShown = false;
+    },
+    hide: () => native.hide(),
+    focus: () => native.focus(),
+    restore: () => native.restore(),
+    maximize() {
+      if (native.isVisible()) native.maximize();
+      else isMaximizedOnceShown = true;
+    },
+    close: () => native.close(),
+    destroy: () => native.destroy(),
+    isVisible: () => native.isVisible(),
+    isMinimized: () => native.isMinimized(),
+    isMaximized: () => isMaximizedOnceShown || native.isMaximized(),
+    isDestroyed: () => native.isDestroyed(),
+    normalBounds: () => native.getNormalBounds(),
+  };
+  natives.set(window, native);
+  return window;
+}

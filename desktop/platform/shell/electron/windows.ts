@@ -1,0 +1,38 @@
+import type { BrowserWindow, WebContents, WebPreferences } from 'electron';
+import { createMainEnd } from '../bridge/main-end.ts';
+import type { BridgeOptions, ShellWindow, ShellWindows } from '../shell.ts';
+import { REQUEST_CHANNEL } from './bridge-channels.ts';
+import type { Electron } from './electron.ts';
+import { frameOptions, pagePreferences, wrapWindow } from './window.ts';
+
+export function createWindows(electron: Electron, preload: string): ShellWindows {
+  const windows = new Map<WebContents, { window: ShellWindow; bridge: BridgeOptions | undefined }>();
+  const { handle, answer } = createMainEnd();
+
+  const adopt = (native: BrowserWindow, preferences: WebPreferences, bridge: BridgeOptions | undefined) => {
+    const page = native.webContents;
+    const window = wrapWindow(native, preferences, bridge);
+    windows.set(page, { window, bridge });
+    window.on('closed', () => windows.delete(page));
+    page.on('did-create-window', (popup) => {
+      adopt(popup, preferences, bridge).setUserAgent(window.userAgent());
+    });
+    return window;
+  };
+
+  electron.ipcMain.handle(REQUEST_CHANNEL, async ({ sender, senderFrame }, sent: unknown) => {
+    const asking = windows.get(sender);
+    if (!asking?.bridge || !senderFrame || senderFrame !== sender.mainFrame) return undefined;
+    return answer(sent, { window: asking.window, url: senderFrame.url }, asking.bridge);
+  });
+
+  return {
+    create(options) {
+      const webPreferences = pagePreferences(options, preload);
+      const native = new electron.BrowserWindow({ ...frameOptions(options), webPreferences });
+      return adopt(native, webPreferences, options.bridge);
+    },
+    all: () => [...windows.values()].map(({ window }) => window),
+    handle,
+  };
+}

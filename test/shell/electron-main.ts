@@ -1,0 +1,42 @@
+/** The contract inside Electron; `run-in-electron.mjs` builds and starts this. */
+import { join } from 'node:path';
+import { nativeWindow } from '#platform/shell/electron/window.ts';
+import { createShell, type ShellWindow } from '#platform/shell/index.ts';
+import { answerSampleBridge, contract, type Rig } from './contract.ts';
+import { startWebSite } from './web-site.ts';
+
+const folder = import.meta.dirname;
+const shell = await createShell({ userDataDir: folder, version: '' });
+shell.app.appendSwitch('disable-background-timer-throttling');
+shell.app.appendSwitch('disable-renderer-backgrounding');
+shell.app.disableHardwareAcceleration();
+await shell.app.whenReady();
+answerSampleBridge(shell.windows);
+
+const pageOf = (window: ShellWindow) => {
+  const native = nativeWindow(window);
+  if (!native) throw new Error('not a window of Electron');
+  return native.webContents;
+};
+const rig: Rig = {
+  shell,
+  site: await startWebSite(),
+  bridgeScript: join(folder, 'sample-bridge.cjs'),
+  echoProcess: join(folder, 'echo-process.cjs'),
+  evaluate: (window, expression) => pageOf(window).executeJavaScript(expression, true),
+  screenshot: async (window) => (await pageOf(window).capturePage(undefined, { stayHidden: true })).toPNG(),
+  crashPage: async (window) => pageOf(window).forcefullyCrashRenderer(),
+};
+
+let failures = 0;
+for (const [name, check] of Object.entries(contract)) {
+  for (const window of shell.windows.all()) window.destroy();
+  try {
+    await check(rig);
+    console.log(`ok      ${name}`);
+  } catch (error) {
+    failures += 1;
+    console.log(`FAILED  ${name}`, error);
+  }
+}
+process.exit(failures);

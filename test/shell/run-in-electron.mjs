@@ -1,0 +1,40 @@
+/** Holds the shell that users have to the contract: `node test/shell/run-in-electron.mjs`, where Electron can be had. */
+import { build } from 'esbuild';
+import { spawnSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+
+const root = fileURLToPath(new URL('../..', import.meta.url));
+const out = 'dist/shell-contract';
+
+/**
+ * @param {'esm' | 'cjs'} format
+ * @param {string} extension
+ * @param {string[]} entryPoints
+ */
+async function bundle(format, extension, entryPoints) {
+  const outExtension = { '.js': extension };
+  const names = { outbase: '.', entryNames: '[name]', outExtension };
+  await build({
+    ...names,
+    absWorkingDir: root,
+    entryPoints,
+    outdir: out,
+    format,
+    bundle: true,
+    platform: 'node',
+    packages: 'external',
+  });
+}
+
+await bundle('esm', '.mjs', ['test/shell/electron-main.ts']);
+await bundle('cjs', '.cjs', [
+  'desktop/platform/shell/electron/preload.ts',
+  'test/shell/sample-bridge.ts',
+  'test/shell/echo-process.ts',
+]);
+const electron = spawnSync('npx', ['electron', `${out}/electron-main.mjs`], {
+  cwd: root,
+  stdio: 'inherit',
+  shell: true,
+});
+process.exit(electron.status ?? 1);
