@@ -14,7 +14,10 @@ const RETRY_MS = 1500;
 export interface HeartbeatWorld {
   readonly apiFetch: ApiFetch;
   readonly apiBaseUrl: string;
-  readonly streaming: StreamingProxy;
+  readonly streaming: Pick<
+    StreamingProxy,
+    'shadow' | 'liveSlots' | 'activeSlot' | 'incompatibleSlots' | 'incompatibleDetail' | 'lockedCanvas' | 'delayState'
+  >;
   readonly noteLiveSlots: UsageEvents;
 }
 

@@ -3,14 +3,17 @@ import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Result } from '#protocol/bridge-records.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
+import type { EngineCommands } from '#protocol/engine-methods.ts';
+import type { ShadowState } from '#protocol/streaming-snapshot.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
-import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
 
 const RETRY_MS = 15_000;
 
 export interface PhoneWorld {
   readonly apiFetch: ApiFetch;
-  readonly streaming: Pick<StreamingProxy, 'shadow' | 'startIrl' | 'stopIrl'>;
+  readonly streaming: Pick<EngineCommands, 'startIrl' | 'stopIrl'> & {
+    readonly shadow: Pick<ShadowState, 'irlWanted'>;
+  };
 }
 
 export interface Phone {
