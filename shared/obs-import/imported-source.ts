@@ -1,0 +1,56 @@
+/** What scenes from other programs have in common, whichever program and whichever way they came. */
+import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/index.ts';
+import {
+  REFERENCE_FRAME,
+  type BrowserSource,
+  type CameraSource,
+  type ImageSource,
+  type ObsNativeSource,
+  type Scene,
+  type SceneSource,
+  type TextSource,
+} from '../scene-schema/index.ts';
+import type { Rect } from './canvas-scaling.ts';
+import { slug } from './slug.ts';
+
+/** Stands for whatever camera the other scene had: full frame, below everything else. */
+export const FULL_FRAME_CAMERA: CameraSource = {
+  id: 'camera',
+  type: 'camera',
+  x: 0,
+  y: 0,
+  ...REFERENCE_FRAME,
+  z: 0,
+  visible: true,
+};
+
+export const IMPORTED_AUDIO: Scene['audio'] = { micLevel: 1, overlayLevel: 1 };
+
+export type PageContent =
+  Pick<BrowserSource, 'type' | 'url'> | Pick<ImageSource, 'type' | 'url'> | Pick<TextSource, 'type' | 'text' | 'style'>;
+
+export type ImportedContent = PageContent | Pick<ObsNativeSource, 'type' | 'obsKind' | 'nativeSettings'>;
+
+/** Where an item lies in the reference frame, and what its program calls it. */
+export interface ImportedPlace extends Rect {
+  readonly name: string;
+  readonly z: number;
+  readonly visible: boolean;
+}
+
+/** The service draws texts and images as web pages; such a page becomes the text or the image again. */
+export function pageContent(url: string): PageContent {
+  const text = parseTextOverlayUrl(url);
+  // A scene with a blank text would be refused as a whole.
+  if (text && text.text.trim() !== '') return { type: 'text', ...text };
+  const image = parseImageOverlayUrl(url);
+  if (image) return { type: 'image', url: image.url };
+  return { type: 'browser', url };
+}
+
+/** The id is made anew each time and added to `usedIds`; `obsName` stays the same from import to import. */
+export function importedSource(place: ImportedPlace, content: ImportedContent, usedIds: Set<string>): SceneSource {
+  const { name, x, y, w, h, z, visible } = place;
+  const source = { id: slug(name, usedIds), obsName: name, type: content.type, x, y, w, h, z, visible };
+  return Object.assign(source, content);
+}

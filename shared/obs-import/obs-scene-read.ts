@@ -1,0 +1,139 @@
+/**
+ * Reads a managed scene that was edited in OBS back into the scene it was built from. What a scene of ours can't hold
+ * is kept in `obsRaw`, and the scene is then marked as edited live, so that it isn't rebuilt without those items.
+ */
+import {
+  SCENE_CANVAS_IDS,
+  type CameraSource,
+  type Scene,
+  type SceneSource,
+  type UncheckedScene,
+  type UncheckedSource,
+} from '../scene-schema/index.ts';
+import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
+import type { Size } from './canvas-scaling.ts';
+import {
+  parseObsCollection,
+  type ObsItemClassification,
+  type ParsedObsCollection,
+  type ParsedObsItem,
+  type ParsedObsScene,
+} from './parse-collection.ts';
+import { slug } from './slug.ts';
+import { toVeskScene } from './to-scene.ts';
+
+export interface ObsSceneReadOptions {
+  /** Native pixel size of each image, by source name; an image without one is left out. */
+  readonly imageSizes?: ReadonlyMap<string, Size>;
+  /** The scene as stored before this read, with the service's id when that is known. */
+  readonly prevScene?: (UncheckedScene & { readonly id?: unknown }) | null | undefined;
+}
+
+/** The classifications that become sources of a scene. */
+export const MAPPABLE: ReadonlySet<ObsItemClassification> = new Set<ObsItemClassification>([
+  'browser',
+  'image',
+  'camera-replaced',
+  'obs-native',
+]);
+
+const isMappable = (item: ParsedObsItem) => MAPPABLE.has(item.classification);
+
+export function hasUnmappableSource(scene: Pick<ParsedObsScene, 'items'>): boolean {
+  return !scene.items.every(isMappable);
+}
+
+/** Null when the collection file can't be read or has no such scene. */
+export function readCollectionSceneToModel(
+  collectionJson: unknown,
+  obsSceneName: string,
+  options: ObsSceneReadOptions = {},
+): Scene | null {
+  let parsed: ParsedObsCollection;
+  try {
+    parsed = parseObsCollection(collectionJson);
+  } catch {
+    return null; // not a collection, which is all the parser refuses
+  }
+  return readObsSceneToModel(parsed, obsSceneName, options);
+}
+
+/** Null when there is no such scene. */
+export function readObsSceneToModel(
+  parsed: ParsedObsCollection,
+  obsSceneName: string,
+  { imageSizes = new Map(), prevScene }: ObsSceneReadOptions = {},
+): Scene | null {
+  const obsScene = parsed.scenes.find(({ name }) => name === obsSceneName);
+  if (!obsScene) return null;
+  const read = toVeskScene({
+    selectedItems: obsScene.items.filter(isMappable),
+    baseCanvas: parsed.baseCanvas,
+    imageSizes,
+    seedCameraWhenAbsent: false,
+  });
+  const sceneId = idText(prevScene?.id) ?? /(\d+)\s*$/.exec(obsSceneName)?.[1];
+  const sources = sceneId === undefined ? read.sources : withModelIds(read.sources, `s${sceneId}-`);
+  const canvas = SCENE_CANVAS_IDS.find((id) => id === prevScene?.canvas);
+  const unmappable = obsScene.items.filter((item) => !isMappable(item));
+  return {
+    ...read,
+    sources: carryOver(sources, listOf(prevScene?.sources).map(recordOf)),
+    ...(isAudio(prevScene?.audio) && { audio: prevScene.audio }),
+    ...(canvas && { canvas }),
+    ...(unmappable.length > 0 && { obsRaw: unmappable.map(rawItem), liveManaged: true as const }),
+  };
+}
+
+/**
+ * The studio names an overlay's input by a prefix and its id. Without that prefix the source has its own id again; with
+ * it the next build would add another one, and the scene would never settle. A source that was added in OBS gives way
+ * when it has the same name: two sources of one id would share one input.
+ */
+function withModelIds(sources: readonly SceneSource[], inputPrefix: string): readonly SceneSource[] {
+  const used = new Set(sources.filter(({ type }) => type === 'camera').map(({ id }) => id));
+  const modelIds = new Map(
+    sources
+      .filter(({ id }) => id.startsWith(inputPrefix))
+      .map(({ id }) => [id, slug(id.slice(inputPrefix.length), used)]),
+  );
+  return sources.map((source) =>
+    source.type === 'camera' ? source : { ...source, id: modelIds.get(source.id) ?? slug(source.id, used) },
+  );
+}
+
+/** OBS knows neither which device the model's camera names nor how the streamer calls a source. */
+function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSource[]): readonly SceneSource[] {
+  const friendlyNames = new Map(
+    before.flatMap(({ id, obsName }) => (isFilled(obsName) ? [[idText(id), obsName] as const] : [])),
+  );
+  return sources.map((source) => {
+    const obsName = friendlyNames.get(source.id);
+    const carried = source.type === 'camera' ? sameCamera(source, before) : source;
+    return obsName === undefined ? carried : { ...carried, obsName };
+  });
+}
+
+/** The studio builds the first camera, and a studio input only where there is no camera. */
+function sameCamera(camera: CameraSource, before: readonly UncheckedSource[]): SceneSource {
+  const previous = before.find(({ type }) => type === 'camera') ?? before.find(({ type }) => type === 'studio-input');
+  if (previous?.type === 'studio-input') return { ...camera, type: 'studio-input' };
+  return isFilled(previous?.deviceId) ? { ...camera, deviceId: previous.deviceId } : camera;
+}
+
+function rawItem({ sourceName, kind, classification, reason, pos, bounds, boundsType, scale, visible }: ParsedObsItem) {
+  return { sourceName, kind, classification, reason, pos, bounds, boundsType, scale, visible };
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}
+
+function isAudio(value: unknown): value is Scene['audio'] {
+  return isRecord(value) && typeof value['micLevel'] === 'number' && typeof value['overlayLevel'] === 'number';
+}
+
+/** The service gives ids as numbers, files and names as text. */
+function idText(id: unknown): string | undefined {
+  return typeof id === 'number' ? String(id) : filledText(id);
+}

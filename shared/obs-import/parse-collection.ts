@@ -1,0 +1,154 @@
+/**
+ * Reads an OBS scene collection, the streamer's own or the managed one, into a flat list of scenes and items, and says
+ * of each item what it would become in a scene of ours, or why it can't come over.
+ */
+import { filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '../outside-data.ts';
+import type { Size } from './canvas-scaling.ts';
+
+export interface ParsedObsCollection {
+  readonly baseCanvas: Size;
+  readonly scenes: readonly ParsedObsScene[];
+}
+
+export interface ParsedObsScene {
+  readonly name: string;
+  /** It is the collection's current program scene. */
+  readonly isActive: boolean;
+  /** The first is the bottom of the stack. */
+  readonly items: readonly ParsedObsItem[];
+}
+
+/** `obs-native` comes from a running OBS only: any input that is kept as it is, so that it can be created again. */
+export type ObsItemClassification = 'browser' | 'image' | 'camera-replaced' | 'obs-native' | 'unsupported';
+
+export interface ParsedObsItem {
+  readonly sourceName: string;
+  /** OBS input kind; "scene" for a nested scene, "unknown" when the collection has no such source. */
+  readonly kind: string;
+  readonly classification: ObsItemClassification;
+  /** Why an unsupported item can't come over, in words for the streamer. */
+  readonly reason?: string;
+  /** Of browser sources only. */
+  readonly url?: string;
+  /** Of image sources only. */
+  readonly file?: string;
+  /** The size of a browser item's page, or the native size of an `obs-native` item. */
+  readonly browserSize?: Size;
+  readonly pos: Point;
+  readonly bounds: Point;
+  /** 0 is no bounds: the item then has its native size times `scale`. */
+  readonly boundsType: number;
+  readonly scale: Point;
+  readonly align: number;
+  readonly visible: boolean;
+  /** Of `obs-native` items only: the input's kind and settings. */
+  readonly obsKind?: string;
+  readonly nativeSettings?: ObsData;
+}
+
+type ObsData = Readonly<Record<string, unknown>>;
+
+interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Input kinds taken for the streamer's camera. */
+export const CAMERA_KINDS: ReadonlySet<string> = new Set([
+  'dshow_input',
+  'av_capture_input',
+  'ffmpeg_source',
+  'vlc_source',
+]);
+
+const ALIGN_TOP_LEFT = 5;
+
+const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
+  ['monitor_capture', 'display capture can’t render in Vesk'],
+  ['xcomposite_input', 'display capture can’t render in Vesk'],
+  ['display_capture', 'display capture can’t render in Vesk'],
+  ['game_capture', 'game capture can’t render in Vesk'],
+  ['window_capture', 'window capture can’t render in Vesk'],
+  ['text_gdiplus_v3', 'text sources aren’t supported yet'],
+  ['text_gdiplus_v2', 'text sources aren’t supported yet'],
+  ['text_ft2_source_v2', 'text sources aren’t supported yet'],
+  ['color_source_v3', 'color sources aren’t supported yet'],
+  ['group', 'groups aren’t supported yet — add the group’s sources individually'],
+  ['scene', 'nested scenes aren’t supported yet'],
+]);
+
+/** Throws when `json` is no scene collection at all; anything odd inside one becomes a default or a reason. */
+export function parseObsCollection(json: unknown): ParsedObsCollection {
+  if (!isRecord(json) || !Array.isArray(json['sources'])) {
+    throw new Error('not an OBS scene collection (missing sources[])');
+  }
+  const entries = json['sources'].filter(isRecord);
+  const sources = sourcesByName(entries);
+  const resolution = recordOf(json['resolution']);
+  const activeName = filledText(json['current_program_scene']) ?? filledText(json['current_scene']);
+  return {
+    baseCanvas: { w: finiteNumber(resolution['x']) || 1920, h: finiteNumber(resolution['y']) || 1080 },
+    scenes: entries.filter(isScene).map(({ name, settings }) => ({
+      name: filledText(name) ?? '',
+      isActive: activeName !== undefined && name === activeName,
+      items: listOf(recordOf(settings)['items']).map((item) => parseItem(recordOf(item), sources)),
+    })),
+  };
+}
+
+const isScene = (entry: ObsData) => entry['id'] === 'scene';
+
+/** What each name stands for: an input before a scene of the same name, and the later of two equal inputs. */
+function sourcesByName(entries: readonly ObsData[]): ReadonlyMap<unknown, ObsData> {
+  const scenesFirst = [...entries.filter(isScene), ...entries.filter((entry) => !isScene(entry))];
+  return new Map(scenesFirst.filter(({ name }) => typeof name === 'string').map((entry) => [entry['name'], entry]));
+}
+
+function parseItem(item: ObsData, sources: ReadonlyMap<unknown, ObsData>): ParsedObsItem {
+  const source = recordOf(sources.get(item['name']));
+  const scale = pointOf(item['scale']);
+  return {
+    sourceName: filledText(item['name']) ?? '',
+    ...classify(source),
+    pos: pointOf(item['pos']),
+    bounds: pointOf(item['bounds']),
+    boundsType: finiteNumber(item['bounds_type']) || 0,
+    scale: { x: scale.x || 1, y: scale.y || 1 },
+    align: finiteNumber(item['align']) || ALIGN_TOP_LEFT,
+    visible: item['visible'] !== false,
+  };
+}
+
+type Classified = Pick<ParsedObsItem, 'kind' | 'classification' | 'reason' | 'url' | 'file' | 'browserSize'>;
+
+function classify({ id, versioned_id: versionedId, settings }: ObsData): Classified {
+  const kind = filledText(id) ?? 'unknown';
+  const unsupported = (reason: string) => ({ kind, classification: 'unsupported' as const, reason });
+  const { url, width, height, file, local_file: localFile } = recordOf(settings);
+  if (kind === 'browser_source') {
+    if (!isHttpsUrl(url)) return { ...unsupported('browser source URL must be https'), url: filledText(url) ?? '' };
+    // OBS leaves out what has its default value.
+    const browserSize = { w: finiteNumber(width) || 800, h: finiteNumber(height) || 600 };
+    return { kind, classification: 'browser', url, browserSize };
+  }
+  if (kind === 'image_source') {
+    const path = filledText(file) ?? filledText(localFile);
+    return path
+      ? { kind, classification: 'image', file: path }
+      : { ...unsupported('image source has no file'), file: '' };
+  }
+  if (CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
+  // OBS saves "color_source" with the versioned id "color_source_v3".
+  const reason = UNSUPPORTED_REASON.get(kind) ?? UNSUPPORTED_REASON.get(filledText(versionedId) ?? '');
+  return unsupported(reason ?? `${kind} isn’t supported`);
+}
+
+function pointOf(value: unknown): Point {
+  const { x, y } = recordOf(value);
+  return { x: finiteNumber(x) || 0, y: finiteNumber(y) || 0 };
+}
+
+/** On its canvas: the item's bounds, or else its native size times its scale. */
+export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: Size = { w: 0, h: 0 }): Size {
+  return boundsType > 0 ? { w: bounds.x, h: bounds.y } : { w: scale.x * native.w, h: scale.y * native.h };
+}

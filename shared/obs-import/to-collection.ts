@@ -1,0 +1,163 @@
+/**
+ * Writes scenes as an OBS scene collection, so that OBS builds them itself while it starts: a just-started OBS may
+ * silently drop changes that reach it over its websocket.
+ */
+import type { ObsSceneOp, TransformOp } from './obs-scene-op.ts';
+
+/** OBS's fixed identity of its main canvas. */
+export const MAIN_CANVAS_UUID = '6c69626f-6273-4c00-9d88-c5136d61696e';
+/** Name and flags under which the vertical-canvas plugin registers its own canvas. */
+export const AITUM_CANVAS_NAME = 'Aitum Vertical';
+export const AITUM_CANVAS_FLAGS = 14;
+
+export interface CollectionInput {
+  readonly scenes?: readonly SceneOps[];
+  /** The main canvas. */
+  readonly video?: { readonly width?: number; readonly height?: number };
+  /** The scene to open as program; the first one when absent. */
+  readonly activeObsName?: string | undefined;
+  readonly collectionName?: string | undefined;
+  readonly vertical?: VerticalCanvas | undefined;
+}
+
+/** One scene's name in OBS, and the steps that build it in the pixels of its canvas. */
+export interface SceneOps {
+  readonly obsName: string;
+  readonly ops: readonly ObsSceneOp[];
+}
+
+export interface VerticalCanvas {
+  readonly scenes: readonly SceneOps[];
+  /** Kept from launch to launch, or the plugin would leave an orphaned canvas behind each time. */
+  readonly canvasUuid?: string | undefined;
+  readonly canvasName?: string | undefined;
+}
+
+export interface ObsCollection {
+  readonly name: string;
+  readonly resolution: { readonly x: number; readonly y: number };
+  readonly current_program_scene: string;
+  readonly current_scene: string;
+  readonly scene_order: readonly { readonly name: string }[];
+  readonly sources: readonly (InputEntry | SceneEntry)[];
+  readonly canvases?: readonly { readonly info: object }[];
+}
+
+interface InputEntry {
+  readonly name: string;
+  readonly id: string;
+  readonly settings: Readonly<Record<string, unknown>>;
+}
+
+interface SceneEntry {
+  readonly name: string;
+  readonly id: 'scene';
+  readonly settings: { readonly items: readonly object[]; readonly canvas_active?: true };
+  readonly canvas_uuid?: string;
+}
+
+/** OBS's number for "fit inside the bounds, keep the aspect". */
+const BOUNDS_SCALE_INNER = 2;
+const ALIGN_TOP_LEFT = 5;
+
+export function buildCollection({
+  scenes = [],
+  video,
+  activeObsName,
+  collectionName,
+  vertical,
+}: CollectionInput): ObsCollection {
+  const verticalScenes = vertical?.scenes ?? [];
+  const isMultiCanvas = verticalScenes.length > 0;
+  if (isMultiCanvas && !vertical?.canvasUuid) {
+    throw new Error('buildCollection: vertical.canvasUuid is required when vertical scenes are provided');
+  }
+  // Both canvases share the inputs: each is declared once, and the first scene that creates it decides what it is.
+  const inputs = new Map<string, InputEntry>();
+  const mainEntries = _sceneSourcesFrom(scenes, inputs, isMultiCanvas ? { canvasUuid: MAIN_CANVAS_UUID } : {});
+  const verticalEntries = _sceneSourcesFrom(verticalScenes, inputs, {
+    canvasUuid: vertical?.canvasUuid,
+    canvasActive: true,
+  });
+  const activeScene = activeObsName || (scenes[0]?.obsName ?? '');
+  return {
+    name: collectionName || 'VeskStream',
+    resolution: { x: video?.width || 1920, y: video?.height || 1080 },
+    current_program_scene: activeScene,
+    // Without this one OBS opens the first scene, and has no program scene at all for a moment.
+    current_scene: activeScene,
+    scene_order: scenes.map(({ obsName }) => ({ name: obsName })),
+    sources: [...inputs.values(), ...mainEntries, ...verticalEntries],
+    ...(isMultiCanvas && {
+      canvases: [
+        {
+          info: {
+            name: vertical?.canvasName || AITUM_CANVAS_NAME,
+            uuid: vertical?.canvasUuid,
+            private: false,
+            flags: AITUM_CANVAS_FLAGS,
+          },
+        },
+      ],
+    }),
+  };
+}
+
+interface CanvasBinding {
+  readonly canvasUuid?: string | undefined;
+  readonly canvasActive?: boolean;
+}
+
+/** Adds the inputs it meets for the first time to `inputsByName`. */
+function _sceneSourcesFrom(
+  list: readonly SceneOps[],
+  inputsByName: Map<string, InputEntry>,
+  { canvasUuid, canvasActive = false }: CanvasBinding,
+): SceneEntry[] {
+  return list.map(({ obsName, ops }) => {
+    for (const op of ops) {
+      if (op.op !== 'createInput' || !op.inputName || inputsByName.has(op.inputName)) continue;
+      inputsByName.set(op.inputName, { name: op.inputName, id: op.kind, settings: op.settings });
+    }
+    return {
+      name: obsName,
+      id: 'scene',
+      settings: { items: itemsOf(ops), ...(canvasActive && { canvas_active: true }) },
+      ...(canvasUuid && { canvas_uuid: canvasUuid }),
+    };
+  });
+}
+
+/** One item for each input that the scene creates or only places, the bottom of the stack first. */
+function itemsOf(ops: readonly ObsSceneOp[]): object[] {
+  const created = new Set<string>();
+  const transforms = new Map<string, TransformOp>();
+  const order = new Map<string, number>();
+  for (const op of ops) {
+    if (op.op === 'createInput' && op.inputName) created.add(op.inputName);
+    else if (op.op === 'transform') transforms.set(op.inputName, op);
+    else if (op.op === 'order') order.set(op.inputName, op.index);
+  }
+  const names = new Set([...created, ...transforms.keys(), ...order.keys()]);
+  const indexOf = (name: string) => order.get(name) ?? Infinity;
+  return [...names]
+    .toSorted((a, b) => (indexOf(a) === indexOf(b) ? 0 : indexOf(a) - indexOf(b)))
+    .map((name) => sceneItem(name, transforms.get(name)));
+}
+
+function sceneItem(name: string, transform: TransformOp | undefined): object {
+  const { x, y, w, h } = transform ?? { x: 0, y: 0, w: 0, h: 0 };
+  // OBS makes an item with an empty box vanish; without a box it shows the source at its own size.
+  const hasBox = w >= 1 && h >= 1;
+  return {
+    name,
+    visible: true,
+    pos: { x, y },
+    bounds: hasBox ? { x: w, y: h } : { x: 0, y: 0 },
+    bounds_type: hasBox ? BOUNDS_SCALE_INNER : 0,
+    // Without this one OBS centres the source in its box.
+    bounds_align: ALIGN_TOP_LEFT,
+    scale: { x: 1, y: 1 },
+    align: ALIGN_TOP_LEFT,
+  };
+}
