@@ -1,0 +1,93 @@
+/** Scene collections of OBS Studio. */
+import type { Size } from '../obs-import/canvas-scaling.ts';
+import { itemSize, parseObsCollection, type ParsedObsScene } from '../obs-import/parse-collection.ts';
+import { filledText, recordOf } from '../outside-data.ts';
+import { REFERENCE_FRAME } from '../scene-schema/index.ts';
+import type { ExportItem, ExportOptions, ImportOptions } from './map.ts';
+import { exportItems, uniqueName, type SceneCollection } from './scene-export.ts';
+import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';
+
+export interface ImportedObsScene extends ImportedScene {
+  /** What `dropped` holds, with the OBS input kind. */
+  readonly unsupported: readonly UnsupportedItem[];
+}
+
+interface UnsupportedItem extends ItemReport {
+  readonly kind: string;
+}
+
+/** Throws when `json` is no scene collection at all. */
+export function parseObs(json: unknown, options: ImportOptions = {}): ImportResult<ImportedObsScene> {
+  const { baseCanvas, scenes } = parseObsCollection(json);
+  return {
+    collectionName: filledText(recordOf(json)['name']) ?? 'Imported (OBS)',
+    baseCanvas,
+    scenes: scenes.map((scene) => importScene(scene, baseCanvas, options)),
+  };
+}
+
+function importScene(
+  { name, isActive, items }: ParsedObsScene,
+  canvas: Size,
+  options: ImportOptions,
+): ImportedObsScene {
+  const { scene, warnings, add } = createSceneImport(canvas, options);
+  const unsupported: UnsupportedItem[] = [];
+  for (const item of items) {
+    if (item.classification === 'camera-replaced') continue;
+    // An image without bounds has the size of its file, which isn't here.
+    const hasSize = item.boundsType > 0 || item.browserSize;
+    if (item.classification === 'unsupported' || !hasSize) {
+      const reason = item.reason ?? 'image needs explicit size (re-add in Vesk)';
+      unsupported.push({ kind: item.kind, reason, name: item.sourceName });
+    } else {
+      add({
+        ...item,
+        ...item.pos,
+        ...itemSize(item, item.browserSize),
+        kind: item.classification,
+        name: item.sourceName,
+      });
+    }
+  }
+  const dropped = unsupported.map(({ name: itemName, reason }) => ({ name: itemName, reason }));
+  return { name, isActive, scene, warnings, dropped, unsupported };
+}
+
+export function buildObs({ name, scenes }: SceneCollection, options: ExportOptions = {}): object {
+  // OBS finds scenes and inputs by one name, so an input called like a scene would show that scene.
+  const takenNames = new Set<string>();
+  const sceneNames = scenes.map((scene) => uniqueName(scene.name, takenNames));
+  const itemLists = scenes.map(({ scene }) => exportItems(scene, takenNames, options));
+  const sceneEntries = itemLists.map((items, index) => ({
+    id: 'scene',
+    name: sceneNames[index],
+    settings: { items: items.map(sceneItemOf) },
+  }));
+  return {
+    name: name || 'Vesk export',
+    resolution: { x: REFERENCE_FRAME.w, y: REFERENCE_FRAME.h },
+    current_program_scene: sceneNames[0] ?? '',
+    sources: [...itemLists.flat().map(inputOf), ...sceneEntries],
+  };
+}
+
+function inputOf({ kind, name, url, w, h }: ExportItem): object {
+  return kind === 'placeholder'
+    ? { id: 'color_source_v3', name, settings: { color: OPAQUE_DARK_GREY, width: w, height: h } }
+    : { id: 'browser_source', name, settings: { url, width: w, height: h } };
+}
+
+const OPAQUE_DARK_GREY = 0xff202020;
+
+function sceneItemOf({ name, x, y, w, h, visible }: ExportItem): object {
+  return {
+    name,
+    pos: { x, y },
+    bounds: { x: w, y: h },
+    bounds_type: 2, // fitted inside the bounds, its aspect kept
+    visible,
+    scale: { x: 1, y: 1 },
+    align: 5, // top left
+  };
+}

@@ -1,0 +1,31 @@
+/** What an export writes of each scene, the same for every program: always onto a canvas of the reference frame's size. */
+import { scaleOut } from '../obs-import/canvas-scaling.ts';
+import { REFERENCE_FRAME, type Scene } from '../scene-schema/index.ts';
+import { sourceToExportItem, type ExportItem, type ExportOptions } from './map.ts';
+
+export interface SceneCollection {
+  readonly name?: string | undefined;
+  readonly scenes: readonly { readonly name: string; readonly scene: Scene }[];
+}
+
+/**
+ * The bottom of the stack first. Names are unique within `takenNames`, so within all that is exported; a source that
+ * can't be exported takes one too.
+ */
+export function exportItems(scene: Scene, takenNames: Set<string>, options: ExportOptions): ExportItem[] {
+  return scene.sources
+    .toSorted((a, b) => a.z - b.z)
+    .map((source) => {
+      const item = sourceToExportItem(source, options);
+      return { ...item, ...scaleOut(item, REFERENCE_FRAME), name: uniqueName(item.name, takenNames) };
+    })
+    .filter(({ kind }) => kind !== 'unsupported');
+}
+
+/** The name, or the name and the first free number behind it; it is added to `taken`. */
+export function uniqueName(name: string, taken: Set<string>): string {
+  let unique = name;
+  for (let count = 2; taken.has(unique); count++) unique = `${name} ${count}`;
+  taken.add(unique);
+  return unique;
+}

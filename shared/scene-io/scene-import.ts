@@ -1,0 +1,49 @@
+/** What an import answers, and a scene of it while the items of the other program come over. */
+import { scaleIn, type Size } from '../obs-import/canvas-scaling.ts';
+import { FULL_FRAME_CAMERA, IMPORTED_AUDIO } from '../obs-import/imported-source.ts';
+import type { Scene, SceneSource } from '../scene-schema/index.ts';
+import { itemToSource, type ForeignItem, type ImportOptions } from './map.ts';
+
+export interface ImportResult<SceneResult extends ImportedScene = ImportedScene> {
+  readonly collectionName: string;
+  /** The canvas of the collection that was read. */
+  readonly baseCanvas: Size;
+  readonly scenes: readonly SceneResult[];
+}
+
+export interface ImportedScene {
+  readonly name: string;
+  /** The collection's current scene. */
+  readonly isActive: boolean;
+  readonly scene: Scene;
+  /** Came over but needs attention. */
+  readonly warnings: readonly ItemReport[];
+  /** Didn't come over. */
+  readonly dropped: readonly ItemReport[];
+}
+
+export interface ItemReport {
+  readonly name: string;
+  readonly reason: string;
+}
+
+export interface SceneImport extends Pick<ImportedScene, 'scene' | 'warnings'> {
+  /** Puts an item on top. Its geometry is in pixels of the other program's canvas. */
+  readonly add: (item: Omit<ForeignItem, 'z'>) => void;
+}
+
+export function createSceneImport(canvas: Size, options: ImportOptions): SceneImport {
+  const sources: SceneSource[] = [FULL_FRAME_CAMERA];
+  const usedIds = new Set([FULL_FRAME_CAMERA.id]);
+  const warnings: ItemReport[] = [];
+  return {
+    scene: { version: 1, sources, audio: IMPORTED_AUDIO },
+    warnings,
+    add(item) {
+      const source = itemToSource({ ...item, ...scaleIn(item, canvas), z: sources.length }, options, usedIds);
+      if (!source) return;
+      sources.push(source);
+      if (item.kind === 'image') warnings.push({ name: item.name, reason: 'local_file_needs_reupload' });
+    },
+  };
+}

@@ -1,0 +1,129 @@
+/** Scene collections of Streamlabs Desktop. */
+import type { Size } from '../obs-import/canvas-scaling.ts';
+import { slug } from '../obs-import/slug.ts';
+import { asText, filledText, finiteNumber, isHttpsUrl, listOf, recordOf } from '../outside-data.ts';
+import { REFERENCE_FRAME } from '../scene-schema/index.ts';
+import type { ExportItem, ExportOptions, ImportOptions } from './map.ts';
+import { exportItems, type SceneCollection } from './scene-export.ts';
+import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';
+
+const CAMERA_TYPES: ReadonlySet<string> = new Set(['dshow_input', 'macos_avcapture', 'av_capture_input']);
+const TEXT_TYPES: ReadonlySet<string> = new Set([
+  'text_gdiplus',
+  'text_gdiplus_v3',
+  'text_ft2_source',
+  'text_ft2_source_v2',
+]);
+
+type Data = Readonly<Record<string, unknown>>;
+
+export function parseStreamlabs(json: unknown, options: ImportOptions = {}): ImportResult {
+  const file = recordOf(json);
+  const { baseWidth, baseHeight } = recordOf(recordOf(file['baseResolutions'])['horizontal'] ?? file['baseResolution']);
+  const baseCanvas = {
+    w: finiteNumber(baseWidth) || REFERENCE_FRAME.w,
+    h: finiteNumber(baseHeight) || REFERENCE_FRAME.h,
+  };
+  const sources = new Map(itemsOf(file['sources']).map((source) => [source['id'], source]));
+  return {
+    collectionName: filledText(file['name']) ?? 'Imported (Streamlabs)',
+    baseCanvas,
+    scenes: itemsOf(file['scenes']).map((scene) => importScene(scene, sources, baseCanvas, options)),
+  };
+}
+
+const itemsOf = (container: unknown) => listOf(recordOf(container)['items']).map(recordOf);
+
+function importScene(
+  { name, active, sceneItems }: Data,
+  sources: ReadonlyMap<unknown, Data>,
+  canvas: Size,
+  options: ImportOptions,
+): ImportedScene {
+  const { scene, warnings, add } = createSceneImport(canvas, options);
+  const dropped: ItemReport[] = [];
+  for (const { sourceId, sceneNodeType, x, y, scaleX, scaleY, visible } of itemsOf(sceneItems)) {
+    const source = sources.get(sourceId);
+    if (sceneNodeType === 'folder' || CAMERA_TYPES.has(asText(source?.['type']))) continue;
+    const itemName = filledText(source ? source['name'] : sourceId) ?? '';
+    const content = source ? contentOf(source) : { reason: 'source not found in sources list' };
+    if ('reason' in content) {
+      dropped.push({ name: itemName, reason: content.reason });
+      continue;
+    }
+    add({
+      ...content,
+      name: itemName,
+      x: finiteNumber(x) || 0,
+      y: finiteNumber(y) || 0,
+      w: Math.round((finiteNumber(scaleX) || 1) * content.w),
+      h: Math.round((finiteNumber(scaleY) || 1) * content.h),
+      visible: visible !== false,
+    });
+  }
+  return { name: filledText(name) ?? '', isActive: active === true, scene, warnings, dropped };
+}
+
+type Content = Size &
+  ({ readonly kind: 'browser'; readonly url: string } | { readonly kind: 'image'; readonly file: string });
+
+/** What a source shows, with its native size, or why it can't come over. */
+function contentOf(source: Data): Content | { readonly reason: string } {
+  const type = asText(source['type']);
+  const { url, file, width, height } = recordOf(source['settings']);
+  if (TEXT_TYPES.has(type)) return { reason: 'text_gdiplus not portable; re-add as Vesk text overlay' };
+  if (type === 'browser_source') {
+    // One such source, or an image without a file, would make the service refuse the whole scene.
+    if (!isHttpsUrl(url)) return { reason: 'browser source URL must be https' };
+    return { kind: 'browser', url, w: finiteNumber(width) || 1920, h: finiteNumber(height) || 1080 };
+  }
+  if (type === 'image_source') {
+    const path = filledText(file);
+    return path ? { kind: 'image', file: path, w: 1920, h: 1080 } : { reason: 'image source has no file' };
+  }
+  return { reason: `unsupported source type: ${type}` };
+}
+
+export function buildStreamlabs({ name, scenes }: SceneCollection, options: ExportOptions = {}): object {
+  const takenNames = new Set<string>();
+  const sourceIds = new Set<string>();
+  const sceneIds = new Set<string>();
+  const exported = scenes.map(({ name: sceneName, scene }, index) => {
+    const items = exportItems(scene, takenNames, options).map((item) => ({ ...item, id: slug(item.name, sourceIds) }));
+    return { id: `scene-${slug(sceneName, sceneIds)}`, name: sceneName, active: index === 0, items };
+  });
+  return {
+    name: name || 'Vesk export',
+    baseResolution: { baseWidth: REFERENCE_FRAME.w, baseHeight: REFERENCE_FRAME.h },
+    sources: { items: exported.flatMap(({ items }) => items.map(sourceOf)) },
+    scenes: {
+      items: exported.map(({ items, ...scene }) => ({ ...scene, sceneItems: { items: items.map(sceneItemOf) } })),
+    },
+  };
+}
+
+type IdentifiedItem = ExportItem & { readonly id: string };
+
+function sourceOf({ id, kind, name, url = '', w, h }: IdentifiedItem): object {
+  const content =
+    kind === 'placeholder'
+      ? { type: 'dshow_input', settings: {} }
+      : { type: 'browser_source', settings: { url, width: w, height: h } };
+  return { id, name, ...content, volume: 1, muted: false, filters: { items: [] } };
+}
+
+function sceneItemOf({ id, x, y, visible }: IdentifiedItem): object {
+  return {
+    id: `item-${id}`,
+    sourceId: id,
+    sceneNodeType: 'item',
+    x,
+    y,
+    scaleX: 1,
+    scaleY: 1,
+    visible,
+    locked: false,
+    rotation: 0,
+    crop: { top: 0, bottom: 0, left: 0, right: 0 },
+  };
+}
