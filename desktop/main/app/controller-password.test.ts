@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { isWebsocketSecret, obsWebsocketSecret } from './controller-password.ts';
+import type { Preferences } from './preferences.ts';
+
+function preferencesWith(stored?: unknown): Preferences {
+  let obsWebsocketSecret = stored;
+  return {
+    readPrefs: () => ({ obsWebsocketSecret }),
+    writePref: (_key, value) => void (obsWebsocketSecret = value),
+  };
+}
+
+test.each(['x'.repeat(31), `${'x'.repeat(32)}=`, `${'x'.repeat(32)}\n`, 7, undefined])('%j is replaced', (stored) => {
+  const preferences = preferencesWith(stored);
+  const secret = obsWebsocketSecret(preferences);
+  expect(secret).not.toBe(stored);
+  expect(isWebsocketSecret(secret)).toBe(true);
+  expect(obsWebsocketSecret(preferences)).toBe(secret);
+});
+
+test('a usable one stays', () => {
+  const stored = 'Ab-_9'.repeat(8);
+  expect(obsWebsocketSecret(preferencesWith(stored))).toBe(stored);
+});

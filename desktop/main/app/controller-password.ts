@@ -1,0 +1,27 @@
+/**
+ * The password under which stream controllers reach the managed OBS. It stays the same from run to run, so that the
+ * streamer enters it once.
+ */
+import { randomBytes } from 'node:crypto';
+import type { Preferences } from './preferences.ts';
+
+const SECRET_BYTES = 24;
+
+export function isWebsocketSecret(value: unknown): value is string {
+  return typeof value === 'string' && /^[\w-]{32,}$/.test(value);
+}
+
+export function generateWebsocketSecret(): string {
+  return randomBytes(SECRET_BYTES).toString('base64url');
+}
+
+export function resolveWebsocketSecret(stored: unknown): { secret: string; generated: boolean } {
+  if (isWebsocketSecret(stored)) return { secret: stored, generated: false };
+  return { secret: generateWebsocketSecret(), generated: true };
+}
+
+export function obsWebsocketSecret({ readPrefs, writePref }: Preferences): string {
+  const { secret, generated } = resolveWebsocketSecret(readPrefs().obsWebsocketSecret);
+  if (generated) writePref('obsWebsocketSecret', secret);
+  return secret;
+}

@@ -1,0 +1,36 @@
+/** The id under which the service knows this PC. It survives a reinstall and doesn't tell the PC's own identifier. */
+import { createHash, randomUUID } from 'node:crypto';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+
+/** Changing it gives every PC another id. */
+const DEVICE_SALT = 'vesk-desktop-id-v1';
+
+/** The answered function never fails, and stays with its first answer. */
+export function createDeviceId(userDataDir: string, readMachineId: () => Promise<string>): () => Promise<string> {
+  let deviceId: Promise<string> | undefined;
+  const find = async () => {
+    const machineId = await readMachineId().catch(() => '');
+    return machineId.trim() ? fromMachine(machineId) : savedOrNew(join(userDataDir, 'device-id.json'));
+  };
+  return () => (deviceId ??= find());
+}
+
+function fromMachine(machineId: string): string {
+  const digest = createHash('sha256').update(`${DEVICE_SALT}|${machineId}`).digest('hex');
+  return `dsk_${digest.slice(0, 24)}`;
+}
+
+async function savedOrNew(path: string): Promise<string> {
+  try {
+    const saved = filledText(recordOf(JSON.parse(await readFile(path, 'utf8')))['deviceId']);
+    if (saved) return saved;
+  } catch {
+    // Missing or damaged: a new id takes its place.
+  }
+  const deviceId = randomUUID();
+  // One that can't be saved still holds for this run.
+  await writeFile(path, `${JSON.stringify({ deviceId })}\n`).catch(() => undefined);
+  return deviceId;
+}

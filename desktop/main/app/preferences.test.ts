@@ -1,0 +1,44 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createPreferences } from './preferences.ts';
+
+let folder: string;
+let path: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'prefs-'));
+  path = join(folder, 'app-prefs.json');
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test('a write keeps every other key, also those that this version does not know', () => {
+  const { readPrefs, writePref } = createPreferences(folder);
+  expect(readPrefs()).toEqual({});
+  writePref('obsAtLaunch', false);
+  writeFileSync(path, '{"obsAtLaunch":false,"fromTheFuture":[1]}');
+  writePref('autoLaunchInitialized', true);
+  expect(readFileSync(path, 'utf8')).toBe('{"obsAtLaunch":false,"fromTheFuture":[1],"autoLaunchInitialized":true}');
+  expect(readdirSync(folder)).toEqual(['app-prefs.json']);
+});
+
+test.each(['{"obsWebsocketSecret":"abc', '[1]', 'null', ''])('a file that holds %j is kept aside', (damaged) => {
+  const { readPrefs, writePref } = createPreferences(folder);
+  writeFileSync(path, damaged);
+  expect(readPrefs()).toEqual({});
+  writePref('obsAtLaunch', true);
+  expect(readPrefs()).toEqual({ obsAtLaunch: true });
+  const [kept = ''] = readdirSync(folder).filter((name) => name.includes('damaged'));
+  expect(readFileSync(join(folder, kept), 'utf8')).toBe(damaged);
+});
+
+test('a file that cannot be read now is left as it is', () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue();
+  mkdirSync(path); // Reading it fails, though it is there.
+  const { readPrefs, writePref } = createPreferences(folder);
+  expect(readPrefs()).toEqual({});
+  writePref('obsAtLaunch', true);
+  expect(error).toHaveBeenCalledWith(expect.stringContaining('[prefs] write failed: '));
+  expect(readdirSync(folder)).toEqual(['app-prefs.json']);
+});
