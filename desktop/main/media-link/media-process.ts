@@ -1,4 +1,5 @@
 /** Runs the media process: starts it, joins the proxy to it, and starts another one whenever it dies. */
+import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { UtilityProcess, UtilityProcessOptions } from '#platform/shell/shell.ts';
 import { errorText } from '#protocol/media-protocol.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
@@ -17,7 +18,8 @@ export interface MediaProcess {
   start: () => void;
   /** From now on its end is for good. */
   prepareQuit: () => void;
-  kill: () => void;
+  /** With every ffmpeg that it runs. Answers when it has ended. */
+  kill: () => Promise<void>;
 }
 
 export function createMediaProcess({ streaming, startUtilityProcess, module, env }: MediaProcessWorld): MediaProcess {
@@ -66,6 +68,12 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
   return {
     start,
     prepareQuit: () => (isQuitting = true),
-    kill: () => child?.kill(),
+    async kill() {
+      const pid = child?.pid();
+      if (!child || pid === undefined) return;
+      const exited = new Promise((resolve) => child?.onExit(resolve));
+      await killProcessTree(pid);
+      await exited;
+    },
   };
 }

@@ -1,0 +1,28 @@
+/** Asks before quitting while viewers still watch the end of a delayed broadcast. */
+import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+
+/** True: cut the delay and quit, also when nobody can be asked. */
+export async function askToCutDelay(
+  messageBox: Shell['desktop']['messageBox'],
+  parent: ShellWindow | undefined,
+): Promise<boolean> {
+  try {
+    const answer = await messageBox({
+      type: 'warning',
+      title: 'Your viewers are still watching',
+      message: 'Vesk is still sending the last of your delayed stream.',
+      detail:
+        'Closing Vesk now cuts your viewers off before the ending they are still watching. ' +
+        'Keep it open for a few more seconds, or cut now and end immediately.',
+      buttons: ['Keep sending', 'Cut now and quit'],
+      defaultButton: 0,
+      cancelButton: 0,
+      ...(parent && { parent }),
+    });
+    return answer === 1;
+  } catch (error) {
+    console.error(`[delay] quit guard dialog failed: ${errorText(error)}`);
+    return true;
+  }
+}

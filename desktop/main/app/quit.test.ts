@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createQuit } from './quit.ts';
+import { within, type Steps } from './steps.ts';
+
+let done: string[];
+let beforeQuit: (hold: () => void) => void;
+let isDraining: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation((text) => void done.push(String(text)));
+  done = [];
+  isDraining = false;
+});
+afterEach(() => vi.useRealTimers());
+
+/** As the shell does it: whoever holds the quit has to end the app himself. */
+const requestQuit = () => beforeQuit(() => done.push('held'));
+
+function start({ answer = false, steps = {} as Steps } = {}) {
+  return createQuit({
+    app: {
+      onBeforeQuit(listener) {
+        beforeQuit = listener;
+        return () => undefined;
+      },
+      quit: requestQuit,
+      exit: () => void done.push('exit'),
+    },
+    isDraining: () => isDraining,
+    askToCut: async () => {
+      done.push('ask');
+      return answer;
+    },
+    cutDelay: async () => done.push('cut'),
+    cleanUp: () => ({ '[quit] clean': () => done.push('clean'), ...steps }),
+  });
+}
+
+test('cleans up once, past steps that fail or never end, however often it is asked', async () => {
+  const steps = {
+    '[quit] failing': () => Promise.reject(new Error('no')),
+    '[quit] endless': within(2500, () => new Promise(() => undefined)),
+  };
+  const quit = start({ steps });
+  requestQuit();
+  await vi.advanceTimersByTimeAsync(2499);
+  expect(quit.isQuitting()).toBe(true);
+  requestQuit();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(done).toEqual([
+    'held',
+    'clean',
+    '[quit] failing: no',
+    'held',
+    '[quit] endless: not done after 2500 ms',
+    'exit',
+  ]);
+  requestQuit();
+  expect(done.at(-1)).toBe('exit');
+});
+
+test('"Keep sending" leaves the app running, without the update that wanted the quit', async () => {
+  isDraining = true;
+  const quit = start();
+  quit.quitAndInstall(() => done.push('install'));
+  await vi.runAllTimersAsync();
+  expect(done).toEqual(['held', 'ask']);
+  expect(quit.isQuitting()).toBe(false);
+
+  isDraining = false;
+  requestQuit();
+  await vi.runAllTimersAsync();
+  expect(done.slice(2)).toEqual(['held', 'clean', 'exit']);
+});
+
+test('cutting the delay quits, and a signal does so without a question', async () => {
+  isDraining = true;
+  start({ answer: true });
+  requestQuit();
+  await vi.runAllTimersAsync();
+  expect(done).toEqual(['held', 'ask', 'cut', 'clean', 'exit']);
+
+  done = [];
+  start().quitUnasked();
+  await vi.runAllTimersAsync();
+  expect(done).toEqual(['held', 'cut', 'clean', 'exit']);
+});
+
+test('an installer starts after the clean-up, and one that does nothing keeps nobody waiting', async () => {
+  start().quitAndInstall(() => done.push('install'));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(done).toEqual(['held', 'clean', 'install']);
+  await vi.runAllTimersAsync();
+  expect(done.at(-1)).toBe('exit');
+});

@@ -1,0 +1,49 @@
+/** Ends a process together with all that it started, and tells a child when its parent is gone. */
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+
+/**
+ * At once and without asking, a frozen process included. Elsewhere than on Windows it takes a process that leads a group
+ * of its own, which those started detached do. Answers once all have been told.
+ */
+export async function killProcessTree(pid: number): Promise<void> {
+  if (process.platform !== 'win32') {
+    killGroup(pid);
+    return;
+  }
+  const taskkill = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+  const killer = spawn(taskkill, ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+  await new Promise((resolve) => killer.once('exit', resolve).once('error', resolve));
+}
+
+function killGroup(pid: number): void {
+  for (const target of [-pid, pid]) {
+    try {
+      process.kill(target, 'SIGKILL');
+      return;
+    } catch {
+      // It leads no group, or has already ended.
+    }
+  }
+}
+
+const LOOK_EVERY_MS = 500;
+
+/** Also when the parent was killed and could not say goodbye. */
+export function onParentGone(listener: () => void): void {
+  const parent = process.ppid;
+  const timer = setInterval(() => {
+    if (process.ppid === parent && isRunning(parent)) return;
+    clearInterval(timer);
+    listener();
+  }, LOOK_EVERY_MS).unref();
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
