@@ -1,0 +1,28 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createBrowserOpener } from './browser-window.ts';
+
+test('the first browser that starts gets web addresses alone, and the default browser stands in for it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [broken, working, seen] = [join(folder, 'broken'), join(folder, 'working'), join(folder, 'seen')];
+  writeFileSync(broken, '#!/nowhere\n', { mode: 0o700 });
+  writeFileSync(working, `#!/bin/sh\necho "$@" > ${seen}.new\nmv ${seen}.new ${seen}\n`, { mode: 0o700 });
+  const args = (url: string) => [`--app=${url}`];
+  const inDefault: string[] = [];
+  const openInBrowser = (url: string) => inDefault.push(url) > 0;
+
+  const open = createBrowserOpener(
+    openInBrowser,
+    [broken, working].map((path) => ({ path, args })),
+  );
+  expect(await open('file:///C:/Windows/System32/calc.exe')).toBeUndefined();
+  expect(await open('HTTPS://site.example/a "b"')).toBeDefined();
+  await vi.waitFor(() => expect(existsSync(seen)).toBe(true));
+  expect(readFileSync(seen, 'utf8')).toBe('--app=https://site.example/a%20%22b%22\n');
+
+  expect(await createBrowserOpener(openInBrowser, [{ path: broken, args }])('https://site.example/')).toBeUndefined();
+  expect(inDefault).toEqual(['https://site.example/']);
+});

@@ -1,0 +1,18 @@
+/** Where a page's link belongs: into the app's window, or to a browser on the PC, and with which way back. */
+export type Route =
+  /** The window goes there itself. */
+  | 'in-app'
+  /** Another site. */
+  | 'external'
+  /** Signing in to the service through an outside provider. */
+  | 'claim'
+  /** Connecting an outside platform to the account that is signed in. */
+  | 'handoff';
+
+/** The identity host's logout stays here, since it must end the app's own sign-in and not the browser's. */
+export function classifyUrl(url: URL, baseOrigin: string, authOrigin: string | null): Route {
+  if (url.origin === authOrigin && url.pathname === '/logout') return 'in-app';
+  if (url.origin !== baseOrigin) return 'external';
+  if (url.pathname.startsWith('/auth/login/')) return 'claim';
+  return url.pathname.startsWith('/auth/') ? 'handoff' : 'in-app';
+}

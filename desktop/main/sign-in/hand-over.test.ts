@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ApiResult } from '#protocol/api-result.ts';
+import type { ShellWindow } from '#platform/shell/shell.ts';
+import { createHandOver } from './hand-over.ts';
+
+const BASE = 'https://vesk.example';
+const PENDING: ApiResult = { ok: true, status: 202, data: { status: 'pending' } };
+
+let answers: Record<string, ApiResult>;
+let asked: string[];
+let opened: string[];
+let loaded: string[];
+let kills: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  [asked, opened, loaded, kills] = [[], [], [], 0];
+  answers = {
+    '/api/handoff/create': { ok: true, status: 200, data: { token: 'new&1' } },
+    '/api/desktop-auth/start': { ok: true, status: 200, data: { token: 'claim' } },
+    '/api/desktop-auth/poll?token=claim': PENDING,
+  };
+});
+afterEach(() => vi.useRealTimers());
+
+const { openWithHandoff, openWithClaim } = createHandOver({
+  baseUrl: BASE,
+  async apiFetch(path) {
+    asked.push(path);
+    return answers[path] ?? { ok: false, status: 0, data: null };
+  },
+  async openExternalAsWindow(url) {
+    opened.push(url);
+    return { kill: () => (kills += 1) > 0 };
+  },
+  mainWindow: () => ({ load: (url: string) => void loaded.push(url) }) as unknown as ShellWindow,
+});
+const polls = () => asked.filter((path) => path.includes('poll')).length;
+
+test('a platform is connected with a token in place of the old one, or without any', async () => {
+  const url = new URL(`${BASE}/auth/kick?handoff=old`);
+  await openWithHandoff(url);
+  answers = {};
+  await openWithHandoff(url);
+  expect(opened).toEqual([`${BASE}/auth/kick?handoff=new%261`, url.href]);
+});
+
+test('a claimed sign-in comes back once it is ready, whatever went wrong in between', async () => {
+  void openWithClaim(new URL(`${BASE}/auth/login/twitch`));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(opened).toEqual([`${BASE}/auth/login/twitch?dc=claim`]);
+  answers = { '/api/desktop-auth/poll?token=claim': { ok: true, status: 200, data: { status: 'ready' } } };
+  await vi.advanceTimersByTimeAsync(3000);
+  answers = {};
+  await vi.advanceTimersByTimeAsync(3000);
+  const ready = { status: 'ready', redeemSecret: 's/1' };
+  answers = { '/api/desktop-auth/poll?token=claim': { ok: true, status: 200, data: ready } };
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([loaded, kills]).toEqual([[`${BASE}/api/desktop-auth/redeem?secret=s%2F1`], 0]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([loaded.length, kills, polls()]).toEqual([1, 1, 4]);
+});
+
+test('a claim that nobody completes ends with the claim on the service', async () => {
+  void openWithClaim(new URL(`${BASE}/auth/login/twitch`));
+  await vi.advanceTimersByTimeAsync(3000 * 200);
+  expect([polls(), kills, loaded]).toEqual([100, 0, []]);
+
+  answers['/api/desktop-auth/poll?token=claim'] = { ok: false, status: 410, data: null };
+  void openWithClaim(new URL(`${BASE}/auth/login/twitch`));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(polls()).toBe(101);
+});
+
+test('without a claim the page opens as it is, and nothing is polled', async () => {
+  answers = {};
+  await openWithClaim(new URL(`${BASE}/auth/login/twitch`));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([opened, polls()]).toEqual([[`${BASE}/auth/login/twitch`], 0]);
+});

@@ -1,0 +1,85 @@
+/**
+ * Takes a sign-in over to the browser and back. To connect a platform, the browser gets a token that stands for the
+ * account signed in here. To sign in, the app claims what the browser will do, asks until it is done, and redeems it for
+ * its own cookie.
+ */
+import type { ShellWindow } from '#platform/shell/shell.ts';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+import type { OpenExternalAsWindow } from './browser-window.ts';
+
+const POLL_INTERVAL_MS = 3000;
+/** Together as long as the service keeps a claim. */
+const MAX_POLLS = 100;
+/** The browser's page says that all went well. */
+const SUCCESS_PAGE_MS = 1500;
+
+export interface HandOverWorld {
+  readonly apiFetch: ApiFetch;
+  /** Without a trailing slash. */
+  readonly baseUrl: string;
+  readonly openExternalAsWindow: OpenExternalAsWindow;
+  readonly mainWindow: () => ShellWindow | undefined;
+}
+
+export interface HandOver {
+  readonly openWithHandoff: (url: URL) => Promise<void>;
+  readonly openWithClaim: (url: URL) => Promise<void>;
+}
+
+export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow }: HandOverWorld): HandOver {
+  const requestToken = async (path: string) => {
+    const { ok, data } = await apiFetch(path, { method: 'POST', body: {} });
+    return ok ? filledText(recordOf(data)['token']) : undefined;
+  };
+
+  /** Answers the secret once the browser is through, and nothing when the claim has ended without it. */
+  const waitForSecret = async (token: string): Promise<string | undefined> => {
+    const path = `/api/desktop-auth/poll?token=${encodeURIComponent(token)}`;
+    return new Promise((resolve) => {
+      let polls = 0;
+      const end = (secret?: string) => {
+        clearInterval(timer);
+        resolve(secret);
+      };
+      const poll = async () => {
+        const { ok, status, data } = await apiFetch(path);
+        const answer = recordOf(data);
+        const secret = filledText(answer['redeemSecret']);
+        if (status === 404 || status === 410) end();
+        else if (ok && answer['status'] === 'ready' && secret) end(secret);
+      };
+      const timer = setInterval(() => {
+        polls += 1;
+        if (polls > MAX_POLLS) end();
+        else void poll();
+      }, POLL_INTERVAL_MS);
+    });
+  };
+
+  return {
+    async openWithHandoff(url) {
+      const token = await requestToken('/api/handoff/create');
+      await openExternalAsWindow(token ? withParameter(url, 'handoff', token) : url.href);
+    },
+
+    async openWithClaim(url) {
+      const token = await requestToken('/api/desktop-auth/start');
+      if (!token) {
+        await openExternalAsWindow(url.href);
+        return;
+      }
+      const browser = await openExternalAsWindow(withParameter(url, 'dc', token));
+      const secret = await waitForSecret(token);
+      if (!secret) return;
+      if (browser) setTimeout(() => browser.kill(), SUCCESS_PAGE_MS);
+      mainWindow()?.load(`${baseUrl}/api/desktop-auth/redeem?secret=${encodeURIComponent(secret)}`);
+    },
+  };
+}
+
+function withParameter(url: URL, name: string, value: string): string {
+  const changed = new URL(url);
+  changed.searchParams.set(name, value);
+  return changed.href;
+}

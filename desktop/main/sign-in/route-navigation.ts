@@ -1,0 +1,45 @@
+/** Decides for each link of a service page whether the window follows it or a browser on the PC does. */
+import type { ShellWindow } from '#platform/shell/shell.ts';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+import type { OpenExternalAsWindow } from './browser-window.ts';
+import { classifyUrl } from './classify-url.ts';
+import type { HandOver } from './hand-over.ts';
+
+export interface NavigationWorld extends HandOver {
+  readonly apiFetch: ApiFetch;
+  readonly baseUrl: string;
+  readonly openExternalAsWindow: OpenExternalAsWindow;
+}
+
+/** Answers what hooks one window. */
+export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
+  const { apiFetch, baseUrl, openExternalAsWindow, openWithHandoff, openWithClaim } = world;
+  const baseOrigin = new URL(baseUrl).origin;
+  /** Kept, since a link must be decided at once. */
+  let ssoAuthOrigin: string | null = null;
+
+  const refreshSsoAuthOrigin = async () => {
+    const { ok, data } = await apiFetch('/api/sso/config');
+    const { enabled, authOrigin } = recordOf(data);
+    const origin = filledText(authOrigin) ?? '';
+    ssoAuthOrigin = ok && enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
+  };
+
+  /** True: the window itself may go there. */
+  const staysInApp = (rawUrl: string): boolean => {
+    if (!URL.canParse(rawUrl)) return true;
+    const url = new URL(rawUrl);
+    const route = classifyUrl(url, baseOrigin, ssoAuthOrigin);
+    if (route === 'handoff') void openWithHandoff(url);
+    if (route === 'claim') void openWithClaim(url);
+    if (route === 'external') void openExternalAsWindow(url.href);
+    return route === 'in-app';
+  };
+
+  return (window) => {
+    void refreshSsoAuthOrigin();
+    window.filterNavigations(staysInApp);
+    window.filterNewWindows(staysInApp);
+  };
+}
