@@ -1,0 +1,22 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startEventLoopLagMonitor } from './lag-monitor.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => vi.useRealTimers());
+
+test('only a stall of 1.5 s or more is forgiven, and by its full length', () => {
+  let now = 0;
+  const forgiven: number[] = [];
+  startEventLoopLagMonitor(
+    (stallMs) => void forgiven.push(stallMs),
+    () => now,
+  );
+  for (const lateness of [0, 1499, 1500, 0]) {
+    now += 500 + lateness;
+    vi.advanceTimersByTime(500);
+  }
+  expect(forgiven).toEqual([1500]);
+});
