@@ -2,19 +2,16 @@
  * A small control page for development: what the desktop app sends and where, and the two buttons that matter. It talks
  * to the app through `zorv`, which only the app's own windows have.
  *
+ * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {import('#protocol/streaming-snapshot.ts').StreamingSnapshot} Snapshot
  * @typedef {import('#protocol/streaming-snapshot.ts').StatusEvent} StatusEvent
- * @typedef {{ ok: boolean, error?: string }} Answer
- * @typedef {object} Zorv
- * @property {{ snapshot(): Promise<Snapshot>, onStatus(listener: (status: StatusEvent) => void): () => void }} streaming
- * @property {{ start(options: object): Promise<Answer>, stop(options: object): Promise<Answer> }} golive
- * @property {{ previewFrame(): Promise<string | null> }} studio
  */
 
 const SHOWN_EVENTS = 8;
 
 /** The streamer's destinations as the service lists them. @type {readonly { id: string | number, label: string }[]} */
 let known = [];
+let isPublishing = false;
 
 const stateNames = { stopped: 'Ingest is off', listening: 'Ready', live: 'Live' };
 const destinationStates = {
@@ -33,7 +30,7 @@ const eventNames = {
   donePublish: 'Your picture ended',
   'fanout-start': 'You are live',
   'fanout-error': 'The broadcast could not start',
-  'fanout-exit': 'A destination stopped',
+  'fanout-exit': 'A destination was lost',
   user_stop: 'You stopped the broadcast',
   'irl-switch': 'Switched to another source',
 };
@@ -83,6 +80,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { state, lastError, listenAddress, streamKey } = snapshot;
+  isPublishing = snapshot._shadow.activeStreamPath !== null;
   find('#state').dataset['state'] = state;
   find('#state span').textContent = stateNames[state];
   const button = find('#broadcast');
@@ -95,13 +93,18 @@ function show(snapshot) {
   showError(lastError);
 }
 
-/** @param {string} reason */
-function showEvent(reason) {
-  const name = eventNames[reason];
-  if (!name) return;
+/** @param {StatusEvent['meta']} meta */
+function showStatusEvent(meta) {
+  const name = eventNames[meta.reason];
+  const isOrderlyEnd = meta.reason === 'fanout-exit' && meta.code === 0;
+  if (name && !isOrderlyEnd) showEvent(name);
+}
+
+/** @param {string} text */
+function showEvent(text) {
   const row = fromTemplate('event');
   find('time', row).textContent = new Date().toLocaleTimeString('en-GB');
-  find('span', row).textContent = name;
+  find('span', row).textContent = text;
   find('#events').prepend(row);
   while (find('#events').childElementCount > SHOWN_EVENTS) find('#events').lastElementChild?.remove();
 }
@@ -116,11 +119,12 @@ function showFrame(frame) {
 /** @param {Zorv} zorv */
 async function toggleBroadcast(zorv) {
   const button = find('#broadcast');
+  const isStop = button.classList.contains('stops');
   button.toggleAttribute('disabled', true);
-  const mode = { mode: 'local' };
-  const answer = await (button.classList.contains('stops') ? zorv.golive.stop(mode) : zorv.golive.start(mode));
+  const answer = await (isStop ? zorv.golive.stop() : zorv.golive.start({ mode: 'local' }));
   button.toggleAttribute('disabled', false);
   if (!answer.ok) showError(answer.error);
+  else if (!isStop && !isPublishing) showEvent('You go live as soon as your picture is here');
 }
 
 /** @param {Zorv} zorv */
@@ -133,7 +137,7 @@ async function connect(zorv) {
   ({ destinations: known } = await answer.json());
   zorv.streaming.onStatus((status) => {
     show(status);
-    showEvent(status.meta.reason);
+    showStatusEvent(status.meta);
   });
   show(await zorv.streaming.snapshot());
   for (const selector of ['main', '#state', '#broadcast']) find(selector).hidden = false;
