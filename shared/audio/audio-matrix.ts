@@ -3,7 +3,7 @@
  * output until a cell takes it out. Here it becomes the OBS tracks that each bus feeds and the track
  * that each output takes. The order of the lists never matters, so a mix keeps its track.
  */
-import { filledText, isRecord, listOf } from '../outside-data.ts';
+import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { AudioPlan } from './audio-plan.ts';
 
 /** OBS numbers its audio tracks from 1 to 6. */
@@ -50,13 +50,14 @@ export interface ObsAudioSplit {
 
 /** Reads the service's answer; without buses there is no matrix. */
 export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
-  if (!isRecord(answer)) return null;
-  const buses = readBuses(answer.buses);
+  const matrix = recordOf(answer);
+  const buses = readBuses(matrix.buses);
   if (buses.length === 0) return null;
-  const destinations = listOf(answer.destinations).flatMap((row) =>
-    isRecord(row) && (typeof row.id === 'string' || typeof row.id === 'number') ? { id: row.id } : [],
-  );
-  return { buses, cells: readCells(answer.cells), destinations };
+  const destinations = listOf(matrix.destinations).flatMap((row) => {
+    const { id } = recordOf(row);
+    return typeof id === 'string' || typeof id === 'number' ? { id } : [];
+  });
+  return { buses, cells: readCells(matrix.cells), destinations };
 }
 
 function readBuses(buses: unknown): { id: string; name: string }[] {
@@ -68,12 +69,13 @@ function readBuses(buses: unknown): { id: string; name: string }[] {
 }
 
 function readCells(cells: unknown): AudioMatrixCell[] {
-  return listOf(cells).flatMap((cell) => {
-    if (!isRecord(cell)) return [];
-    const busId = filledText(cell.busId);
-    const outputRef = filledText(cell.outputRef);
-    return busId && outputRef ? { busId, outputRef, included: cell.included !== false } : [];
-  });
+  return listOf(cells)
+    .map(recordOf)
+    .flatMap((cell) => {
+      const busId = filledText(cell.busId);
+      const outputRef = filledText(cell.outputRef);
+      return busId && outputRef ? { busId, outputRef, included: cell.included !== false } : [];
+    });
 }
 
 /** A set of buses: bit i stands for bus i of the layout. */
@@ -102,12 +104,9 @@ function layOutTracks(buses: unknown, outputs: unknown, cells: unknown): TrackLa
 }
 
 function tracksOfBuses({ busIds, tracks }: TrackLayout): Map<string, number> {
-  return new Map(
-    busIds.map((id, bus) => {
-      const fed = tracks.flatMap((mix, index) => (mix & (1n << BigInt(bus)) ? trackBit(index + 1) : []));
-      return [id, fed.reduce((bits, bit) => bits | bit, 0)];
-    }),
-  );
+  const tracksOf = (bus: Mix) =>
+    tracks.reduce((bits, mix, index) => (mix & bus ? bits | trackBit(index + 1) : bits), 0);
+  return new Map(busIds.map((id, index) => [id, tracksOf(1n << BigInt(index))]));
 }
 
 /** Tracks past the word's end, far above what OBS has, must not come round to the first ones. */

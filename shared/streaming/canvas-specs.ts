@@ -1,5 +1,5 @@
 /** The canvases that a stream can be framed to, and the reading of resolutions such as "1280x720". */
-import { filledText, isRecord, listOf } from '../outside-data.ts';
+import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { CanvasSpec, Size } from './canvas.ts';
 import { DEFAULT_CANVAS_ID } from './codec-caps.ts';
 
@@ -90,7 +90,7 @@ function finite(value: unknown): number | undefined {
 export function maxCanvasResolution(destinations: unknown, registry?: unknown): Size {
   let { width, height } = getCanvasSpec(DEFAULT_CANVAS_ID, registry);
   for (const row of listOf(destinations)) {
-    const wanted = isRecord(row) ? parseResolution(row.resolution) : null;
+    const wanted = parseResolution(recordOf(row).resolution);
     if (!wanted) continue;
     width = Math.max(width, wanted.width);
     height = Math.max(height, wanted.height);

@@ -2,7 +2,7 @@
  * Groups destinations by the picture they ask for. The master is the canvas as it is composed and goes out as
  * a plain copy; every other group is one encode, shared by all who want the same. Nothing is ever scaled up.
  */
-import { filledText, isRecord, listOf } from '../outside-data.ts';
+import { filledText, finiteNumber, isRecord, listOf, recordOf } from '../outside-data.ts';
 import { maxCanvasResolution, parseResolution } from './canvas-specs.ts';
 import type { Size } from './canvas.ts';
 
@@ -53,13 +53,18 @@ export function renditionPlan(destinations: unknown, registry?: unknown, canvas?
     .filter(isRecord)
     .map((row) => {
       const shape = shapeOf(row, master);
-      return { shape, key: keyOf(shape, canvasFps), id: row.destinationId ?? row.id, bitrateKbps: bitrateOf(row) };
+      return {
+        shape,
+        key: keyOf(shape, canvasFps),
+        id: row.destinationId ?? row.id,
+        bitrateKbps: finiteNumber(row.bitrateKbps ?? row.bitrate_kbps),
+      };
     });
   const keys = new Set(wishes.map(({ key }) => key));
   const renditions = [...(keys.has(masterKey) ? [] : [masterKey]), ...keys].map((key): Rendition => {
     const members = wishes.filter((wish) => wish.key === key);
     const shape = members[0]?.shape ?? master;
-    const declared = members.find(({ bitrateKbps }) => bitrateKbps !== null)?.bitrateKbps ?? null;
+    const declared = members.find(({ bitrateKbps }) => bitrateKbps !== undefined)?.bitrateKbps ?? null;
     const isMaster = key === masterKey;
     return {
       key,
@@ -88,8 +93,7 @@ function shapeOf(row: Readonly<Record<string, unknown>>, master: Shape): Shape {
   const wanted = parseResolution(row.resolution);
   const { width, height } = wanted && wanted.width <= master.width && wanted.height <= master.height ? wanted : master;
   const fps = Number(row.fps);
-  const plan = row.audioPlan ?? row.audio_plan;
-  const track = isRecord(plan) ? plan.trackIndex : undefined;
+  const { trackIndex: track } = recordOf(row.audioPlan ?? row.audio_plan);
   return {
     width,
     height,
@@ -97,11 +101,6 @@ function shapeOf(row: Readonly<Record<string, unknown>>, master: Shape): Shape {
     fps: ALLOWED_DEST_FPS.includes(fps) ? fps : master.fps,
     audioTrack: typeof track === 'number' && Number.isInteger(track) && track > 0 ? track : 0,
   };
-}
-
-function bitrateOf(row: Readonly<Record<string, unknown>>): number | null {
-  const declared = row.bitrateKbps ?? row.bitrate_kbps;
-  return typeof declared === 'number' && Number.isFinite(declared) ? declared : null;
 }
 
 function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: number): string {

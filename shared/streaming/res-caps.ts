@@ -1,5 +1,5 @@
 /** How large a picture each platform takes, and which destinations a canvas is too large for. */
-import { isRecord, listOf } from '../outside-data.ts';
+import { listOf, recordOf } from '../outside-data.ts';
 import { parseResolution } from './canvas-specs.ts';
 import { shortEdge, type Size } from './canvas.ts';
 
@@ -71,7 +71,7 @@ export function resolutionMismatch(
   destinations: unknown,
 ): ResolutionReport {
   const size = { width: Number(canvas?.width) || 0, height: Number(canvas?.height) || 0 };
-  const verdicts = listOf(destinations).map((row) => verdictOn(isRecord(row) ? row : {}, size));
+  const verdicts = listOf(destinations).map((row) => verdictOn(recordOf(row), size));
   const lowest = Math.min(...verdicts.map(({ capHeight }) => capHeight));
   return {
     destinations: verdicts,
