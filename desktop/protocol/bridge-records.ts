@@ -54,13 +54,66 @@ export interface ManagedNotice {
   ts: number;
 }
 
-export interface Canvas {
+/** How stream controllers on this PC reach the managed OBS. */
+export interface ExternalControl {
+  host: string;
+  port: number;
+  password: string;
+  studioRunning: boolean;
+  /** The running studio was started with an older password. */
+  pendingRestart: boolean;
+}
+
+export interface Video {
   width: number;
   height: number;
   fps: number;
+}
+
+export interface Canvas extends Video {
   /** kbit/s. */
   bitrate: number;
 }
+
+// The service's scenes in the managed OBS
+
+export type SceneId = number | string;
+
+/** Without a studio there is nothing to apply a change to. */
+export type Applied = Result<{ applied: boolean }>;
+
+export interface ManagedScenes {
+  seeded: boolean;
+  hasCollections: boolean;
+  localCollections: unknown;
+  studioRunning: boolean;
+}
+
+export interface OverlayPlaces {
+  via: 'live' | 'disk';
+  scenes: readonly { name: string }[];
+  canvas: { width: number; height: number };
+}
+
+export interface NewOverlay {
+  /** One of those that `zorv` lists; anything else is an alert box. */
+  kind?: string;
+  sceneName: string;
+  overlayToken: string;
+  widgetId?: number | string;
+  widgetType?: string;
+  width?: number;
+  height?: number;
+}
+
+export interface AddedOverlay {
+  via: 'live' | 'disk';
+  action: string;
+  inputName: string;
+  sceneItemId?: number | null;
+}
+
+// The managed OBS as it runs, under its own names
 
 /** An entry of a list to pick from. */
 export interface Choice {
@@ -68,17 +121,24 @@ export interface Choice {
   label: string;
 }
 
-export interface AudioInput {
+export interface NamedInput {
   name: string;
   kind: string;
 }
 
-export interface LiveScene {
-  name: string;
-  index: number;
+export interface NewInput {
+  sceneName?: string;
+  inputKind: string;
+  overrides?: object;
+  name?: string;
 }
 
-export interface LiveSceneItem {
+export interface LiveScenes {
+  scenes: readonly { name: string; index: number }[];
+  currentProgramSceneName: string | null;
+}
+
+export interface SceneItem {
   id: number;
   name: string;
   kind: string;
@@ -86,24 +146,13 @@ export interface LiveSceneItem {
   index: number;
 }
 
-export interface LiveFilter {
-  name: string;
-  kind: string;
-  enabled: boolean;
-  index: number;
-}
-
-export interface SourceSettings {
-  settings: object;
-}
-
-/** Without a scene: the one on program. */
 export interface ItemRef {
+  /** Without it: the scene on program. */
   sceneName?: string;
   sceneItemId: number;
 }
 
-export interface SceneItemTransform {
+export interface Transform {
   positionX: number;
   positionY: number;
   scaleX: number;
@@ -115,8 +164,42 @@ export interface SceneItemTransform {
   height: number;
 }
 
-/** A scene collection of the streamer's own OBS, as listed before it is read. */
-export interface BrowsedCollection {
+export interface Filter {
+  name: string;
+  kind: string;
+  enabled: boolean;
+  index: number;
+}
+
+export interface FilterRef {
+  inputName: string;
+  filterName: string;
+}
+
+export interface FilterState extends Omit<Filter, 'name'> {
+  settings: object;
+}
+
+export interface NewFilter {
+  inputName: string;
+  kind: string;
+  name?: string;
+  settings?: object;
+}
+
+export interface Screenshot {
+  /** A scene or a source; without it the scene on program. */
+  name?: string;
+  format?: string;
+  width?: number;
+  height?: number;
+  quality?: number;
+}
+
+// The streamer's own OBS
+
+/** A scene collection as listed before it is read. */
+export interface ListedCollection {
   name: string;
   fileName: string;
   path: string;
@@ -126,4 +209,30 @@ export interface BrowsedCollection {
   sourceCount: number;
   /** The file holds no scene collection. */
   parseError?: true;
+}
+
+export interface CollectionRef {
+  file: string;
+  dir?: string;
+}
+
+export interface CollectionImport {
+  filePath: string;
+  selections: unknown;
+  activate?: boolean;
+}
+
+// What else runs on this PC
+
+export interface MediaSession {
+  /** Without it: the one that Windows calls current. */
+  sessionId?: string;
+}
+
+export interface ChatQuery {
+  platform: string;
+  channelId: string;
+  q?: string;
+  viewerId?: string;
+  limit?: number;
 }

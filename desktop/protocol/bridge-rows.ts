@@ -1,42 +1,40 @@
-/** How one row of the bridge's table is written, and the types of both ends that follow from it. */
+/** How a row of the bridge's table is written, and the types of both ends that follow from it. */
 
-/** A member's parameters become the one value that crosses: nothing, a text, a record, or a record made of them all. */
+/** What crosses of a member's arguments: none, the first, the first or an empty record, or all as fields of a record. */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | readonly string[];
 
-type Method = (...args: never[]) => unknown;
-
-export interface Row<Member extends Method = Method, Names extends readonly string[] = readonly string[]> {
+/** The types are for the compiler alone. */
+export interface Row<Parameters extends unknown[], Received, Answer> {
   readonly sends: Sent;
-  /** For the compiler alone. */
-  readonly types?: { readonly member: Member; readonly names: Names };
+  readonly types?: { readonly parameters: Parameters; readonly received: Received; readonly answer: Answer };
 }
-
-type SentBy<Member extends Method> =
-  Parameters<Member> extends []
-    ? 'nothing'
-    : NonNullable<Parameters<Member>[0]> extends string
-      ? 'text'
-      : undefined extends Parameters<Member>[0]
-        ? 'record' | 'record or {}'
-        : 'record';
-
-/** A member with several parameters also names the fields they travel in. */
-export function request<Member extends Method, const Names extends readonly string[] = []>(
-  sends: Names extends [] ? SentBy<Member> : Names,
-): Row<Member, Names> {
-  return { sends };
-}
-
-type Later<Value> = Value | Promise<Value>;
 
 /** What comes from a page is outside data: only its outermost shape has been made sure of. */
-type Received<Member extends Method, Names extends readonly string[]> = Names extends readonly []
-  ? Parameters<Member> extends []
-    ? undefined
-    : NonNullable<Parameters<Member>[0]> extends string
-      ? string | undefined
-      : { readonly [Field in keyof NonNullable<Parameters<Member>[0]>]?: unknown }
-  : { readonly [Field in Names[number]]?: unknown };
+type Untrusted<Fields> = { readonly [Field in keyof Fields]?: unknown };
+
+export function nothing<Answer>(): Row<[], undefined, Answer> {
+  return { sends: 'nothing' };
+}
+
+export function text<Parameter extends [text?: string], Answer>(): Row<Parameter, string | undefined, Answer> {
+  return { sends: 'text' };
+}
+
+export function record<Fields, Answer>(): Row<[fields: Fields], Untrusted<Fields>, Answer> {
+  return { sends: 'record' };
+}
+
+/** For members that pages may call without any argument. */
+export function recordOrEmpty<Fields, Answer>(): Row<[fields?: Fields], Untrusted<Fields>, Answer> {
+  return { sends: 'record or {}' };
+}
+
+/** For members with a parameter for each field. */
+export function fields<Parameters extends unknown[], Answer>(
+  ...names: readonly string[]
+): Row<Parameters, Readonly<Record<string, unknown>>, Answer> {
+  return { sends: names };
+}
 
 /** The window whose page asks. */
 export interface Asker {
@@ -44,13 +42,13 @@ export interface Asker {
 }
 
 export type HandlerOf<AnyRow> =
-  AnyRow extends Row<infer Member, infer Names>
-    ? (argument: Received<Member, Names>, from: Asker) => Later<ReturnType<Member>>
+  AnyRow extends Row<infer _Parameters, infer Received, infer Answer>
+    ? (argument: Received, from: Asker) => Answer | Promise<Answer>
     : never;
 
 export type MemberOf<AnyRow> =
-  AnyRow extends Row<infer Member, infer _Names>
-    ? (...args: Parameters<Member>) => Promise<Awaited<ReturnType<Member>>>
+  AnyRow extends Row<infer Parameters, infer _Received, infer Answer>
+    ? (...args: Parameters) => Promise<Answer>
     : never;
 
 /** The tree that dotted paths describe. */

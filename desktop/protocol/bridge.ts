@@ -8,268 +8,192 @@ import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pip
 import type { DrainNotice } from '#shared/irl/drain-notice.ts';
 import type { ApiResult } from './api-result.ts';
 import type {
+  AddedOverlay,
   AdvancedState,
-  AudioInput,
-  BrowsedCollection,
+  Applied,
   Canvas,
+  ChatQuery,
   Choice,
+  CollectionImport,
+  CollectionRef,
   DesktopState,
+  ExternalControl,
+  Filter,
+  FilterRef,
+  FilterState,
   GoLiveAnswer,
   GoLiveOptions,
   ItemRef,
-  LiveFilter,
-  LiveScene,
-  LiveSceneItem,
+  ListedCollection,
+  LiveScenes,
   ManagedNotice,
+  ManagedScenes,
+  MediaSession,
+  NamedInput,
+  NewFilter,
+  NewInput,
+  NewOverlay,
+  OverlayPlaces,
   Result,
-  SceneItemTransform,
-  SourceSettings,
+  SceneId,
+  SceneItem,
+  Screenshot,
   StudioArmed,
+  Transform,
+  Video,
 } from './bridge-records.ts';
-import { request, type HandlerOf, type MemberOf, type Tree } from './bridge-rows.ts';
+import {
+  fields,
+  nothing,
+  record,
+  recordOrEmpty,
+  text,
+  type HandlerOf,
+  type MemberOf,
+  type Tree,
+} from './bridge-rows.ts';
 import type { DelayCardReply, DelayPreflight, Outcome } from './engine-methods.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
-/** Each channel with the member that a page calls, and what of its arguments is sent. */
+/** Each channel with what its member sends and what comes back. */
 export const REQUESTS = {
-  'app.version': request<() => string>('nothing'),
-  'shell.openExternal': request<(url: string) => { ok: boolean }>('text'),
-  'desktop.state': request<() => DesktopState>('nothing'),
-  'streamerMode.open': request<() => Outcome>('nothing'),
+  'app.version': nothing<string>(),
+  'shell.openExternal': text<[url: string], { ok: boolean }>(),
+  'desktop.state': nothing<DesktopState>(),
+  'streamerMode.open': nothing<Outcome>(),
 
-  'golive.start': request<(options?: GoLiveOptions) => GoLiveAnswer>('record or {}'),
-  'golive.stop': request<(options?: GoLiveOptions) => Outcome>('record or {}'),
-  'cloudStudio.takeover': request<() => GoLiveAnswer>('nothing'),
-  'cloudStudio.cancelGoLive': request<() => Outcome>('nothing'),
-  'cloudRelay.setConfig': request<(status?: CloudRelayConfig | null) => { ok: true; ignored?: string }>('record'),
-  'irl.start': request<() => Result<{ already?: true }>>('nothing'),
-  'irl.stop': request<() => Outcome>('nothing'),
+  'golive.start': recordOrEmpty<GoLiveOptions, GoLiveAnswer>(),
+  'golive.stop': recordOrEmpty<GoLiveOptions, Outcome>(),
+  'cloudStudio.takeover': nothing<GoLiveAnswer>(),
+  'cloudStudio.cancelGoLive': nothing<Outcome>(),
+  'cloudRelay.setConfig': record<CloudRelayConfig, { ok: true; ignored?: string }>(),
+  'irl.start': nothing<Result<{ already?: true }>>(),
+  'irl.stop': nothing<Outcome>(),
 
-  'streaming.snapshot': request<() => StreamingSnapshot>('nothing'),
-  'streaming.stopFanOut': request<() => Outcome>('nothing'),
-  'streaming.clearSummary': request<() => Outcome>('nothing'),
+  'streaming.snapshot': nothing<StreamingSnapshot>(),
+  'streaming.stopFanOut': nothing<Outcome>(),
+  'streaming.clearSummary': nothing<Outcome>(),
 
-  'delay.state': request<() => DelayState>('nothing'),
-  'delay.set': request<(sec?: number, opts?: { jumpCutConfirmed?: boolean }) => DelayVerdict, ['sec', 'opts']>([
-    'sec',
-    'opts',
-  ]),
-  'delay.preflight': request<(sec?: number) => DelayPreflight, ['sec']>(['sec']),
-  'delay.card': request<(spec?: unknown) => DelayCardReply, ['spec']>(['spec']),
-  'delay.drain': request<() => DelayReply>('nothing'),
-  'delay.cutNow': request<() => DelayReply>('nothing'),
-  'delay.drainOnStop': request<(on?: boolean) => Outcome, ['on']>(['on']),
+  'delay.state': nothing<DelayState>(),
+  'delay.set': fields<[sec?: number, opts?: { jumpCutConfirmed?: boolean }], DelayVerdict>('sec', 'opts'),
+  'delay.preflight': fields<[sec?: number], DelayPreflight>('sec'),
+  'delay.card': fields<[spec?: unknown], DelayCardReply>('spec'),
+  'delay.drain': nothing<DelayReply>(),
+  'delay.cutNow': nothing<DelayReply>(),
+  'delay.drainOnStop': fields<[on?: boolean], Outcome>('on'),
 
-  'studio.start': request<() => StudioArmed>('nothing'),
-  'studio.arm': request<() => StudioArmed>('nothing'),
-  'studio.stop': request<() => Outcome>('nothing'),
-  'studio.status': request<() => { active: boolean }>('nothing'),
-  'studio.scenes': request<() => ApiResult>('nothing'),
-  'studio.setScene': request<(scene: { id: number | string }) => Result<{ applied: boolean }>>('record'),
-  'studio.applyScene':
-    request<(scene: { id: number | string; activate?: boolean }) => Result<{ applied: boolean }>>('record'),
-  'studio.setOverlay':
-    request<(overlay: { id: number | string; sourceId: string; visible: boolean }) => Result<{ applied: boolean }>>(
-      'record',
-    ),
-  'studio.previewFrame': request<() => string | null>('nothing'),
-  'studio.previewFlvUrl': request<() => string | null>('nothing'),
-  'studio.previewTranscode': request<(preview: { active: boolean }) => Outcome>('record'),
-  'studio.previewPopout': request<() => Result<{ already?: true }>>('nothing'),
-  'studio.virtualCam':
-    request<(camera: { active: boolean }) => { ok: boolean; running: boolean; deviceLabel?: string }>('record'),
-  'studio.portraitPreview': request<(preview: { active: boolean }) => Result<{ active: boolean }>>('record'),
-  'studio.openAdvanced': request<() => Outcome>('nothing'),
-  'studio.closeAdvanced': request<() => Outcome>('nothing'),
-  'studio.getAdvancedState': request<() => AdvancedState>('nothing'),
+  'studio.start': nothing<StudioArmed>(),
+  'studio.arm': nothing<StudioArmed>(),
+  'studio.stop': nothing<Outcome>(),
+  'studio.status': nothing<{ active: boolean }>(),
+  'studio.scenes': nothing<ApiResult>(),
+  'studio.setScene': record<{ id: SceneId }, Applied>(),
+  'studio.applyScene': record<{ id: SceneId; activate?: boolean }, Applied>(),
+  'studio.setOverlay': record<{ id: SceneId; sourceId: string; visible: boolean }, Applied>(),
+  'studio.previewFrame': nothing<string | null>(),
+  'studio.previewFlvUrl': nothing<string | null>(),
+  'studio.previewTranscode': record<{ active: boolean }, Outcome>(),
+  'studio.previewPopout': nothing<Result<{ already?: true }>>(),
+  'studio.virtualCam': record<{ active: boolean }, { ok: boolean; running: boolean; deviceLabel?: string }>(),
+  'studio.portraitPreview': record<{ active: boolean }, Result<{ active: boolean }>>(),
+  'studio.openAdvanced': nothing<Outcome>(),
+  'studio.closeAdvanced': nothing<Outcome>(),
+  'studio.getAdvancedState': nothing<AdvancedState>(),
 
-  'obs.getSettings': request<() => Result<{ settings: unknown }>>('nothing'),
-  'obs.setSettings':
-    request<(settings: { video?: Omit<Canvas, 'bitrate'> }) => Result<{ settings: unknown; applying?: true }>>(
-      'record',
-    ),
-  'obs.listAudioInputs': request<() => Result<{ inputs: readonly AudioInput[] }>>('nothing'),
-  'obs.listVideoCaptureDevices': request<() => Result<{ devices: readonly Choice[] }>>('nothing'),
-  'obs.managedScenes.status':
-    request<
-      () => Result<{ seeded: boolean; hasCollections: boolean; localCollections: unknown; studioRunning: boolean }>
-    >('nothing'),
-  'obs.managedScenes.reimport': request<() => Result<{ copied: unknown; activeName: string | null }>>('nothing'),
-  'obs.overlay.scenes': request<
-    () => Result<{
-      via: 'live' | 'disk';
-      scenes: readonly { name: string }[];
-      canvas: { width: number; height: number };
-    }>
-  >('nothing'),
-  'obs.overlay.add':
-    request<
-      (overlay: {
-        kind?: string;
-        sceneName: string;
-        overlayToken: string;
-        widgetId?: number | string;
-        widgetType?: string;
-        width?: number;
-        height?: number;
-      }) => Result<{ via: 'live' | 'disk'; action: string; inputName: string; sceneItemId?: number | null }>
-    >('record'),
-  'obs.placement.refresh': request<() => { ok: boolean; ran?: boolean; reason?: string; error?: string }>('nothing'),
-  'obs.audio.musicCapture.ensure': request<(place?: { sceneName?: string }) => Result<{ action: string }>>('record'),
-  'obs.audio.musicCapture.remove': request<() => Result<{ removed: boolean; inputName: string }>>('nothing'),
-  'obs.audio.musicCapture.status': request<() => Result<{ supported: boolean; exists: boolean }>>('nothing'),
-  'obs.audio.nowPlayingMonitor.ensure': request<(overlay: { token: string }) => Outcome>('record'),
-  'obs.audio.nowPlayingMonitor.status':
-    request<(overlay: { token: string }) => Result<{ studioRunning: boolean; exists: boolean }>>('record'),
-  'obs.externalControl.get': request<
-    () => Result<{
-      host: string;
-      port: number;
-      password: string;
-      studioRunning: boolean;
-      /** The running studio was started with an older password. */
-      pendingRestart: boolean;
-    }>
-  >('nothing'),
-  'obs.externalControl.regenerate':
-    request<() => Result<{ password: string; takesEffectNextStart: boolean }>>('nothing'),
-  'obs.hotkeys.get': request<() => Result<{ active: boolean; hotkeys: readonly unknown[] }>>('nothing'),
-  'obs.hotkeys.set':
-    request<(hotkey: { sceneName: string; accelerator: string | null }) => Result<{ registered: boolean }>>('record'),
+  'obs.getSettings': nothing<Result<{ settings: unknown }>>(),
+  'obs.setSettings': record<{ video?: Video }, Result<{ settings: unknown; applying?: true }>>(),
+  'obs.listAudioInputs': nothing<Result<{ inputs: readonly NamedInput[] }>>(),
+  'obs.listVideoCaptureDevices': nothing<Result<{ devices: readonly Choice[] }>>(),
+  'obs.managedScenes.status': nothing<Result<ManagedScenes>>(),
+  'obs.managedScenes.reimport': nothing<Result<{ copied: unknown; activeName: string | null }>>(),
+  'obs.overlay.scenes': nothing<Result<OverlayPlaces>>(),
+  'obs.overlay.add': record<NewOverlay, Result<AddedOverlay>>(),
+  'obs.placement.refresh': nothing<{ ok: boolean; ran?: boolean; reason?: string; error?: string }>(),
+  'obs.audio.musicCapture.ensure': record<{ sceneName?: string }, Result<{ action: string }>>(),
+  'obs.audio.musicCapture.remove': nothing<Result<{ removed: boolean; inputName: string }>>(),
+  'obs.audio.musicCapture.status': nothing<Result<{ supported: boolean; exists: boolean }>>(),
+  'obs.audio.nowPlayingMonitor.ensure': record<{ token: string }, Outcome>(),
+  'obs.audio.nowPlayingMonitor.status': record<{ token: string }, Result<{ exists: boolean }>>(),
+  'obs.externalControl.get': nothing<Result<ExternalControl>>(),
+  'obs.externalControl.regenerate': nothing<Result<{ password: string; takesEffectNextStart: boolean }>>(),
+  'obs.hotkeys.get': nothing<Result<{ active: boolean; hotkeys: readonly unknown[] }>>(),
+  'obs.hotkeys.set': record<{ sceneName: string; accelerator: string | null }, Result<{ registered: boolean }>>(),
 
-  'obs.live.inputKinds': request<() => Result<{ kinds: readonly Choice[] }>>('nothing'),
-  'obs.live.programScene': request<() => Result<{ scene: string | null }>>('nothing'),
-  'obs.live.sceneList':
-    request<() => Result<{ scenes: readonly LiveScene[]; currentProgramSceneName: string | null }>>('nothing'),
-  'obs.live.videoSettings': request<() => Result<{ baseWidth: number; baseHeight: number }>>('nothing'),
-  'obs.live.setProgramScene': request<(scene: { sceneName: string }) => Outcome>('record'),
-  'obs.live.sceneItems':
-    request<(sceneName?: string) => Result<{ scene: string | null; items: readonly LiveSceneItem[] }>>('text'),
-  'obs.live.inputs': request<() => Result<{ inputs: readonly AudioInput[] }>>('nothing'),
-  'obs.live.addInput':
-    request<
-      (input: {
-        sceneName?: string;
-        inputKind: string;
-        overrides?: object;
-        name?: string;
-      }) => Result<{ inputName: string; sceneItemId: number | null }>
-    >('record'),
-  'obs.live.inputSettings': request<(inputName: string) => Result<SourceSettings & { kind: string }>>('text'),
-  'obs.live.inputDefaults': request<(inputKind: string) => Result<SourceSettings>>('text'),
-  'obs.live.setInputSettings': request<(input: { inputName: string; settings: object }) => Outcome>('record'),
-  'obs.live.getInputVolume': request<(inputName: string) => Result<{ mul: number; db: number }>>('text'),
-  'obs.live.setInputVolume': request<(input: { inputName: string; mul: number }) => Outcome>('record'),
-  'obs.live.getInputMute': request<(inputName: string) => Result<{ muted: boolean }>>('text'),
-  'obs.live.setInputMute': request<(input: { inputName: string; muted: boolean }) => Outcome>('record'),
-  'obs.live.propertyItems':
-    request<(property: { inputName: string; propertyName: string }) => Result<{ items: readonly Choice[] }>>('record'),
-  'obs.live.filterKinds': request<() => Result<{ kinds: readonly Choice[] }>>('nothing'),
-  'obs.live.sourceFilters': request<(inputName: string) => Result<{ filters: readonly LiveFilter[] }>>('text'),
-  'obs.live.filterDefaults': request<(kind: string) => Result<SourceSettings>>('text'),
-  'obs.live.addFilter':
-    request<
-      (filter: { inputName: string; kind: string; name?: string; settings?: object }) => Result<{ filterName: string }>
-    >('record'),
-  'obs.live.filter': request<
-    (inputName: string, filterName: string) => Result<SourceSettings & Omit<LiveFilter, 'name'>>,
-    ['inputName', 'filterName']
-  >(['inputName', 'filterName']),
-  'obs.live.setFilterSettings':
-    request<(filter: { inputName: string; filterName: string; settings: object }) => Outcome>('record'),
-  'obs.live.setFilterEnabled':
-    request<(filter: { inputName: string; filterName: string; enabled: boolean }) => Outcome>('record'),
-  'obs.live.removeFilter': request<(filter: { inputName: string; filterName: string }) => Outcome>('record'),
-  'obs.live.setFilterIndex':
-    request<(filter: { inputName: string; filterName: string; index: number }) => Outcome>('record'),
-  'obs.live.sceneItemTransform': request<(item: ItemRef) => Result<{ transform: SceneItemTransform }>>('record'),
-  'obs.live.setSceneItemTransform':
-    request<(item: ItemRef & { transform: Partial<SceneItemTransform> }) => Outcome>('record'),
-  'obs.live.setSceneItemEnabled': request<(item: ItemRef & { enabled: boolean }) => Outcome>('record'),
-  'obs.live.setSceneItemLocked': request<(item: ItemRef & { locked: boolean }) => Outcome>('record'),
-  'obs.live.setSceneItemIndex': request<(item: ItemRef & { index: number }) => Outcome>('record'),
-  'obs.live.duplicateSceneItem': request<(item: ItemRef) => Result<{ sceneItemId: number | null }>>('record'),
-  'obs.live.removeSceneItem': request<(item: ItemRef) => Outcome>('record'),
-  'obs.live.screenshot':
-    request<
-      (picture: {
-        name?: string;
-        format?: string;
-        width?: number;
-        height?: number;
-        quality?: number;
-      }) => Result<{ dataUri: string }>
-    >('record'),
-  'obs.live.stats': request<() => Result<{ stats: object }>>('nothing'),
+  'obs.live.inputKinds': nothing<Result<{ kinds: readonly Choice[] }>>(),
+  'obs.live.programScene': nothing<Result<{ scene: string | null }>>(),
+  'obs.live.sceneList': nothing<Result<LiveScenes>>(),
+  'obs.live.videoSettings': nothing<Result<{ baseWidth: number; baseHeight: number }>>(),
+  'obs.live.setProgramScene': record<{ sceneName: string }, Outcome>(),
+  'obs.live.sceneItems': text<[sceneName?: string], Result<{ scene: string | null; items: readonly SceneItem[] }>>(),
+  'obs.live.inputs': nothing<Result<{ inputs: readonly NamedInput[] }>>(),
+  'obs.live.addInput': record<NewInput, Result<{ inputName: string; sceneItemId: number | null }>>(),
+  'obs.live.inputSettings': text<[inputName: string], Result<{ settings: object; kind: string }>>(),
+  'obs.live.inputDefaults': text<[inputKind: string], Result<{ settings: object }>>(),
+  'obs.live.setInputSettings': record<{ inputName: string; settings: object }, Outcome>(),
+  'obs.live.getInputVolume': text<[inputName: string], Result<{ mul: number; db: number }>>(),
+  'obs.live.setInputVolume': record<{ inputName: string; mul: number }, Outcome>(),
+  'obs.live.getInputMute': text<[inputName: string], Result<{ muted: boolean }>>(),
+  'obs.live.setInputMute': record<{ inputName: string; muted: boolean }, Outcome>(),
+  'obs.live.propertyItems': record<{ inputName: string; propertyName: string }, Result<{ items: readonly Choice[] }>>(),
+  'obs.live.filterKinds': nothing<Result<{ kinds: readonly Choice[] }>>(),
+  'obs.live.sourceFilters': text<[inputName: string], Result<{ filters: readonly Filter[] }>>(),
+  'obs.live.filterDefaults': text<[kind: string], Result<{ settings: object }>>(),
+  'obs.live.addFilter': record<NewFilter, Result<{ filterName: string }>>(),
+  'obs.live.filter': fields<[inputName: string, filterName: string], Result<FilterState>>('inputName', 'filterName'),
+  'obs.live.setFilterSettings': record<FilterRef & { settings: object }, Outcome>(),
+  'obs.live.setFilterEnabled': record<FilterRef & { enabled: boolean }, Outcome>(),
+  'obs.live.removeFilter': record<FilterRef, Outcome>(),
+  'obs.live.setFilterIndex': record<FilterRef & { index: number }, Outcome>(),
+  'obs.live.sceneItemTransform': record<ItemRef, Result<{ transform: Transform }>>(),
+  'obs.live.setSceneItemTransform': record<ItemRef & { transform: Partial<Transform> }, Outcome>(),
+  'obs.live.setSceneItemEnabled': record<ItemRef & { enabled: boolean }, Outcome>(),
+  'obs.live.setSceneItemLocked': record<ItemRef & { locked: boolean }, Outcome>(),
+  'obs.live.setSceneItemIndex': record<ItemRef & { index: number }, Outcome>(),
+  'obs.live.duplicateSceneItem': record<ItemRef, Result<{ sceneItemId: number | null }>>(),
+  'obs.live.removeSceneItem': record<ItemRef, Outcome>(),
+  'obs.live.screenshot': record<Screenshot, Result<{ dataUri: string }>>(),
+  'obs.live.stats': nothing<Result<{ stats: object }>>(),
 
-  'streamingSoftware.detect': request<() => unknown>('nothing'),
-  'streamingSoftware.configureObs': request<() => Outcome>('nothing'),
-  'streamingSoftware.configureStreamlabs': request<() => Outcome>('nothing'),
-  'streamingSoftware.checkObs': request<(canvas?: Canvas) => Result<{ profile: string }>>('record'),
-  'streamingSoftware.applyObsOutput': request<(canvas?: Canvas) => Result<{ profile: string }>>('record'),
-  'streamingSoftware.rollbackObs': request<() => Outcome>('nothing'),
-  'streamingSoftware.obsRunning': request<() => { running: boolean }>('nothing'),
-  'streamingSoftware.restartObs': request<() => Result<{ relaunched: boolean }>>('nothing'),
+  'streamingSoftware.detect': nothing<unknown>(),
+  'streamingSoftware.configureObs': nothing<Outcome>(),
+  'streamingSoftware.configureStreamlabs': nothing<Outcome>(),
+  'streamingSoftware.checkObs': record<Canvas, Result<{ profile: string }>>(),
+  'streamingSoftware.applyObsOutput': record<Canvas, Result<{ profile: string }>>(),
+  'streamingSoftware.rollbackObs': nothing<Outcome>(),
+  'streamingSoftware.obsRunning': nothing<{ running: boolean }>(),
+  'streamingSoftware.restartObs': nothing<Result<{ relaunched: boolean }>>(),
 
-  'obsImport.status':
-    request<() => Result<{ offered: boolean; autoDir: string | null; collectionsFound: number }>>('nothing'),
-  'obsImport.markOffered': request<() => Outcome>('nothing'),
-  'obsImport.pickScenesDir':
-    request<() => Result<{ dir: string; collections: readonly BrowsedCollection[] }>>('nothing'),
-  'obsImport.listCollections':
-    request<(folder?: { dir?: string }) => Result<{ collections: readonly BrowsedCollection[] }>>('record or {}'),
-  'obsImport.readCollection':
-    request<(collection?: { file: string; dir?: string }) => Result<{ fileName: string; text: string }>>(
-      'record or {}',
-    ),
-  'obsImport.parse': request<(path?: string) => Result<{ path: string; model: unknown }>>('text'),
-  'obsImport.create':
-    request<
-      (scenes: { filePath: string; selections: unknown; activate?: boolean }) => Result<{ results: readonly unknown[] }>
-    >('record'),
+  'obsImport.status': nothing<Result<{ offered: boolean; autoDir: string | null; collectionsFound: number }>>(),
+  'obsImport.markOffered': nothing<Outcome>(),
+  'obsImport.pickScenesDir': nothing<Result<{ dir: string; collections: readonly ListedCollection[] }>>(),
+  'obsImport.listCollections': recordOrEmpty<{ dir?: string }, Result<{ collections: readonly ListedCollection[] }>>(),
+  'obsImport.readCollection': recordOrEmpty<CollectionRef, Result<{ fileName: string; text: string }>>(),
+  'obsImport.parse': text<[path?: string], Result<{ path: string; model: unknown }>>(),
+  'obsImport.create': record<CollectionImport, Result<{ results: readonly unknown[] }>>(),
 
-  'media.local.status': request<() => Result<{ supported: boolean; platform: string }>>('nothing'),
-  'media.local.sessions': request<() => Result<{ sessions: readonly unknown[]; currentId: string }>>('nothing'),
-  'media.local.snapshot':
-    request<(session?: { sessionId?: string; art?: boolean }) => Result<{ snapshot: unknown }>>('record or {}'),
-  'media.local.control':
-    request<(order?: { sessionId?: string; verb: string }) => Result<{ applied: boolean; verb: string }>>(
-      'record or {}',
-    ),
-  'media.local.seek':
-    request<(order?: { sessionId?: string; position: number }) => Result<{ applied: boolean; position: number }>>(
-      'record or {}',
-    ),
-  'media.local.watch': request<(session?: { sessionId?: string }) => Result<{ watching: unknown }>>('record or {}'),
-  'media.local.push':
-    request<(push?: { enabled?: boolean; sessionId?: string }) => Result<{ enabled: boolean; sessionId: string }>>(
-      'record or {}',
-    ),
-  'media.local.setAppVolume':
-    request<(volume?: { sessionId?: string; pct: number }) => Result<{ applied: boolean; pid: number; level: number }>>(
-      'record or {}',
-    ),
-  'media.local.takeOver': request<() => Outcome>('nothing'),
-  'media.local.policy': request<() => unknown>('nothing'),
-  'media.local.syncPolicy': request<() => { ok: boolean }>('nothing'),
+  'media.local.status': nothing<Result<{ supported: boolean; platform: string }>>(),
+  'media.local.sessions': nothing<Result<{ sessions: readonly unknown[]; currentId: string }>>(),
+  'media.local.snapshot': recordOrEmpty<MediaSession & { art?: boolean }, Result<{ snapshot: unknown }>>(),
+  'media.local.control': recordOrEmpty<MediaSession & { verb: string }, Result<{ applied: boolean; verb: string }>>(),
+  'media.local.seek': recordOrEmpty<MediaSession & { position: number }, Result<{ applied: boolean }>>(),
+  'media.local.watch': recordOrEmpty<MediaSession, Result<{ watching: unknown }>>(),
+  'media.local.push': recordOrEmpty<MediaSession & { enabled?: boolean }, Result<{ enabled: boolean }>>(),
+  'media.local.setAppVolume': recordOrEmpty<MediaSession & { pct: number }, Result<{ applied: boolean }>>(),
+  'media.local.takeOver': nothing<Outcome>(),
+  'media.local.policy': nothing<unknown>(),
+  'media.local.syncPolicy': nothing<{ ok: boolean }>(),
 
-  'chatlog.search': request<
-    (query: { platform: string; channelId: string; q?: string; viewerId?: string; limit?: number }) => {
-      ok: boolean;
-      rows: readonly unknown[];
-      error?: string;
-    }
-  >('record'),
-  'chatlog.status': request<(channel: { platform: string; channelId: string }) => { ok: boolean }>('record'),
-  'chatlog.sync': request<() => unknown>('nothing'),
+  'chatlog.search': record<ChatQuery, { ok: boolean; rows: readonly unknown[]; error?: string }>(),
+  'chatlog.status': record<{ platform: string; channelId: string }, { ok: boolean }>(),
+  'chatlog.sync': nothing<unknown>(),
 
-  'vision:reading': request<(reading?: object) => { ok: boolean; reason?: string }>('record or {}'),
-  'gameState.status': request<() => object | null>('nothing'),
+  'vision:reading': recordOrEmpty<object, { ok: boolean; reason?: string }>(),
+  'gameState.status': nothing<object | null>(),
 };
 
 /** Handled like the others, and sent by no page. */
 export const MEMBERLESS_REQUESTS = {
-  'gameState.arm': request<(game: string) => { ok: boolean; reason?: string }>('text'),
+  'gameState.arm': text<[game: string], { ok: boolean; reason?: string }>(),
 };
 
 /** Members that don't stand under the name of their channel. */
