@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
 import type { ShellWindow } from '#platform/shell/index.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -41,6 +41,11 @@ beforeEach(() => {
 afterAll(async () => {
   rig.site.close();
   await shell.end();
+});
+
+test('nobody has to answer the questions of a page', async () => {
+  const window = shell.windows.create({ title: 'Test', width: 400, height: 300 });
+  expect(await window.evaluate('confirm("Sure?")')).toBe(true);
 });
 
 test.each(Object.entries(contract))('%s', (_name, check) => check(rig));

@@ -174,7 +174,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     window.close();
     assert.deepEqual([window.isDestroyed(), window.isVisible()], [false, false]);
     await eventually(async () => assert.equal(await evaluate(window, 'document.visibilityState'), 'hidden'));
-    await evaluate(window, 'beats = 0');
+    await evaluate(window, 'beats = 0; setInterval(() => (beats += 1), 50)');
     await sleep(600);
     assert.ok(Number(await evaluate(window, 'beats')) >= 9);
     window.show();
@@ -188,7 +188,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
 
   async 'a background window paints without being shown, and its loss is told'(rig) {
     const window = await load(open(rig, { kind: 'background', width: 960, height: 540 }), `${rig.site.origin}/`);
-    await rig.evaluate(window, 'frames = 0');
+    await rig.evaluate(window, 'frames = 0; (function paint() { frames += 1; requestAnimationFrame(paint); })()');
     await eventually(async () => assert.ok(Number(await rig.evaluate(window, 'frames')) > 10));
     const png = Buffer.from(await rig.screenshot(window));
     assert.deepEqual([png.readUInt32BE(16), png.readUInt32BE(20)], [960, 540]);

@@ -12,13 +12,13 @@ const out = 'dist/shell-contract';
  * @param {string[]} entryPoints
  */
 async function bundle(format, extension, entryPoints) {
-  const outExtension = { '.js': extension };
-  const names = { outbase: '.', entryNames: '[name]', outExtension };
   await build({
-    ...names,
     absWorkingDir: root,
     entryPoints,
     outdir: out,
+    outbase: '.',
+    entryNames: '[name]',
+    outExtension: { '.js': extension },
     format,
     bundle: true,
     platform: 'node',

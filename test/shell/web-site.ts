@@ -15,9 +15,6 @@ export interface WebSite {
 const PAGE = `<!doctype html><title>A page</title>
 <script>
   atFirstScript = [typeof zorv, typeof USER, typeof toMain].join();
-  beats = frames = 0;
-  setInterval(() => beats++, 50);
-  (function paint() { frames++; requestAnimationFrame(paint); })();
 </script>
 <a id="link" href="/next">here</a>
 <a id="tab" href="/tab" target="_blank">there</a>

@@ -21,6 +21,7 @@ export interface DevToolsSession {
 }
 
 export interface DevTools extends DevToolsSession {
+  /** One whose page has gone already has ended. */
   session(id: string): DevToolsSession;
 }
 
@@ -47,14 +48,20 @@ interface Line extends DevToolsSession {
 
 export function connectDevTools(output: Writable, input: Readable): DevTools {
   const lines = new Map<string | undefined, Line>();
+  let lastId = 0;
 
   const openLine = (sessionId?: string): Line => {
-    const line = createLine((command) => output.write(`${JSON.stringify({ ...command, sessionId })}\0`));
+    const line = createLine((method, params) => {
+      lastId += 1;
+      output.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+      return lastId;
+    });
     lines.set(sessionId, line);
     return line;
   };
 
   const browser = openLine();
+  browser.on('Target.attachedToTarget', ({ sessionId }) => openLine(sessionId));
   browser.on('Target.detachedFromTarget', ({ sessionId }) => {
     lines.get(sessionId)?.end();
     lines.delete(sessionId);
@@ -70,23 +77,21 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
   // A pipe that breaks closes as well, and that is what counts.
   for (const end of [output, input]) end.on('error', () => undefined);
 
-  return { ...browser, session: (id) => lines.get(id) ?? openLine(id) };
+  return { ...browser, session: (id) => lines.get(id) ?? createEndedLine() };
 }
 
-function createLine(write: (command: object) => void): Line {
+/** `write` answers the id of the command, which no other line may use: some errors come back on the browser's. */
+function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();
   const listeners = new Map<string, Array<(params: never) => void>>();
   const endListeners: Array<() => void> = [];
-  let lastId = 0;
   let hasEnded = false;
 
   const line: Line = {
     send: (method, ...[params]) =>
       new Promise((resolve, reject) => {
         if (hasEnded) return reject(new Error(`${method}: the page is gone`));
-        lastId += 1;
-        unanswered.set(lastId, { method, resolve, reject });
-        write({ id: lastId, method, params });
+        unanswered.set(write(method, params), { method, resolve, reject });
       }),
     tell: (method, ...params) => void line.send(method, ...params).catch(() => undefined),
     on: (event, listener) => void listeners.set(event, [...(listeners.get(event) ?? []), listener]),
@@ -111,6 +116,12 @@ function createLine(write: (command: object) => void): Line {
       for (const listener of endListeners.splice(0)) listener();
     },
   };
+  return line;
+}
+
+function createEndedLine(): Line {
+  const line = createLine(() => 0);
+  line.end();
   return line;
 }
 

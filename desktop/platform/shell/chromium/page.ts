@@ -10,6 +10,7 @@ import { watchPage } from './page-events.ts';
 export interface PageOptions {
   readonly bounds: Rectangle;
   readonly userAgent: string;
+  readonly isHeadless: boolean;
   readonly isTransparent: boolean;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];
@@ -35,6 +36,9 @@ export async function openPage(devtools: DevTools, options: PageOptions): Promis
 
   const session = devtools.session(sessionId);
   session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
+  // The page stands still until somebody answers its dialog, and here nobody sees it.
+  const answerDialog = () => session.tell('Page.handleJavaScriptDialog', { accept: true });
+  if (options.isHeadless) session.on('Page.javascriptDialogOpening', answerDialog);
   const background = options.isTransparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {};
   const [load, link] = await Promise.all([
     watchNavigation(session, targetId, options.isNavigationAllowed),

@@ -42,6 +42,7 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
   const opened = openPage(devtools, {
     bounds,
     userAgent,
+    isHeadless: setup.isHeadless,
     isTransparent: options.kind === 'splash',
     bridge: options.bridge,
     emit,
