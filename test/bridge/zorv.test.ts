@@ -92,8 +92,8 @@ afterAll(async () => {
   await shell.end();
 });
 
-async function open(url: string, launchArgs: string[] = []): Promise<ChromiumWindow> {
-  const script = fileURLToPath(new URL('../../dist/pages/zorv.cjs', import.meta.url));
+async function open(url: string, launchArgs: string[] = [], bridgeScript = 'zorv'): Promise<ChromiumWindow> {
+  const script = fileURLToPath(new URL(`../../dist/pages/${bridgeScript}.cjs`, import.meta.url));
   const bridge = { script, origins: [site.origin], launchArgs };
   const window = shell.windows.create({ title: 'Test', width: 700, height: 500, bridge }) as ChromiumWindow;
   await load(window, url);
@@ -165,6 +165,15 @@ test('the launch values are there only for a window that has them', async () => 
   expect(await vision.evaluate(values)).toEqual({ VESK_ACTIVE_SLUG: 'rocket-league' });
   const main = await open(`${site.origin}/`);
   expect(await main.evaluate(values)).toEqual({});
+});
+
+test('the splash hears its status and has no way to ask', async () => {
+  const splash = await open(`${site.origin}/`, [], 'splash-bridge');
+  await splash.evaluate('heard = []; __zorvSplash.onStatus((text) => { heard.push(text); throw new Error(); }); 0');
+  splash.send('splash:status', 'Almost ready…');
+  splash.send('splash:status', 'Ready');
+  await eventually(async () => expect(await splash.evaluate('heard')).toEqual(['Almost ready…', 'Ready']));
+  expect(await splash.evaluate('[typeof zorv, Object.keys(__zorvSplash)]')).toEqual(['undefined', ['onStatus']]);
 });
 
 test('a foreign page in the same window finds no zorv, and nothing else to ask with', async () => {
