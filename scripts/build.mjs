@@ -1,6 +1,6 @@
 /** Bundles the program into dist/: one file for each process and each page script, with the data files they read. */
 import { build } from 'esbuild';
-import { cpSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
@@ -11,25 +11,39 @@ const out = join(root, 'dist');
 const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: 'warning', outdir: out, outbase: '.' };
 
 /** @type {import('esbuild').BuildOptions} */
-const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
+export const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
 
 export async function buildAll() {
   await build({
     ...forNode,
     entryPoints: {
-      main: 'desktop/main/main.ts',
+      main: 'desktop/main/entry.ts',
       'media-process': 'desktop/media/media-process.ts',
       'dev/service': 'dev/service/main.ts',
-      'dev/bench-rtmp': 'dev/bench/rtmp/main.ts',
     },
   });
   await build({
     ...common,
     format: 'cjs',
     outExtension: { '.js': '.cjs' },
-    entryPoints: { 'pages/zorv': 'desktop/pages/zorv.ts', 'pages/splash-bridge': 'desktop/pages/splash-bridge.ts' },
+    external: ['electron'],
+    platform: 'node',
+    entryPoints: {
+      preload: 'desktop/platform/shell/electron/preload.ts',
+      'pages/zorv': 'desktop/pages/zorv.ts',
+      'pages/splash-bridge': 'desktop/pages/splash-bridge.ts',
+    },
   });
+  await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
+  writeFileSync(join(out, 'pages/splash.html'), splashPage());
   cpSync(join(root, 'shared/irl/assets'), join(out, 'shared/irl/assets'), { recursive: true });
+}
+
+/** With its picture inside: the page has to be complete with its first frame. */
+function splashPage() {
+  const icon = readFileSync(join(root, 'build/icon.svg')).toString('base64');
+  const page = readFileSync(join(root, 'desktop/pages/splash/splash.html'), 'utf8');
+  return page.replace('../../../build/icon.svg', `data:image/svg+xml;base64,${icon}`);
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await buildAll();

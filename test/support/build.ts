@@ -1,4 +1,8 @@
 /** Bundles the program once, for all tests that start it. */
-import { buildAll } from '../../scripts/build.mjs';
+import { build } from 'esbuild';
+import { buildAll, forNode } from '../../scripts/build.mjs';
 
-export default buildAll;
+export default async function buildForTests(): Promise<void> {
+  await buildAll();
+  await build({ ...forNode, entryPoints: { 'test-app': 'test/support/run-app.ts' } });
+}

@@ -83,7 +83,7 @@ export async function startMediaPlane({
     streaming.stop();
     mediaProcess.prepareQuit();
     await eventually(() => streaming.shadow.state === 'stopped', { timeoutMs: 5000 }).catch(() => {});
-    mediaProcess.kill();
+    await mediaProcess.kill();
     await Promise.all([...sinks.map((sink) => sink.kill()), service.close()]);
   });
 

@@ -1,0 +1,12 @@
+/** What the program's own code needs by its path. All of it lies around the one file that this is bundled into. */
+import { fileURLToPath } from 'node:url';
+
+const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+export const MEDIA_PROCESS = beside('./media-process.js');
+export const PAGE_BRIDGE = beside('./pages/zorv.cjs');
+export const SPLASH_BRIDGE = beside('./pages/splash-bridge.cjs');
+export const SPLASH_PAGE = new URL('./pages/splash.html', import.meta.url);
+export const ICON = beside('../build/icon.png');
+/** Windows picks the size that fits its taskbar. */
+export const TRAY_ICON = process.platform === 'win32' ? beside('../build/icon.ico') : ICON;

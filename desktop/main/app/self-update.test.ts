@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MessageBox, UpdaterEvents } from '#platform/shell/shell.ts';
+import { createEvents } from '#platform/shell/events.ts';
+import { startSelfUpdate, wantsSelfUpdate } from './self-update.ts';
+
+const MINUTE = 60_000;
+let isLive: boolean;
+let checks: number;
+let asked: MessageBox[];
+let answer: (button: number) => void;
+let installs: number;
+let emit: ReturnType<typeof createEvents<UpdaterEvents>>['emit'];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'error').mockReturnValue();
+  const events = createEvents<UpdaterEvents>();
+  ({ emit } = events);
+  isLive = false;
+  checks = installs = 0;
+  asked = [];
+  startSelfUpdate({
+    updater: {
+      on: events.on,
+      check() {
+        checks += 1;
+        return Promise.reject(new Error('no feed'));
+      },
+      installAndReopen: () => void (installs += 1),
+    },
+    messageBox(box) {
+      asked.push(box);
+      return new Promise((resolve) => {
+        answer = resolve;
+      });
+    },
+    mainWindow: () => undefined,
+    isLive: () => isLive,
+    quitAndInstall: (startInstaller) => startInstaller(),
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+test('looks soon after the start and every four hours, whatever comes of it', async () => {
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(checks).toBe(1);
+  await vi.advanceTimersByTimeAsync(8 * 60 * MINUTE - 8000);
+  expect(checks).toBe(3);
+});
+
+test('never asks or restarts during a broadcast', async () => {
+  isLive = true;
+  emit('downloaded', '1.0.1');
+  await vi.advanceTimersByTimeAsync(59 * MINUTE);
+  emit('downloaded', '1.0.2');
+  expect(asked).toEqual([]);
+  isLive = false;
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  expect(asked.map(({ message }) => message)).toEqual(['Vesk.Stream 1.0.2 is ready to install.']);
+
+  isLive = true; // with the question still open
+  answer(0);
+  await settle();
+  expect(installs).toBe(0);
+  isLive = false;
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  answer(0);
+  await settle();
+  expect([asked.length, installs]).toEqual([2, 1]);
+});
+
+test('"Later" is asked again only with the next version', async () => {
+  emit('downloaded', '1.0.1');
+  await settle();
+  answer(1);
+  await vi.advanceTimersByTimeAsync(60 * MINUTE);
+  expect([asked.length, installs]).toEqual([1, 0]);
+  emit('downloaded', '1.0.2');
+  await settle();
+  expect(asked).toHaveLength(2);
+});
+
+test.each([
+  [true, false, {}, true],
+  [true, false, { RERUDUDI_AUTOUPDATE: 'no' }, true],
+  [true, false, { RERUDUDI_AUTOUPDATE: '0' }, false],
+  [true, true, {}, false],
+  [false, false, {}, false],
+])('packaged %s, from the store %s, with %j: %s', (isPackaged, isStoreBuild, env, expected) => {
+  expect(wantsSelfUpdate({ isPackaged, isStoreBuild }, env)).toBe(expected);
+});

@@ -1,0 +1,76 @@
+/** Keeps an installed app current: it loads new versions in the background and never restarts a broadcast away. */
+import { createUpdater } from '#platform/shell/electron/updater.ts';
+import type { Shell, ShellWindow, Updater } from '#platform/shell/shell.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+
+const FIRST_CHECK_MS = 8000;
+const CHECK_EVERY_MS = 4 * 60 * 60 * 1000;
+const ASK_AGAIN_MS = 5 * 60 * 1000;
+
+export interface SelfUpdateWorld {
+  readonly updater: Updater;
+  readonly messageBox: Shell['desktop']['messageBox'];
+  readonly mainWindow: () => ShellWindow | undefined;
+  readonly isLive: () => boolean;
+  /** Quits in order before it starts the installer. */
+  readonly quitAndInstall: (startInstaller: () => void) => void;
+}
+
+export function wantsSelfUpdate(app: Pick<Shell['app'], 'isPackaged' | 'isStoreBuild'>, env = process.env): boolean {
+  return app.isPackaged && !app.isStoreBuild && env['RERUDUDI_AUTOUPDATE'] !== '0';
+}
+
+/** Only in Electron: elsewhere the client can't even be loaded. */
+export async function loadUpdater(): Promise<Updater> {
+  const { default: client } = await import('electron-updater');
+  return createUpdater(client.autoUpdater);
+}
+
+export function startSelfUpdate(world: SelfUpdateWorld): void {
+  const { updater, messageBox, mainWindow, isLive, quitAndInstall } = world;
+  let readyVersion = '';
+  let prompting: Promise<void> | undefined;
+
+  const promptUpdate = async (): Promise<void> => {
+    while (isLive()) await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS).unref());
+    const parent = mainWindow();
+    const answer = await messageBox({
+      type: 'info',
+      title: 'Update ready',
+      message: `Vesk.Stream ${readyVersion} is ready to install.`,
+      detail: 'Vesk.Stream will restart to apply the update and reopen automatically.',
+      buttons: ['Restart now', 'Later'],
+      defaultButton: 0,
+      cancelButton: 1,
+      ...(parent && { parent }),
+    });
+    if (answer !== 0) return;
+    // The streamer may have gone live with the question still open.
+    if (isLive()) await promptUpdate();
+    else quitAndInstall(updater.installAndReopen);
+  };
+
+  /** One question at a time. */
+  const maybePromptUpdate = (version: string) => {
+    readyVersion = version;
+    prompting ??= promptUpdate()
+      .catch((error: unknown) => console.error(`[updater] prompt failed: ${errorText(error)}`))
+      .finally(() => (prompting = undefined));
+  };
+
+  const check = () => {
+    updater.check().catch((error: unknown) => console.error(`[updater] check failed: ${errorText(error)}`));
+  };
+
+  updater.on('checking', () => console.log('[updater] checking…'));
+  updater.on('available', (version) => console.log(`[updater] available: ${version}`));
+  updater.on('not-available', () => console.log('[updater] up to date'));
+  updater.on('error', (error) => console.error(`[updater] error: ${errorText(error)}`));
+  updater.on('progress', (percent) => console.log(`[updater] ${Math.round(percent)}%`));
+  updater.on('downloaded', (version) => {
+    console.log(`[updater] downloaded: ${version}`);
+    maybePromptUpdate(version);
+  });
+  setTimeout(check, FIRST_CHECK_MS).unref();
+  setInterval(check, CHECK_EVERY_MS).unref();
+}

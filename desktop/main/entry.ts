@@ -1,0 +1,14 @@
+/** The entry of the main process: the desktop that this PC has, and the app on it. */
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { createShell } from '#platform/shell/index.ts';
+import { version } from '../../package.json';
+import { startApp } from './main.ts';
+
+const isElectron = 'electron' in process.versions;
+const shell = await createShell({
+  userDataDir: join(process.env['APPDATA'] || homedir(), 'vesk-stream-desktop'),
+  version,
+  wantsRealWindows: true,
+});
+await startApp(shell, { canClickTray: isElectron });

@@ -1,0 +1,111 @@
+/**
+ * Decides when the splash gives way to the main window: once per process, as soon as the page and the studio are there,
+ * and in any case before the streamer gives up waiting.
+ */
+import { errorText } from '#protocol/media-protocol.ts';
+import type { Splash } from './splash.ts';
+
+export interface RevealState {
+  readonly shellLoaded: boolean;
+  /** It is warm, not wanted, or has given up. */
+  readonly studioEstablished: boolean;
+  readonly timedOut: boolean;
+  readonly loadFailed: boolean;
+  readonly alreadyRevealed: boolean;
+  /** The studio is wanted at launch. */
+  readonly obsAtLaunch: boolean;
+}
+
+export function revealWhenReady(state: RevealState): boolean {
+  if (state.alreadyRevealed) return false;
+  if (state.timedOut || state.loadFailed) return true;
+  return state.shellLoaded && (!state.obsAtLaunch || state.studioEstablished);
+}
+
+/** The latest milestone, so that an earlier one that comes late never steps the text back. */
+export function splashStatus({ alreadyRevealed, studioEstablished, shellLoaded, obsAtLaunch }: RevealState): string {
+  if (alreadyRevealed) return 'Ready';
+  if (studioEstablished) return 'Almost ready…';
+  if (shellLoaded) return obsAtLaunch ? 'Loading studio…' : 'Ready';
+  return 'Starting…';
+}
+
+type Milestone = Exclude<keyof RevealState, 'obsAtLaunch' | 'alreadyRevealed'>;
+
+const SPLASH_FALLBACK_MS = 60_000;
+/** Long enough to read "Ready". */
+const LAST_LOOK_MS = 250;
+
+export interface FirstRevealWorld {
+  readonly createSplashWindow: () => Splash;
+  readonly showMainWindow: () => void;
+  readonly isObsAtLaunch: () => boolean;
+  /** Started at login: the window waits for the streamer in the tray. */
+  readonly isStartedHidden: boolean;
+}
+
+export interface FirstReveal {
+  readonly openSplash: () => void;
+  readonly closeSplash: () => void;
+  readonly reach: (milestone: Milestone) => void;
+  /** From now on a new main window shows itself. */
+  readonly isOver: () => boolean;
+}
+
+export function createFirstReveal(world: FirstRevealWorld): FirstReveal {
+  const { createSplashWindow, showMainWindow, isObsAtLaunch, isStartedHidden } = world;
+  const reached = {
+    shellLoaded: false,
+    studioEstablished: false,
+    timedOut: false,
+    loadFailed: false,
+    alreadyRevealed: isStartedHidden,
+  };
+  let splash: Splash | undefined;
+  let fallback: NodeJS.Timeout | undefined;
+
+  const state = (): RevealState => ({ ...reached, obsAtLaunch: isObsAtLaunch() });
+
+  const reach = (milestone: Milestone) => {
+    reached[milestone] = true;
+    if (revealWhenReady(state())) reveal();
+    else splash?.setStatus(splashStatus(state()));
+  };
+
+  const reveal = () => {
+    reached.alreadyRevealed = true;
+    splash?.setStatus(splashStatus(state()));
+    try {
+      showMainWindow();
+    } catch (error) {
+      console.error(`[splash] reveal failed: ${errorText(error)}`);
+    }
+    setTimeout(closeSplash, LAST_LOOK_MS);
+    console.log('[splash] main window revealed; splash closed');
+  };
+
+  const closeSplash = () => {
+    clearTimeout(fallback);
+    splash?.close();
+    splash = undefined;
+  };
+
+  return {
+    openSplash() {
+      if (isStartedHidden) return;
+      try {
+        splash = createSplashWindow();
+        fallback = setTimeout(() => {
+          console.log('[splash] bounded fallback elapsed — revealing main window');
+          reach('timedOut');
+        }, SPLASH_FALLBACK_MS);
+      } catch (error) {
+        console.error(`[splash] could not create splash window: ${errorText(error)}`);
+        reached.timedOut = true;
+      }
+    },
+    closeSplash,
+    reach,
+    isOver: () => reached.alreadyRevealed,
+  };
+}

@@ -1,0 +1,100 @@
+/** All that the streamer sees of the app: its windows, the tray icon and the menu. */
+import { envTitleSuffix, type Config } from '#platform/os/config.ts';
+import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import * as files from '../app/files.ts';
+import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
+import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
+import { developerMenu } from './app-menu.ts';
+import { createFirstReveal } from './first-reveal.ts';
+import { createLoginItem, startedHidden } from './login-item.ts';
+import { createMainWindows } from './main-window.ts';
+import { bringToFront, createServiceWindows } from './service-window.ts';
+import { createSplashWindow } from './splash.ts';
+import { createStreamerWindows } from './streamer-window.ts';
+import { createAppTray } from './tray.ts';
+
+export interface WindowsWorld {
+  readonly shell: Shell;
+  readonly config: Config;
+  readonly preferences: Preferences;
+  readonly streaming: StreamingProxy;
+  readonly isQuitting: () => boolean;
+  /** Hooks a window, so that its links to other sites open in a browser. */
+  readonly routeNavigation: (window: ShellWindow) => void;
+  readonly onMainWindowClosed: () => void;
+}
+
+export function createAppWindows(world: WindowsWorld) {
+  const { shell, config, preferences, streaming, isQuitting, routeNavigation, onMainWindowClosed } = world;
+  const { app, desktop, session } = shell;
+  const openServiceWindow = createServiceWindows({
+    windows: shell.windows,
+    session,
+    config,
+    icon: files.ICON,
+    bridgeScript: files.PAGE_BRIDGE,
+  });
+  const canHide = () => !isQuitting() && tray.hasTray();
+  const firstReveal = createFirstReveal({
+    createSplashWindow: () =>
+      createSplashWindow(shell.windows, `Vesk.Stream${envTitleSuffix(config)}`, {
+        page: files.SPLASH_PAGE,
+        bridgeScript: files.SPLASH_BRIDGE,
+        icon: files.ICON,
+      }),
+    showMainWindow() {
+      const window = main.mainWindow();
+      if (window) bringToFront(window);
+    },
+    isObsAtLaunch: () => obsAtLaunchEnabled(preferences.readPrefs()),
+    isStartedHidden: startedHidden(),
+  });
+  const main = createMainWindows({
+    ...preferences,
+    openServiceWindow,
+    workAreas: desktop.workAreas,
+    firstReveal,
+    deepLink: process.env['RERUDUDI_DEEPLINK_HASH'] ?? '',
+    hasMenuBar: !app.isPackaged,
+    canHide,
+    routeNavigation,
+    onClosed: onMainWindowClosed,
+  });
+  const streamer = createStreamerWindows({
+    openServiceWindow,
+    mainWindow: main.mainWindow,
+    canHide,
+    routeNavigation,
+  });
+  const loginItem = createLoginItem(shell, preferences);
+  const tray = createAppTray({
+    ...preferences,
+    ...loginItem,
+    createTray: desktop.createTray,
+    icon: files.TRAY_ICON,
+    version: app.version,
+    environment: config.isDefaultEnv ? undefined : config.envLabel,
+    isLive: () => streaming.shadow.state === 'live',
+    showOrCreateMain: main.showOrCreateMain,
+    openStreamerWindow: streamer.openStreamerWindow,
+    stopBroadcast: () => streaming.stopFanOutOnly(),
+    quit: app.quit,
+  });
+
+  return {
+    ...main,
+    ...streamer,
+    ...tray,
+    ...firstReveal,
+    buildMenu: () => desktop.setAppMenu(app.isPackaged ? null : developerMenu(streamer.openStreamerWindow)),
+    initAutoLaunchDefault: loginItem.initAutoLaunchDefault,
+    handlers: {
+      'streamerMode.open': () => {
+        streamer.openStreamerWindow();
+        return { ok: true };
+      },
+      'studio.previewPopout': streamer.openPreview,
+    } satisfies Partial<BridgeHandlers>,
+  };
+}

@@ -1,0 +1,48 @@
+/** Starting with Windows: hidden in the tray, switched on once and then left to the streamer. */
+import type { Shell } from '#platform/shell/shell.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+import type { Preferences } from '../app/preferences.ts';
+
+/** The system tells the item's state only for exactly these. */
+const LOGIN_ITEM_ARGS = ['--hidden'];
+
+export interface LoginItem {
+  readonly canStartWithLogin: () => boolean;
+  readonly startWithLoginEnabled: () => boolean;
+  readonly setStartWithLogin: (enabled: boolean) => void;
+  readonly initAutoLaunchDefault: () => void;
+}
+
+export function startedHidden(argv: readonly string[] = process.argv): boolean {
+  return argv.includes('--hidden');
+}
+
+export function createLoginItem({ app, desktop }: Pick<Shell, 'app' | 'desktop'>, prefs: Preferences): LoginItem {
+  const canStartWithLogin = () =>
+    app.isPackaged && !app.isStoreBuild && (process.platform === 'win32' || process.platform === 'darwin');
+
+  const setStartWithLogin = (enabled: boolean) => {
+    try {
+      desktop.setOpensAtLogin(enabled, LOGIN_ITEM_ARGS);
+    } catch (error) {
+      console.error(`[loginItem] setLoginItemSettings failed: ${errorText(error)}`);
+    }
+  };
+
+  return {
+    canStartWithLogin,
+    startWithLoginEnabled() {
+      try {
+        return desktop.opensAtLogin(LOGIN_ITEM_ARGS);
+      } catch {
+        return false;
+      }
+    },
+    setStartWithLogin,
+    initAutoLaunchDefault() {
+      if (!canStartWithLogin() || prefs.readPrefs().autoLaunchInitialized === true) return;
+      setStartWithLogin(true);
+      prefs.writePref('autoLaunchInitialized', true);
+    },
+  };
+}

@@ -1,0 +1,110 @@
+/** The app's face: the service's web app in a window that the tray brings back. */
+import type { Rectangle, ShellWindow } from '#platform/shell/shell.ts';
+import type { Preferences } from '../app/preferences.ts';
+import type { FirstReveal } from './first-reveal.ts';
+import { MIN_SIZE, restoreMainBounds } from './main-bounds.ts';
+import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
+
+const SAVE_AFTER_MS = 500;
+const REVEAL_LIMIT_MS = 8000;
+/** A load that another one replaced. */
+const ABORTED = -3;
+
+export interface MainWindowWorld extends Preferences {
+  readonly openServiceWindow: OpenServiceWindow;
+  readonly workAreas: () => readonly Rectangle[];
+  readonly firstReveal: Pick<FirstReveal, 'reach' | 'isOver'>;
+  /** The section of the web app to open at, as "#stream"; or nothing. */
+  readonly deepLink: string;
+  readonly hasMenuBar: boolean;
+  readonly canHide: () => boolean;
+  readonly routeNavigation: (window: ShellWindow) => void;
+  readonly onClosed: () => void;
+}
+
+export interface MainWindows {
+  readonly createMainWindow: (options?: { show?: boolean }) => void;
+  readonly showOrCreateMain: () => void;
+  readonly persistMainBounds: () => void;
+  readonly mainWindow: () => ShellWindow | undefined;
+}
+
+export function createMainWindows(world: MainWindowWorld): MainWindows {
+  const { openServiceWindow, workAreas, firstReveal, readPrefs, writePref } = world;
+  let window: ShellWindow | undefined;
+  let saving: NodeJS.Timeout | undefined;
+
+  const persistMainBounds = () => {
+    clearTimeout(saving);
+    if (!window) return;
+    const { x, y, width, height } = window.normalBounds();
+    writePref('mainWindowBounds', { x, y, width, height, maximized: window.isMaximized() });
+  };
+  const scheduleBoundsSave = () => {
+    clearTimeout(saving);
+    saving = setTimeout(persistMainBounds, SAVE_AFTER_MS);
+  };
+
+  const createMainWindow = ({ show = true } = {}) => {
+    const { maximized, ...bounds } = restoreMainBounds(readPrefs().mainWindowBounds, workAreas);
+    const created = openServiceWindow(
+      {
+        title: 'Vesk.Stream',
+        ...bounds,
+        minWidth: MIN_SIZE.width,
+        minHeight: MIN_SIZE.height,
+        ...(world.hasMenuBar && { menuBar: 'shown' }),
+      },
+      `/app${world.deepLink}`,
+    );
+    window = created;
+    world.routeNavigation(created);
+    if (show && firstReveal.isOver()) showWhenReady(created);
+    else if (show) followFirstLoad(created, firstReveal);
+    if (maximized) created.maximize();
+
+    for (const event of ['resize', 'move'] as const) created.on(event, scheduleBoundsSave);
+    for (const event of ['maximize', 'unmaximize', 'close'] as const) created.on(event, persistMainBounds);
+    hideInsteadOfClosing(created, world.canHide);
+    created.on('closed', () => {
+      clearTimeout(saving);
+      window = undefined;
+      world.onClosed();
+    });
+  };
+
+  return {
+    createMainWindow,
+    showOrCreateMain: () => (window ? bringToFront(window) : createMainWindow()),
+    persistMainBounds,
+    mainWindow: () => window,
+  };
+}
+
+function followFirstLoad(window: ShellWindow, firstReveal: Pick<FirstReveal, 'reach' | 'isOver'>): void {
+  const off = window.on('load', () => {
+    off();
+    firstReveal.reach('shellLoaded');
+  });
+  window.on('load-failed', (code) => {
+    if (code === ABORTED || firstReveal.isOver()) return;
+    console.warn(`[splash] main window load failed (code ${code}) — revealing anyway`);
+    firstReveal.reach('loadFailed');
+  });
+}
+
+/** Without a splash: once, on the first sign of a page, and in any case soon. */
+function showWhenReady(window: ShellWindow): void {
+  const show = () => {
+    clearTimeout(limit);
+    for (const off of listeners.splice(0)) off();
+    if (!window.isDestroyed() && !window.isVisible()) bringToFront(window);
+  };
+  const limit = setTimeout(show, REVEAL_LIMIT_MS);
+  const listeners = [
+    window.on('ready-to-show', show),
+    window.on('load', show),
+    window.on('load-failed', (code) => code !== ABORTED && show()),
+    window.on('closed', () => clearTimeout(limit)),
+  ];
+}

@@ -1,0 +1,50 @@
+/** Opens windows on the service's own pages: with the page bridge, the desktop's user agent and never a stale page. */
+import { envTitleSuffix, withoutTrailingSlash, type Config } from '#platform/os/config.ts';
+import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
+
+/** The service recognises the desktop app by it. */
+export const DESKTOP_UA_SUFFIX = ' ReruDudiDesktop/0.0.1';
+
+export interface ServiceWindowWorld {
+  readonly windows: Pick<Shell['windows'], 'create'>;
+  readonly session: Pick<Shell['session'], 'clearHttpCache'>;
+  readonly config: Config;
+  readonly icon: string;
+  readonly bridgeScript: string;
+}
+
+/** The title goes without the environment's name, and the path begins with a slash. */
+export type OpenServiceWindow = (options: Omit<WindowOptions, 'bridge' | 'icon'>, path: string) => ShellWindow;
+
+export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWindow {
+  const { windows, session, config, icon, bridgeScript } = world;
+  const base = withoutTrailingSlash(config.apiBaseUrl);
+  return (options, path) => {
+    const window = windows.create({
+      backgroundColor: '#141110',
+      ...options,
+      title: options.title + envTitleSuffix(config),
+      icon,
+      bridge: { script: bridgeScript, origins: [new URL(base).origin] },
+    });
+    window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
+    session.clearHttpCache().catch(() => undefined); // The headers alone keep the page itself fresh.
+    window.load(base + path, { pragma: 'no-cache', 'cache-control': 'no-cache' });
+    return window;
+  };
+}
+
+export function bringToFront(window: ShellWindow): void {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
+/** While the tray icon is there to bring it back, a click on its cross only hides the window. */
+export function hideInsteadOfClosing(window: ShellWindow, canHide: () => boolean): void {
+  window.on('close', (keepOpen) => {
+    if (!canHide()) return;
+    keepOpen();
+    window.hide();
+  });
+}

@@ -1,0 +1,67 @@
+/** Streamer Mode and the preview pop-out: the web app's streaming page in windows of its own. */
+import type { ShellWindow } from '#platform/shell/shell.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
+
+export interface StreamerWindowWorld {
+  readonly openServiceWindow: OpenServiceWindow;
+  readonly mainWindow: () => ShellWindow | undefined;
+  readonly canHide: () => boolean;
+  readonly routeNavigation: (window: ShellWindow) => void;
+}
+
+export interface StreamerWindows {
+  readonly openStreamerWindow: () => void;
+  readonly openPreview: () => { ok: true; already?: true } | { ok: false; error: string };
+}
+
+export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindows {
+  const { openServiceWindow, mainWindow, canHide, routeNavigation } = world;
+  let streamerWindow: ShellWindow | undefined;
+  let previewWindow: ShellWindow | undefined;
+
+  const createStreamerWindow = () => {
+    const title = 'Vesk.Stream — Streamer Mode';
+    const created = openServiceWindow(
+      { title, width: 1000, height: 720, minWidth: 1000, minHeight: 640, menuBar: 'on-alt' },
+      '/app/streaming',
+    );
+    streamerWindow = created;
+    routeNavigation(created);
+    hideInsteadOfClosing(created, canHide);
+    created.on('closed', () => {
+      streamerWindow = undefined;
+    });
+    bringToFront(created);
+  };
+
+  const createPreviewWindow = () => {
+    const owner = streamerWindow ?? mainWindow();
+    const size = { width: 700, height: 420, minWidth: 320, minHeight: 200 };
+    const created = openServiceWindow(
+      { title: 'Vesk.Stream Preview', ...size, menuBar: 'on-alt', ...(owner && { owner }) },
+      '/app/streaming?preview=popout',
+    );
+    previewWindow = created;
+    created.on('closed', () => {
+      previewWindow = undefined;
+    });
+    bringToFront(created);
+  };
+
+  return {
+    openStreamerWindow: () => (streamerWindow ? bringToFront(streamerWindow) : createStreamerWindow()),
+    openPreview() {
+      if (previewWindow) {
+        bringToFront(previewWindow);
+        return { ok: true, already: true };
+      }
+      try {
+        createPreviewWindow();
+        return { ok: true };
+      } catch (error) {
+        return { ok: false, error: errorText(error) };
+      }
+    },
+  };
+}

@@ -1,0 +1,99 @@
+/** The icon that keeps the app at hand when no window is open. */
+import type { MenuItem, ShellDesktop, Tray } from '#platform/shell/shell.ts';
+import type { StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
+import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
+import type { LoginItem } from './login-item.ts';
+import { trayTooltip } from './tray-tooltip.ts';
+
+export interface TrayWorld extends Preferences, LoginItem {
+  readonly createTray: ShellDesktop['createTray'];
+  readonly icon: string;
+  readonly version: string;
+  /** None for the service that users have. */
+  readonly environment: string | undefined;
+  readonly isLive: () => boolean;
+  readonly showOrCreateMain: () => void;
+  readonly openStreamerWindow: () => void;
+  readonly stopBroadcast: () => void;
+  readonly quit: () => void;
+}
+
+export interface AppTray {
+  readonly buildTray: () => void;
+  readonly refreshTray: (snapshot: StreamingSnapshot) => void;
+  readonly destroyTray: () => void;
+  readonly hasTray: () => boolean;
+}
+
+const SEPARATOR: MenuItem = { type: 'separator' };
+
+export function createAppTray(world: TrayWorld): AppTray {
+  let tray: Tray | undefined;
+  let isShownLive = false;
+
+  const rebuildTrayMenu = () => {
+    isShownLive = world.isLive();
+    tray?.setMenu(trayMenu(world, isShownLive, rebuildTrayMenu));
+  };
+
+  return {
+    buildTray() {
+      if (tray) return;
+      tray = world.createTray(world.icon);
+      tray.setToolTip('Vesk.Stream — Idle');
+      // On macOS a click opens the menu by itself.
+      if (process.platform !== 'darwin') tray.on('click', world.showOrCreateMain);
+      tray.on('double-click', world.showOrCreateMain);
+      rebuildTrayMenu();
+    },
+    refreshTray(snapshot) {
+      tray?.setToolTip(trayTooltip(snapshot));
+      // Status comes many times a second, and a rebuilt menu closes under the streamer's pointer.
+      if (world.isLive() !== isShownLive) rebuildTrayMenu();
+    },
+    destroyTray() {
+      tray?.destroy();
+      tray = undefined;
+    },
+    hasTray: () => tray !== undefined && !tray.isDestroyed(),
+  };
+}
+
+function trayMenu(world: TrayWorld, isLive: boolean, rebuild: () => void): MenuItem[] {
+  const { version, environment, showOrCreateMain, openStreamerWindow, stopBroadcast, quit } = world;
+  const loginLabel = process.platform === 'darwin' ? 'Start Vesk.Stream at Login' : 'Start Vesk.Stream with Windows';
+  return [
+    { label: `Vesk.Stream Desktop v${version}`, isEnabled: false },
+    ...(environment ? [{ label: `⚙ Environment: ${environment}`, isEnabled: false }] : []),
+    SEPARATOR,
+    { label: 'Show Vesk.Stream', onClick: showOrCreateMain },
+    { label: 'Open Streamer Mode', onClick: openStreamerWindow },
+    SEPARATOR,
+    { label: isLive ? 'Stop Broadcast' : 'Stop Broadcast (not live)', isEnabled: isLive, onClick: stopBroadcast },
+    ...(world.canStartWithLogin()
+      ? [SEPARATOR, checkbox(loginLabel, world.startWithLoginEnabled(), world.setStartWithLogin, rebuild)]
+      : []),
+    SEPARATOR,
+    checkbox(
+      'Run studio (OBS) at launch',
+      obsAtLaunchEnabled(world.readPrefs()),
+      (isChecked) => world.writePref('obsAtLaunch', isChecked),
+      rebuild,
+    ),
+    SEPARATOR,
+    { label: 'Quit Vesk.Stream Desktop', onClick: quit },
+  ];
+}
+
+/** Afterwards it shows what was really set. */
+function checkbox(label: string, isChecked: boolean, set: (isChecked: boolean) => void, rebuild: () => void): MenuItem {
+  return {
+    type: 'checkbox',
+    label,
+    isChecked,
+    onClick(isNowChecked) {
+      set(isNowChecked);
+      rebuild();
+    },
+  };
+}

@@ -1,0 +1,51 @@
+/** The streamer signs in once, in their own browser, and the app knows them from then on. */
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { startService, type Service } from '../../dev/service/service.ts';
+import { startApp, type App } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+
+const START = { timeoutMs: 30_000 };
+
+let service: Service;
+beforeEach(async () => {
+  service = await startService();
+  service.state.signInRequired = true;
+  onTestFinished(() => service.close());
+});
+
+const evaluate = (app: App, expression: string) =>
+  app.run(({ windows }, code: string) => windows.all()[0]?.evaluate(code), expression);
+
+const statusOf = (app: App, path: string) =>
+  evaluate(app, `fetch(${JSON.stringify(path)}).then(({ status }) => status)`);
+
+test('a sign-in in the browser comes back as the cookie of pages and requests, and outlives a restart', async () => {
+  const app = await startApp({ service, args: ['--hidden'] });
+  await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
+  await evaluate(app, 'location.href = "/auth/login/twitch"; 0');
+  const [address = ''] = await eventually(async () => {
+    const opened = await app.run(({ desk }) => desk.openedInBrowser);
+    return opened.length > 0 && opened;
+  });
+  expect(await evaluate(app, 'location.pathname')).toBe('/app');
+  await fetch(address); // as the browser does
+
+  await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
+  await app.quit();
+
+  const again = await startApp({ service, folder: app.folder, args: ['--hidden'] });
+  await eventually(async () => expect(await statusOf(again, '/api/account/')).toBe(200), START);
+  expect(await evaluate(again, 'zorv.studio.scenes().then(({ status }) => status)')).not.toBe(401);
+});
+
+test('links to other sites open in the browser, and those to programs nowhere', async () => {
+  const app = await startApp({ service, args: ['--hidden'] });
+  await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
+  for (const address of ['ms-settings:privacy', 'file:///etc/passwd', 'https://site.example/a']) {
+    await evaluate(app, `open(${JSON.stringify(address)}); 0`);
+  }
+  await eventually(async () =>
+    expect(await app.run(({ desk }) => desk.openedInBrowser)).toEqual(['https://site.example/a']),
+  );
+  expect(await app.run(({ windows }) => windows.all().length)).toBe(1);
+});

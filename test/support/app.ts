@@ -1,0 +1,103 @@
+/** Starts the whole app as a streamer does, and does in it what a streamer would. */
+import { fork, type ChildProcess } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { onTestFinished } from 'vitest';
+import type { ChromiumOptions, ChromiumShell } from '../../desktop/platform/shell/chromium/shell.ts';
+import type { Service } from '../../dev/service/service.ts';
+import { endProcess, hasEnded } from './end-process.ts';
+import { freePort } from './free-port.ts';
+import { temporaryFolder } from './temporary-folder.ts';
+
+export interface Order {
+  readonly id: number;
+  readonly act: string;
+  readonly argument: unknown;
+}
+
+export interface Answer {
+  readonly id: number;
+  readonly result?: unknown;
+  readonly error?: string;
+}
+
+export interface AppStart {
+  readonly service: Pick<Service, 'url'>;
+  readonly args?: readonly string[];
+  /** That of an earlier start, to find what it left. */
+  readonly folder?: string;
+  readonly shell?: Partial<ChromiumOptions>;
+}
+
+export interface App {
+  readonly process: ChildProcess;
+  readonly folder: string;
+  /** Where the streamer's own OBS publishes. */
+  readonly ingestUrl: string;
+  readonly rtmpPort: number;
+  readonly flvPort: number;
+  /** Runs a function in the app, which can use only what it is given, and answers what it answers as plain data. */
+  readonly run: <Result, Argument = undefined>(
+    act: (shell: ChromiumShell, argument: Argument) => Result,
+    ...argument: Argument extends undefined ? [] : [Argument]
+  ) => Promise<Awaited<Result>>;
+  readonly log: () => string;
+  /** As the quit entry of the tray. */
+  readonly quit: () => Promise<void>;
+}
+
+const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));
+
+export async function startApp({ service, args = [], folder = temporaryFolder(), shell = {} }: AppStart): Promise<App> {
+  const [rtmpPort, flvPort] = [await freePort(), await freePort()];
+  const child = fork(PROGRAM, args, {
+    env: {
+      ...process.env,
+      APPDATA: folder,
+      RERUDUDI_API_BASE_URL: service.url,
+      RERUDUDI_RTMP_PORT: String(rtmpPort),
+      RERUDUDI_FLV_PORT: String(flvPort),
+      TEST_SHELL: JSON.stringify({ userDataDir: folder, version: '0.0.1', ...shell }),
+    },
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  onTestFinished(() => {
+    child.kill('SIGCONT');
+    return endProcess(child, 'SIGTERM');
+  });
+
+  const waiting = new Map<number, (answer: Answer) => void>();
+  let lastId = 0;
+  child.on('message', (answer: Answer) => waiting.get(answer.id)?.(answer));
+  child.once('exit', () => {
+    for (const [id, settle] of waiting) settle({ id, error: 'the app has ended' });
+  });
+  const run: App['run'] = async (act, ...[argument]) => {
+    if (hasEnded(child)) throw new Error('the app has ended');
+    lastId += 1;
+    const order: Order = { id: lastId, act: String(act), argument };
+    const { result, error } = await new Promise<Answer>((resolve) => {
+      waiting.set(order.id, resolve);
+      child.send(order);
+    });
+    waiting.delete(order.id);
+    if (error !== undefined) throw new Error(error);
+    return result as never;
+  };
+
+  return {
+    process: child,
+    folder,
+    ingestUrl: `rtmp://127.0.0.1:${rtmpPort}/live/rerududi`,
+    rtmpPort,
+    flvPort,
+    run,
+    log: () => readFileSync(join(folder, 'VeskStream.log'), 'utf8'),
+    async quit() {
+      const exited = new Promise((resolve) => child.once('exit', resolve));
+      await run((shell) => void setTimeout(shell.app.quit));
+      await exited;
+    },
+  };
+}

@@ -1,0 +1,20 @@
+/** The whole app in a process of its own, over Chromium, where the test that started it can reach into the shell. */
+import { runInThisContext } from 'node:vm';
+import { startApp } from '../../desktop/main/main.ts';
+import { createChromiumShell, type ChromiumOptions } from '../../desktop/platform/shell/chromium/shell.ts';
+import type { Answer, Order } from './app.ts';
+
+const shell = createChromiumShell(JSON.parse(process.env['TEST_SHELL'] ?? '') as ChromiumOptions);
+
+process.on('message', ({ id, act, argument }: Order) => {
+  const answer = (given: Omit<Answer, 'id'>) => process.send?.({ id, ...given }, undefined, undefined, () => undefined);
+  Promise.resolve()
+    .then(() => (runInThisContext(`(${act})`) as (...given: unknown[]) => unknown)(shell, argument))
+    .then(
+      (result) => answer({ result }),
+      (error: unknown) => answer({ error: String(error) }),
+    );
+});
+process.on('disconnect', () => shell.app.quit());
+
+await startApp(shell, { canClickTray: true });
