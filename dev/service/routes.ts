@@ -27,6 +27,7 @@ const noted: Handler = () => Response.json({ ok: true });
 
 const open: Record<string, Handler> = {
   'GET /app': appPage,
+  'GET /app/streaming': appPage,
   'GET /app/app.js': appScript,
   'GET /auth/login/:provider': signIn,
   'GET /api/sso/config': ssoConfig,
@@ -46,6 +47,7 @@ const signedIn: Record<string, Handler> = {
   'GET /api/streaming/relay/session/:id/summary': sessionSummary,
   'POST /api/streaming/relay/stop': noted,
   'POST /api/streaming/relay/desktop-state': noted,
+  'POST /api/analytics/desktop-event': noted,
 };
 
 export interface Route {
