@@ -31,12 +31,12 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
     if (streaming.shadow.irlWanted) return { ok: true, already: true };
     const { signal } = wish;
     const { data } = await apiFetch('/api/streaming/relay/studio-key');
-    const { rtmpPort, ...answer } = recordOf(data);
+    const answer = recordOf(data);
     const host = filledText(answer.host);
     const studioKey = filledText(answer.studioKey);
     if (!host || !studioKey) return { ok: false, error: 'could not fetch studio key (log in?)' };
     if (signal.aborted) return { ok: false, error: 'stopped' };
-    streaming.startIrl({ relayStudioUrl: studioPlayUrl(host, rtmpPort, studioKey) });
+    streaming.startIrl({ relayStudioUrl: studioPlayUrl(host, answer.rtmpPort, studioKey) });
     return { ok: true };
   };
 
