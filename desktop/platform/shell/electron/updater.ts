@@ -1,21 +1,9 @@
-/** Self-update over `electron-updater`, which checks what it downloaded before it is installed. */
+/** Self-update over the package that reads the installer's feed, and verifies what it downloaded before it tells of it. */
+import type { AppUpdater } from 'electron-updater';
 import { createEvents } from '../events.ts';
 import type { Updater, UpdaterEvents } from '../shell.ts';
 
-/** What is used of the package's `autoUpdater`. */
-export interface UpdateClient {
-  autoDownload: boolean;
-  autoInstallOnAppQuit: boolean;
-  checkForUpdates(): Promise<unknown>;
-  quitAndInstall(isSilent: boolean, reopens: boolean): void;
-  on(event: 'checking-for-update', listener: () => void): unknown;
-  on(event: 'update-available' | 'update-downloaded', listener: (update: { version: string }) => void): unknown;
-  on(event: 'update-not-available', listener: () => void): unknown;
-  on(event: 'download-progress', listener: (progress: { percent: number }) => void): unknown;
-  on(event: 'error', listener: (error: Error) => void): unknown;
-}
-
-export function createUpdater(client: UpdateClient): Updater {
+export function createUpdater(client: AppUpdater): Updater {
   const { on, emit } = createEvents<UpdaterEvents>();
   client.autoDownload = true;
   client.autoInstallOnAppQuit = true;
