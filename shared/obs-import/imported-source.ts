@@ -26,6 +26,9 @@ export const FULL_FRAME_CAMERA: CameraSource = {
 
 export const IMPORTED_AUDIO: Scene['audio'] = { micLevel: 1, overlayLevel: 1 };
 
+/** Why an image stays behind, in words for the streamer. */
+export const IMAGE_WITHOUT_SIZE = 'image needs explicit size (re-add in Vesk)';
+
 export type PageContent =
   Pick<BrowserSource, 'type' | 'url'> | Pick<ImageSource, 'type' | 'url'> | Pick<TextSource, 'type' | 'text' | 'style'>;
 

@@ -12,6 +12,7 @@ import {
 } from '../scene-schema/index.ts';
 import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { Size } from './canvas-scaling.ts';
+import { IMAGE_WITHOUT_SIZE } from './imported-source.ts';
 import {
   parseObsCollection,
   type ObsItemClassification,
@@ -23,7 +24,7 @@ import { slug } from './slug.ts';
 import { toVeskScene } from './to-scene.ts';
 
 export interface ObsSceneReadOptions {
-  /** Native pixel size of each image, by source name; an image without one is left out. */
+  /** Native pixel size of each image, by source name; an image without one stays in `obsRaw`. */
   readonly imageSizes?: ReadonlyMap<string, Size>;
   /** The scene as stored before this read, with the service's id when that is known. */
   readonly prevScene?: (UncheckedScene & { readonly id?: unknown }) | null | undefined;
@@ -66,8 +67,11 @@ export function readObsSceneToModel(
 ): Scene | null {
   const obsScene = parsed.scenes.find(({ name }) => name === obsSceneName);
   if (!obsScene) return null;
+  // Without its size an image can't be placed; dropped silently, it would vanish from OBS with the next rebuild.
+  const isReadable = (item: ParsedObsItem) =>
+    isMappable(item) && (item.classification !== 'image' || imageSizes.has(item.sourceName));
   const read = toVeskScene({
-    selectedItems: obsScene.items.filter(isMappable),
+    selectedItems: obsScene.items.filter(isReadable),
     baseCanvas: parsed.baseCanvas,
     imageSizes,
     seedCameraWhenAbsent: false,
@@ -75,13 +79,13 @@ export function readObsSceneToModel(
   const sceneId = idText(prevScene?.id) ?? /(\d+)\s*$/.exec(obsSceneName)?.[1];
   const sources = sceneId === undefined ? read.sources : withModelIds(read.sources, `s${sceneId}-`);
   const canvas = SCENE_CANVAS_IDS.find((id) => id === prevScene?.canvas);
-  const unmappable = obsScene.items.filter((item) => !isMappable(item));
+  const unreadable = obsScene.items.filter((item) => !isReadable(item));
   return {
     ...read,
     sources: carryOver(sources, listOf(prevScene?.sources).map(recordOf)),
     ...(isAudio(prevScene?.audio) && { audio: prevScene.audio }),
     ...(canvas && { canvas }),
-    ...(unmappable.length > 0 && { obsRaw: unmappable.map(rawItem), liveManaged: true as const }),
+    ...(unreadable.length > 0 && { obsRaw: unreadable.map(rawItem), liveManaged: true as const }),
   };
 }
 
@@ -121,7 +125,9 @@ function sameCamera(camera: CameraSource, before: readonly UncheckedSource[]): S
   return isFilled(previous?.deviceId) ? { ...camera, deviceId: previous.deviceId } : camera;
 }
 
-function rawItem({ sourceName, kind, classification, reason, pos, bounds, boundsType, scale, visible }: ParsedObsItem) {
+function rawItem(item: ParsedObsItem) {
+  const { sourceName, kind, classification, pos, bounds, boundsType, scale, visible } = item;
+  const reason = item.reason ?? IMAGE_WITHOUT_SIZE;
   return { sourceName, kind, classification, reason, pos, bounds, boundsType, scale, visible };
 }
 

@@ -1,5 +1,6 @@
 /** Scene collections of OBS Studio. */
 import type { Size } from '../obs-import/canvas-scaling.ts';
+import { IMAGE_WITHOUT_SIZE } from '../obs-import/imported-source.ts';
 import { itemSize, parseObsCollection, type ParsedObsScene } from '../obs-import/parse-collection.ts';
 import { filledText, recordOf } from '../outside-data.ts';
 import { REFERENCE_FRAME } from '../scene-schema/index.ts';
@@ -38,7 +39,7 @@ function importScene(
     // An image without bounds has the size of its file, which isn't here.
     const hasSize = item.boundsType > 0 || item.browserSize;
     if (item.classification === 'unsupported' || !hasSize) {
-      const reason = item.reason ?? 'image needs explicit size (re-add in Vesk)';
+      const reason = item.reason ?? IMAGE_WITHOUT_SIZE;
       unsupported.push({ kind: item.kind, reason, name: item.sourceName });
     } else {
       add({
@@ -54,7 +55,7 @@ function importScene(
   return { name, isActive, scene, warnings, dropped, unsupported };
 }
 
-export function buildObs({ name, scenes }: SceneCollection, options: ExportOptions = {}): object {
+export function buildObs({ name, scenes }: SceneCollection, options: ExportOptions = {}) {
   // OBS finds scenes and inputs by one name, so an input called like a scene would show that scene.
   const takenNames = new Set<string>();
   const sceneNames = scenes.map((scene) => uniqueName(scene.name, takenNames));

@@ -84,7 +84,7 @@ function contentOf(source: Data): Content | { readonly reason: string } {
   return { reason: `unsupported source type: ${type}` };
 }
 
-export function buildStreamlabs({ name, scenes }: SceneCollection, options: ExportOptions = {}): object {
+export function buildStreamlabs({ name, scenes }: SceneCollection, options: ExportOptions = {}) {
   const takenNames = new Set<string>();
   const sourceIds = new Set<string>();
   const sceneIds = new Set<string>();

@@ -1,0 +1,22 @@
+/** Writes scenes as the collection of the managed OBS, in the steps of a studio launch. */
+import { buildObsSceneOps } from '../../desktop/main/obs/obs-scene-ops.ts';
+import { sceneNameForId } from '../../desktop/main/obs/scene-name.ts';
+import { buildCollection, type ObsCollection, type SceneOps } from '../../shared/obs-import/to-collection.ts';
+import { compileScene } from '../../shared/scene-compile/index.ts';
+import type { Scene } from '../../shared/scene-schema/index.ts';
+
+const video = { width: 1920, height: 1080 };
+
+export function sceneOps(id: number, scene: Scene): SceneOps {
+  const { sceneName, ops } = buildObsSceneOps(
+    compileScene(scene, 'https://vesk.example'),
+    'rtmp://127.0.0.1:1/studio/feed',
+    sceneNameForId(id),
+    { cameraName: 'studio-cam', idPrefix: `s${id}-`, canvas: video },
+  );
+  return { obsName: sceneName, ops };
+}
+
+export function managedCollection(scenes: readonly SceneOps[], activeObsName?: string): ObsCollection {
+  return buildCollection({ scenes, video, activeObsName });
+}

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { parseObsCollection } from '../../shared/obs-import/parse-collection.ts';
+import { streamerCollection } from './streamer-collection.ts';
+
+test('ten collections of streamers, one of them 5 MB, are read in well under a second', () => {
+  const texts = [streamerCollection('Years of scenes', 160, 70)]
+    .concat(Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40)))
+    .map((collection) => JSON.stringify(collection));
+  expect(texts[0]?.length).toBeGreaterThan(5_000_000);
+
+  const start = performance.now();
+  const parsed = texts.map((text) => parseObsCollection(JSON.parse(text)));
+  expect(performance.now() - start).toBeLessThan(1000);
+
+  const scene = parsed[1]?.scenes[1];
+  expect(scene).toMatchObject({ name: 'Scene 2', isActive: true });
+  const reasons = scene?.items.map(({ sourceName, reason }) => [sourceName, reason]);
+  expect(reasons?.slice(0, 7)).toEqual([
+    ['Source 1', undefined],
+    ['Source 2', undefined],
+    ['Source 3', undefined],
+    ['Source 4', 'text sources aren’t supported yet'],
+    ['Source 5', 'game capture can’t render in Vesk'],
+    ['Source 6', 'color sources aren’t supported yet'],
+    ['Source 7', 'wasapi_input_capture isn’t supported'],
+  ]);
+  expect(reasons?.slice(-3)).toEqual([
+    ['Chat and cam', 'unknown isn’t supported'],
+    ['Deleted long ago', 'unknown isn’t supported'],
+    ['Scene 1', 'nested scenes aren’t supported yet'],
+  ]);
+});
