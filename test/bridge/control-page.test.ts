@@ -1,0 +1,35 @@
+/** A streamer watches and steers a real broadcast from a page: all the way from its buttons to the platforms. */
+import { expect, onTestFinished, test } from 'vitest';
+import { startService } from '../../dev/service/service.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { startApp } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+test('the page shows the broadcast, stops it and goes live again', async () => {
+  const [service, sink] = await Promise.all([startService(), startSink()]);
+  onTestFinished(() => service.close());
+  onTestFinished(() => sink.kill());
+  const key = { serverUrl: `rtmp://127.0.0.1:${sink.port}/live`, streamKey: 'live_secret_4711' };
+  service.state.destinations = [{ id: 1, platform: 'twitch', label: 'Twitch', isEnabled: true, key }];
+  const app = await startApp({ service, args: ['--hidden'] });
+  const inPage = (expression: string) =>
+    app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
+  const pageSays = (text: RegExp) =>
+    eventually(async () => expect(await inPage('document.body.innerText')).toMatch(text));
+  const pressButton = () => inPage('broadcast.click()');
+
+  await pageSays(/Ready\s+Go Live/);
+  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  onTestFinished(() => picture.stop());
+  await pageSays(/Live\s+Stop[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving[^]*You are live/);
+
+  await pressButton();
+  await pageSays(/Ready\s+Go Live[^]*Twitch\s+Idle[^]*You stopped the broadcast/);
+  await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['unpublished']));
+
+  await pressButton();
+  await pageSays(/Live\s+Stop[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
+  await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['unpublished', undefined]));
+  expect(await inPage('document.documentElement.outerHTML')).not.toContain(key.streamKey);
+});
