@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { readConfig, withoutTrailingSlash } from '#platform/os/config.ts';
 import type { Shell } from '#platform/shell/index.ts';
 import { appId } from '../../electron-builder.json';
+import { errorText } from '#protocol/media-protocol.ts';
 import { createApiFetch } from './app/backend-client.ts';
 import { bootListenerWithRetry } from './app/boot-listener.ts';
 import { catchStrayErrors } from './app/error-nets.ts';
@@ -174,5 +175,11 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   app.onActivate(() => shell.windows.all().length === 0 && windows.createMainWindow());
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, quit.quitUnasked);
   // Not awaited: Electron is ready only once its main module has run to the end.
-  void app.whenReady().then(() => runSteps(whenReady));
+  void app.whenReady().then(
+    () => runSteps(whenReady),
+    (error: unknown) => {
+      console.error(`[startup] no windows can be opened: ${errorText(error)}`);
+      app.exit();
+    },
+  );
 }

@@ -55,6 +55,7 @@ export async function startApp({ service, args = [], folder = temporaryFolder(),
     env: {
       ...process.env,
       APPDATA: folder,
+      RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update this.
       RERUDUDI_API_BASE_URL: service.url,
       RERUDUDI_RTMP_PORT: String(rtmpPort),
       RERUDUDI_FLV_PORT: String(flvPort),
