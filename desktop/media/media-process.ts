@@ -1,27 +1,43 @@
-/** The media process: receives its port from the main process, then runs the streaming engine behind it. */
+/**
+ * The media process: receives its port from the main process, then runs the streaming engine behind it, for as long as
+ * there is a main process.
+ */
 import { readConfig } from '#platform/os/config.ts';
+import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';
 import { Streaming } from './engine/streaming.ts';
+import { createIrlParts } from './irl/irl-parts.ts';
 import { createMediaHost } from './media-host.ts';
 
 const LAG_TICK_MS = 500;
 const LAG_LIMIT_MS = 1000;
+/** Time for an orderly end at the platforms. */
+const LAST_WORDS_MS = 2000;
 
 const hasParent = receiveParentPort((port) => {
-  createMediaHost(
+  const config = readConfig([], process.env);
+  const streaming = createMediaHost(
     port,
     (host) =>
       new Streaming({
-        config: readConfig([], process.env),
+        config,
         host,
+        parts: (engine) => createIrlParts(engine, host, config.rtmpListenPort),
         flvOrigin: process.env['VESK_FLV_ORIGIN'] || '*',
         multitrack: process.env['RERUDUDI_DESKTOP_MULTITRACK'] === '1',
       }),
   );
+  // Its log is read by the main process alone.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+  onParentGone(() => {
+    streaming.stop();
+    setTimeout(() => void killProcessTree(process.pid), LAST_WORDS_MS);
+  });
   if (process.env['RERUDUDI_MEDIA_PERF'] === '1') monitorLag();
-  console.log('[media-process] media plane online (ingest, fan-out)');
+  console.log('[media-process] media plane online (ingest, switcher, fan-out)');
 });
-if (!hasParent) console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
+if (!hasParent)
+  console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
 
 /** Says when this process could not keep up; it forgives nothing. */
 function monitorLag(): void {
@@ -31,6 +47,8 @@ function monitorLag(): void {
     const lateness = Date.now() - lastTick - LAG_TICK_MS;
     lastTick = Date.now();
     if (lateness < LAG_LIMIT_MS) return;
-    console.warn(`[media-perf] media event-loop stalled ~${lateness}ms (ingestion should be unaffected by a MAIN stall)`);
+    console.warn(
+      `[media-perf] media event-loop stalled ~${lateness}ms (ingestion should be unaffected by a MAIN stall)`,
+    );
   }, LAG_TICK_MS).unref();
 }

@@ -1,6 +1,6 @@
 /** All that the main process may ask of the streaming engine, and the engine of the main process. */
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
-import type { DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
+import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { RelayServer, RelaySessionSummary } from './cloud-relay.ts';
@@ -20,11 +20,6 @@ export interface StopFanOutOptions {
 
 export type StartResult = { ok: true } | { ok: false; error: { code?: string; message: string } };
 export type Outcome = { ok: true } | { ok: false; error: string };
-
-export interface DelayReply {
-  ok: boolean;
-  reason: string;
-}
 
 export interface DelayCardReply {
   ok: true;

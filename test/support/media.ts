@@ -63,7 +63,9 @@ export interface Decoded {
 
 /** Decodes a whole recording. */
 export async function decode(file: string): Promise<Decoded> {
-  const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', '-f', 'rawvideo', 'pipe:1'];
+  // In the stream's own time base: where two sources meet, two pictures may lie closer together than one frame.
+  const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
+  const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
   const { stdout, stderr } = await run('ffmpeg', ['-v', 'error', '-nostdin', '-i', file, ...video, ...audio], {
     encoding: 'buffer',

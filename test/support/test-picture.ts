@@ -13,6 +13,8 @@ const ROW = 1 / 18;
 export interface TestPictureOptions {
   readonly size?: string;
   readonly fps?: number;
+  /** The number of its first frame, to tell two pictures apart. */
+  readonly firstFrame?: number;
 }
 
 export interface TestPicture {
@@ -23,18 +25,21 @@ export interface TestPicture {
   stop(): Promise<void>;
 }
 
-function drawFrameNumber(): string {
+function drawFrameNumber(firstFrame: number): string {
   const row = `h=ih*${ROW}:t=fill`;
   const blocks = Array.from({ length: BITS }, (_, index) => {
-    const isSet = `mod(floor(n/${2 ** (BITS - 1 - index)}),2)`;
+    const isSet = `mod(floor((n+${firstFrame})/${2 ** (BITS - 1 - index)}),2)`;
     return `drawbox=x=${index}*iw/${BITS}:y=0:w=iw/${BITS}:${row}:color=white:enable='${isSet}'`;
   });
   return [`drawbox=x=0:y=0:w=iw:${row}:color=black`, ...blocks].join(',');
 }
 
 /** Publishes H.264 with a key frame each second and AAC to an RTMP address, in real time, until it is stopped. */
-export function publishTestPicture(url: string, { size = '1280x720', fps = 30 }: TestPictureOptions = {}): TestPicture {
-  const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber()}`];
+export function publishTestPicture(
+  url: string,
+  { size = '1280x720', fps = 30, firstFrame = 0 }: TestPictureOptions = {},
+): TestPicture {
+  const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
   const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
   const rate = ['-b:v', '2500k', '-maxrate', '2500k', '-bufsize', '2500k', '-g', String(fps), '-sc_threshold', '0'];

@@ -6,7 +6,7 @@ import { EventEmitter } from 'node:events';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { Engine, HostCalls, Remote, StartResult, SwitcherState } from '#protocol/engine-methods.ts';
 import type { EngineState, StatusEvent, StatusMeta, StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
-import type { RtmpServer } from '#platform/rtmp/index.ts';
+import type { PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
@@ -207,6 +207,11 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       studioActive: this.#isStudioActive,
       cloudEnabled: Boolean(this.#parts.relay.config.enabled),
     });
+  }
+
+  /** A publish on the local ingest, for those who read it as it comes in. */
+  getSession(publishId: string): PublishSession | undefined {
+    return this.#server?.getSession(publishId);
   }
 
   /** The local address of the program, on air or not. */

@@ -1,0 +1,66 @@
+/** The Connection Lost card: the one that the app ships, and the same in the size of any other program. */
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { sharedFile } from '#platform/os/app-folders.ts';
+import { startFfmpeg } from '#platform/os/ffmpeg.ts';
+import { fitConnectionCardArgs } from '#shared/irl/connection-card.ts';
+import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
+import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+
+export interface ConnectionLostCard {
+  readonly builtIn: readonly FlvTag[];
+  /** Takes some seconds for a size that has not been asked for before. */
+  readonly fitTo: (canvas: CompositeCanvas) => Promise<readonly FlvTag[]>;
+}
+
+export function loadConnectionLostCard(): ConnectionLostCard {
+  const rendered = new Map<string, Promise<readonly FlvTag[]>>();
+  let cardPath: string;
+  let builtIn: readonly FlvTag[] = [];
+  try {
+    cardPath = sharedFile('irl', 'assets', 'connection-lost.flv');
+    builtIn = parseFlvFile(readFileSync(cardPath));
+    console.log(`[irl-desktop] loaded Connection Lost card: ${builtIn.length} tags`);
+  } catch (error) {
+    console.warn(`[irl-desktop] card load failed (FB shows nothing): ${String(error)}`);
+  }
+
+  return {
+    builtIn,
+    fitTo(canvas) {
+      const size = `${canvas.width}x${canvas.height}`;
+      const card = rendered.get(size) ?? render(cardPath, canvas);
+      rendered.set(size, card);
+      // The next program of this size may have better luck.
+      card.catch(() => rendered.delete(size));
+      return card;
+    },
+  };
+}
+
+async function render(cardPath: string, canvas: CompositeCanvas): Promise<readonly FlvTag[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'vesk-card-'));
+  try {
+    const outPath = join(folder, 'card.flv');
+    await runFfmpeg(fitConnectionCardArgs(cardPath, outPath, canvas));
+    return parseFlvFile(await readFile(outPath));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+function runFfmpeg(args: readonly string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    let lastLine = '';
+    startFfmpeg({
+      args,
+      onLine: (line) => (lastLine = line),
+      onExit({ code, launchError }) {
+        if (code === 0) resolve();
+        else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
+      },
+    });
+  });
+}

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PublishSession, Tap } from '#platform/rtmp/index.ts';
+import { DesktopIrl } from './desktop-irl.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A host with publishes that exist on paper: `send` lets one of them deliver a key frame. */
+function createHost(isStudio: boolean) {
+  const taps = new Map<string, Tap>();
+  const told: string[] = [];
+  const host = new DesktopIrl({
+    rtmpListenPort: 1935,
+    rtmpClient: class {
+      startPush = vi.fn();
+      pushVideo = vi.fn();
+      pushAudio = vi.fn();
+      stop = () => void told.push('program ended');
+    },
+    getSession: (id) =>
+      ({ sequenceHeader: () => undefined, tap: (tap: Tap) => taps.set(id, tap) }) as unknown as PublishSession,
+    studioMode: () => isStudio,
+    card: { builtIn: [], fitTo: () => Promise.resolve([]) },
+    onCommit: (slot) => told.push(`commit ${slot}`),
+    onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
+    onStudioEnd: (reason) => told.push(`studio ${reason}`),
+    onStudioBothDark: () => told.push('both dark'),
+  });
+  const send = (id: string) => {
+    const payload = Buffer.concat([Buffer.of(0x17, 1), Buffer.alloc(40)]);
+    taps.get(id)?.({ kind: 'video', payload, timestamp: Date.now(), isKeyframe: true } as Parameters<Tap>[0]);
+  };
+  /** Sends ten key frames a second for so long. */
+  const play = (id: string, seconds: number) => {
+    for (let frame = 0; frame < seconds * 10; frame++) {
+      send(id);
+      vi.advanceTimersByTime(100);
+    }
+  };
+  return { host, told, play };
+}
+
+test('the late end of a publish that was replaced releases nothing', () => {
+  const { host, told, play } = createHost(false);
+  host.onRolePublish('old', 'A');
+  host.onRolePublish('new', 'A');
+  host.onRoleDone('old', 'A');
+  play('new', 2);
+  expect(host.liveSlots()).toEqual(['A']);
+  expect(host.activeSlot()).toBe('A');
+  host.onRoleDone('new', 'A');
+  expect(told.at(-1)).toBe('FB both_disconnected');
+});
+
+test('what a replaced publish still sends no longer reaches the program', () => {
+  const { host, play } = createHost(false);
+  host.onRolePublish('old', 'A');
+  host.onRolePublish('new', 'A');
+  play('old', 2);
+  expect(host.activeSlot()).toBeNull();
+});
+
+test("the streamer's explicit end keeps the studio composing, and ends everything without one", () => {
+  const studio = createHost(true);
+  studio.host.forceEnd();
+  expect(studio.told).toEqual([]);
+  studio.host.onRolePublish('1', 'A', 'content');
+  studio.host.forceEnd();
+  expect(studio.told).toEqual(['studio force_end']);
+  expect(studio.host.active).toBe(true);
+
+  const plain = createHost(false);
+  plain.host.onRolePublish('1', 'A');
+  plain.host.forceEnd();
+  expect(plain.told).toEqual(['program ended']);
+  expect(plain.host.active).toBe(false);
+});
+
+test('a dark studio asks whether the streamer has stopped, waits for the grace, and ends once', () => {
+  const { host, told, play } = createHost(true);
+  host.setReconnectCardConfig(true, 10);
+  host.onRolePublish('1', 'A', 'content');
+  play('1', 1);
+  vi.advanceTimersByTime(16_000);
+  expect(told).toEqual([
+    'A cold_start',
+    'commit A',
+    'both dark',
+    'FB both_dark',
+    'program ended',
+    'studio grace_expired',
+  ]);
+  host.onRoleDone('1', 'A');
+  vi.advanceTimersByTime(20_000);
+  expect(told).toHaveLength(6);
+});

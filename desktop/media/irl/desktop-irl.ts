@@ -1,0 +1,374 @@
+/**
+ * Runs the one switching session of this PC: begins it with the first source, feeds it from the publishes on the local
+ * ingest, and decides what the end of a source means: another source covers, the Connection Lost card holds the
+ * broadcast for a while, or it is over.
+ */
+import type { PublishSession } from '#platform/rtmp/index.ts';
+import type { SwitcherState } from '#protocol/engine-methods.ts';
+import {
+  NO_DELAY,
+  NO_STUDIO,
+  type AppendReply,
+  type DelayReply,
+  type DelayState,
+  type DelayVerdict,
+} from '#shared/irl/delay-pipe.ts';
+import type { DelaySpool } from '#shared/irl/delay-spool.ts';
+import type { FlvTag } from '#shared/irl/flv.ts';
+import { IrlSession, type ProgramPublisher, type SwitchEvent } from '#shared/irl/irl-session.ts';
+import { FALLBACK } from '#shared/irl/source-policy.ts';
+import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+import type { SwitcherHost } from '../engine/parts.ts';
+import type { ConnectionLostCard } from './connection-lost-card.ts';
+
+export const SESSION_ID = 1;
+export const DELAY_MAX_SEC = 3600;
+
+export type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
+export type Channel = 'combined' | 'content' | 'health';
+
+export interface DesktopIrlOptions {
+  readonly rtmpListenPort: number;
+  readonly rtmpClient: new (url: string) => ProgramPublisher;
+  readonly getSession: (publishId: string) => PublishSession | undefined;
+  /** The managed studio composes; asked afresh at every decision. */
+  readonly studioMode: () => boolean;
+  readonly onSwitch: (event: SwitchEvent) => void;
+  readonly onCommit: (slot: string) => void;
+  /** Only in studio mode: the broadcast has to end. */
+  readonly onStudioEnd: (reason: StudioEndReason) => void;
+  /** Only in studio mode: every source is dark and the card holds the broadcast. */
+  readonly onStudioBothDark: () => void;
+  readonly card: ConnectionLostCard;
+  readonly delaySpoolFactory?: () => DelaySpool | undefined;
+  readonly delayMaxSec?: number;
+  readonly onDelayDrained?: (notice: { at: number }) => void;
+}
+
+interface AppliedState {
+  sourcePriority: readonly string[];
+  manualActive: string | undefined;
+  autoPreemptOnRecovery: boolean;
+}
+
+export class DesktopIrl implements SwitcherHost {
+  #session: IrlSession | undefined;
+  #reconnectCardEnabled = true;
+  #reconnectGraceSec = 300;
+  /** Which publish carries each slot's picture, in the order in which the slots came. */
+  readonly #publishOfSlot = new Map<string, string>();
+  /** The phone's own feed, by which the studio's slot A is judged. */
+  #healthPublish: string | undefined;
+  /** Until the phone's feed has delivered something, the studio's picture is its own sign of life. */
+  #hasPhoneSpoken = false;
+  #graceTimer: NodeJS.Timeout | undefined;
+  /** Kept from one session to the next. */
+  #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
+  #delaySpool: DelaySpool | undefined;
+  #delayCardTags: readonly FlvTag[] = [];
+  #delayCountdownTags: readonly FlvTag[] = [];
+
+  constructor(private readonly options: DesktopIrlOptions) {}
+
+  get active(): boolean {
+    return this.#session !== undefined;
+  }
+
+  /** The live session's buffer, whose drive is checked before the delay grows. */
+  get delaySpool(): DelaySpool | undefined {
+    return this.#delaySpool;
+  }
+
+  // Publishes
+
+  onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
+    this.#clearGraceTimer();
+    const session = (this.#session ??= this.#createSession());
+    if (channel === 'health') {
+      this.#healthPublish = publishId;
+    } else {
+      this.#publishOfSlot.set(role, publishId);
+      session.attach(role);
+    }
+    this.#tap(session, publishId, role, channel);
+    this.#log(`input attached role=${role} channel=${channel} (${this.#publishOfSlot.size}/2)`);
+  }
+
+  onRoleDone(publishId: string, role: string): void {
+    if (this.options.studioMode() && publishId === this.#healthPublish) {
+      // The phone's silence is judged by its age, as every drop is.
+      this.#healthPublish = undefined;
+      return;
+    }
+    // The late end of a publish that has been replaced releases nothing.
+    if (this.#publishOfSlot.get(role) === publishId) this.#publishOfSlot.delete(role);
+    if (!this.#session || this.#publishOfSlot.size > 0 || this.#graceTimer) return;
+    if (this.#reconnectCardEnabled) {
+      this.#session.forceFallback();
+      this.#armGraceTeardown('source(s) gone');
+    } else {
+      this.#log('source(s) gone + reconnect card disabled — tearing down (no card)');
+      this.#end('card_disabled');
+    }
+  }
+
+  #createSession(): IrlSession {
+    const { options } = this;
+    this.#hasPhoneSpoken = false;
+    this.#delaySpool = this.#newDelaySpool();
+    const session: IrlSession = new IrlSession({
+      ...this.#state,
+      sessionId: SESSION_ID,
+      fbTags: options.card.builtIn,
+      rtmpListenPort: options.rtmpListenPort,
+      rtmpClient: options.rtmpClient,
+      reconnectCardEnabled: this.#reconnectCardEnabled,
+      reconnectGraceSec: this.#reconnectGraceSec,
+      delaySpool: this.#delaySpool,
+      delayCardTags: this.#delayCardTags.length > 0 ? this.#delayCardTags : options.card.builtIn,
+      delayCountdownTags: this.#delayCountdownTags,
+      delayHost: 'desktop',
+      delayMaxSec: options.delayMaxSec ?? DELAY_MAX_SEC,
+      now: steadyNow,
+      repeat,
+      onCommit: options.onCommit,
+      onSwitch: (event) => this.#onSwitch(event),
+      onCardNeeded: (canvas) => void this.#fitCard(session, canvas),
+      ...(options.onDelayDrained && { onDelayDrained: options.onDelayDrained }),
+    });
+    return session;
+  }
+
+  /** Every message of the publish feeds what its channel is for. The message's bytes are shared, never copied. */
+  #tap(session: IrlSession, publishId: string, role: string, channel: Channel): void {
+    const publish = this.options.getSession(publishId);
+    if (!publish) {
+      console.warn(`[irl ${SESSION_ID}] publish ${publishId} is gone before it could be read`);
+      return;
+    }
+    if (channel !== 'health') {
+      session.seedSeqHeaders(role, publish.sequenceHeader('video'), publish.sequenceHeader('audio'));
+    }
+    publish.tap(({ kind, payload, timestamp, isKeyframe }) => {
+      const isReplaced = publishId !== (channel === 'health' ? this.#healthPublish : this.#publishOfSlot.get(role));
+      if (kind === 'data' || isReplaced) return;
+      if (channel === 'health') this.#hasPhoneSpoken = true;
+      if (channel !== 'content' || this.#judgesItself) {
+        if (kind === 'video') session.recordHealthVideo(role, payload.length, isKeyframe);
+        else session.recordHealthAudio(role, payload.length);
+      }
+      if (channel === 'health') return;
+      if (kind === 'video') session.feedContentVideo(role, payload, timestamp);
+      else session.feedContentAudio(role, payload, timestamp);
+    });
+  }
+
+  get #judgesItself(): boolean {
+    return this.options.studioMode() && !this.#hasPhoneSpoken;
+  }
+
+  /** The program has another size than the card that the app ships. */
+  async #fitCard(session: IrlSession, canvas: CompositeCanvas): Promise<void> {
+    try {
+      const card = await this.options.card.fitTo(canvas);
+      if (session === this.#session) session.setFallbackTags(card);
+    } catch (error) {
+      console.warn(`[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${String(error)}`);
+    }
+  }
+
+  // The end of a broadcast
+
+  #onSwitch(event: SwitchEvent): void {
+    this.#log(`switch ${event.from ?? '-'} → ${event.to} (${event.reason})`);
+    if (this.options.studioMode()) {
+      if (event.to !== FALLBACK) this.#clearGraceTimer();
+      else if (event.reason === 'both_dark' || event.reason === 'both_disconnected') this.#onBothDark();
+    }
+    this.options.onSwitch(event);
+  }
+
+  #onBothDark(): void {
+    if (this.#reconnectCardEnabled) {
+      this.#armGraceTeardown('both-dark drop');
+      this.options.onStudioBothDark();
+    } else {
+      this.#log('both-dark drop + reconnect card disabled — tearing down (no card)');
+      this.#end('card_disabled');
+    }
+  }
+
+  #armGraceTeardown(why: string): void {
+    if (this.#graceTimer) return;
+    this.#log(`${why} — holding Connection Lost card (grace ${this.#reconnectGraceSec}s)`);
+    this.#graceTimer = setTimeout(() => {
+      this.#log('grace expired — tearing down');
+      this.#end('grace_expired');
+    }, this.#reconnectGraceSec * 1000).unref();
+  }
+
+  #clearGraceTimer(): void {
+    clearTimeout(this.#graceTimer);
+    this.#graceTimer = undefined;
+  }
+
+  #end(reason: StudioEndReason): void {
+    const wasStudio = this.options.studioMode();
+    this.stop();
+    if (wasStudio) this.options.onStudioEnd(reason);
+  }
+
+  /** The streamer ended the broadcast for everyone. The studio goes on composing, ready for the next one. */
+  forceEnd(): void {
+    if (!this.#session) return;
+    this.#clearGraceTimer();
+    if (this.options.studioMode()) {
+      this.#log('explicit Stop (force-end) — fan-out ends, composite stays warm');
+      this.options.onStudioEnd('force_end');
+    } else {
+      this.#log('explicit Stop (force-end) — clean teardown (no card)');
+      this.stop();
+    }
+  }
+
+  stop(): void {
+    this.#clearGraceTimer();
+    this.#session?.stop();
+    this.#session = undefined;
+    this.#delaySpool?.destroy();
+    this.#delaySpool = undefined;
+    this.#publishOfSlot.clear();
+    this.#healthPublish = undefined;
+  }
+
+  // Settings
+
+  setReconnectCardConfig(enabled: boolean, graceSec: number): void {
+    this.#reconnectCardEnabled = enabled;
+    this.#reconnectGraceSec = graceSec;
+    if (!this.#session) return;
+    this.#session.reconnectCardEnabled = enabled;
+    this.#session.reconnectGraceMs = graceSec * 1000;
+  }
+
+  applySwitcherState({ sourcePriority, manualActive, autoPreemptOnRecovery }: SwitcherState): void {
+    const before = this.#state;
+    this.#state = {
+      sourcePriority: sourcePriority?.length ? sourcePriority : before.sourcePriority,
+      manualActive: manualActive == null ? undefined : String(manualActive),
+      autoPreemptOnRecovery: autoPreemptOnRecovery !== false,
+    };
+    if (this.#state.sourcePriority.join() !== before.sourcePriority.join()) {
+      this.#session?.setPriority(this.#state.sourcePriority);
+    }
+    if (this.#state.manualActive !== before.manualActive) this.#session?.setManualActive(this.#state.manualActive);
+  }
+
+  /** The main process stood still. That is no drop of the studio, but a phone that is gone is gone. */
+  forgiveStall(stallMs: number): void {
+    if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
+    const ms = Math.round(stallMs);
+    if (this.#judgesItself) {
+      console.log(
+        `[main-perf] forgiving ~${ms}ms event-loop stall on the self-health (no-phone) studio so a frozen interval isn't read as a source drop`,
+      );
+      this.#session.forgiveStall(stallMs);
+    } else {
+      console.log(
+        `[main-perf] stall ${ms}ms NOT forgiven (real phone health source present — a genuine drop must still fail over)`,
+      );
+    }
+  }
+
+  // What windows and the service are told
+
+  activeSource(): string | null {
+    return this.#session?.switcher.active ?? null;
+  }
+
+  activeSlot(): string | null {
+    const source = this.activeSource();
+    return source === FALLBACK ? null : source;
+  }
+
+  /** The studio publishes whether or not anybody is there, so its slot counts only with a phone. */
+  liveSlots(): string[] {
+    const isPhoneMissing = this.options.studioMode() && this.#healthPublish === undefined;
+    return [...this.#publishOfSlot.keys()].filter((slot) => !(slot === 'A' && isPhoneMissing));
+  }
+
+  incompatibleSlots(): string[] {
+    return this.#session?.incompatibleSlots() ?? [];
+  }
+
+  incompatibleDetail(): { slot: string; width: number; height: number }[] {
+    return this.#session?.incompatibleDetail() ?? [];
+  }
+
+  lockedCanvas(): CompositeCanvas | null {
+    return this.#session?.lockedCanvas() ?? null;
+  }
+
+  // The stream delay, which the session holds between the switcher and the program
+
+  setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
+    return this.#session?.setDelay(sec, options) ?? { ...NO_STUDIO, targetSec: 0, clamped: false };
+  }
+
+  delayState(): DelayState {
+    return this.#session?.delayState() ?? NO_DELAY;
+  }
+
+  drainDelay(): DelayReply {
+    return this.#session?.drainDelay() ?? NO_STUDIO;
+  }
+
+  cutDelay(): DelayReply {
+    return this.#session?.cutDelay() ?? NO_STUDIO;
+  }
+
+  delayActive(): boolean {
+    return this.#session?.delayActive() ?? false;
+  }
+
+  /** None means the card that the app ships. */
+  setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
+    this.#delayCardTags = tags;
+    return this.#session?.setDelayCardTags(tags.length > 0 ? tags : this.options.card.builtIn) ?? REMEMBERED;
+  }
+
+  setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply {
+    this.#delayCountdownTags = tags;
+    return this.#session?.setDelayCountdownTags(tags) ?? REMEMBERED;
+  }
+
+  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply {
+    return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
+  }
+
+  /** A drive that can't hold a buffer never stops a broadcast; that one just can't be delayed. */
+  #newDelaySpool(): DelaySpool | undefined {
+    try {
+      return this.options.delaySpoolFactory?.();
+    } catch (error) {
+      console.warn(`[irl-desktop] delay spool unavailable (no delay this session): ${String(error)}`);
+      return undefined;
+    }
+  }
+
+  #log(text: string): void {
+    console.log(`[irl ${SESSION_ID}] ${text}`);
+  }
+}
+
+/** The wall clock as it was at the start of the process: a correction of the PC's clock must not look like a drop. */
+function steadyNow(): number {
+  return Math.round(performance.timeOrigin + performance.now());
+}
+
+function repeat(ms: number, run: () => void): () => void {
+  const timer = setInterval(run, ms).unref();
+  return () => clearInterval(timer);
+}
+
+const REMEMBERED: DelayReply = { ok: true, reason: '' };

@@ -1,0 +1,68 @@
+/** Joins source switching and the phone's pulls to the engine. */
+import { RtmpPushClient } from '#platform/rtmp/index.ts';
+import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import { MemoryDelaySpool } from '#shared/irl/delay-spool-memory.ts';
+import type { Parts, PhonePulls } from '../engine/parts.ts';
+import type { Streaming } from '../engine/streaming.ts';
+import { loadConnectionLostCard } from './connection-lost-card.ts';
+import { DesktopIrl } from './desktop-irl.ts';
+import { RelayPull } from './relay-pull.ts';
+
+export function createIrlParts(
+  engine: Streaming,
+  host: Remote<HostCalls>,
+  rtmpListenPort: number,
+): Pick<Parts, 'switcher' | 'phone'> {
+  const switcher = new DesktopIrl({
+    rtmpListenPort,
+    rtmpClient: RtmpPushClient,
+    getSession: (publishId) => engine.getSession(publishId),
+    studioMode: () => engine.mode() === 'studio',
+    card: loadConnectionLostCard(),
+    delaySpoolFactory: () => new MemoryDelaySpool(),
+    onCommit: (slot) => engine.broadcast.sourceCommitted(slot),
+    onSwitch(event) {
+      const isSlot = /^[A-Z]$/.test(event.to);
+      if (isSlot && engine.mode() === 'studio') tell('active-source', host.onStudioActiveSource(event.to));
+      engine.emitStatus({ reason: 'irl-switch', irl: event });
+    },
+    onStudioEnd(reason) {
+      engine.broadcast.endStudioBroadcast(reason);
+      tell('end', host.onStudioEnd(reason));
+    },
+    onStudioBothDark: () => tell('both-dark', host.onStudioBothDark()),
+  });
+  return { switcher, phone: createPhonePulls(engine, switcher, rtmpListenPort) };
+}
+
+function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPort: number): PhonePulls {
+  const phone = new RelayPull({
+    name: 'irl-puller',
+    rtmpListenPort,
+    destPath: '/irl/A',
+    // The studio has its own way to the phone, and a plain broadcast must not be taken over.
+    mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith('/mixed') ?? true),
+  });
+  const health = new RelayPull({ name: 'irl-health', rtmpListenPort, destPath: '/irl/Ahealth' });
+  return {
+    get irlWanted() {
+      return phone.isWanted;
+    },
+    startIrl({ relayStudioUrl }) {
+      if (relayStudioUrl && !phone.isWanted) phone.start(relayStudioUrl);
+    },
+    stopIrl() {
+      phone.stop();
+      switcher.stop();
+    },
+    startHealthPull(relayStudioUrl) {
+      if (relayStudioUrl) health.start(relayStudioUrl);
+    },
+    stopHealthPull: () => health.stop(),
+  };
+}
+
+/** The main process acts on it by itself; the broadcast never waits for it. */
+function tell(what: string, call: Promise<void>): void {
+  call.catch((error: unknown) => console.warn(`[streaming] studio ${what} hook failed: ${String(error)}`));
+}

@@ -1,0 +1,116 @@
+/** The managed studio composes, a phone may be there or not, and nothing goes out before the streamer asks. */
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../support/eventually.ts';
+import { startMediaPlane, type MediaPlane, type MediaPlaneOptions } from '../support/media-plane.ts';
+import { probe } from '../support/media.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+vi.spyOn(console, 'log').mockReturnValue();
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+async function startStudio(
+  options: MediaPlaneOptions = {},
+): Promise<{ plane: MediaPlane; at: (path: string) => string }> {
+  const plane = await startMediaPlane({ platforms: 1, ...options });
+  plane.streaming.setStudioActive(true);
+  return { plane, at: (path) => plane.ingestUrl.replace('live/rerududi', path) };
+}
+
+const sourceIs = (plane: MediaPlane, slot: string | null) =>
+  eventually(async () => (await plane.streaming.activeSlot()) === slot, { timeoutMs: 15_000 });
+
+test('a warm studio reaches nobody; Go Live sends it within 4 s, and Stop leaves it warm for the next one', async () => {
+  const { plane, at } = await startStudio();
+  const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+  await sourceIs(plane, 'A');
+  await pause(5000);
+  expect(plane.sinks[0]?.streams).toHaveLength(0);
+
+  for (const broadcasts of [1, 2]) {
+    plane.streaming.setBroadcastIntent(true);
+    await eventually(() => plane.sinks[0]?.streams.length === broadcasts && plane.sinks[0].streams.at(-1)?.keyFrames, {
+      timeoutMs: 4000,
+    });
+    plane.streaming.stopFanOutOnly();
+    await eventually(() => plane.sinks[0]?.streams.at(-1)?.end !== undefined);
+  }
+  await composite.stop();
+});
+
+test('when every source is gone the card holds the broadcast in its own size, until one is back or the grace is over', async () => {
+  const { plane, at } = await startStudio();
+  plane.streaming.setReconnectCardConfig(true, 60);
+  const composite = publishTestPicture(at('irl/A'), { size: '640x480' });
+  plane.streaming.setBroadcastIntent(true);
+  const stream = await eventually(() => (plane.sinks[0]?.streams[0]?.keyFrames ? plane.sinks[0].streams[0] : false));
+  await composite.stop();
+  await sourceIs(plane, null);
+  expect((await probe(at('mixed/1'))).video).toMatchObject([{ width: 640, height: 480 }]);
+
+  const back = publishTestPicture(at('irl/A'), { size: '640x480' });
+  await sourceIs(plane, 'A');
+  await pause(3000);
+  expect(stream.end).toBeUndefined();
+
+  plane.streaming.setReconnectCardConfig(true, 1);
+  await back.stop();
+  await eventually(() => plane.said().includes('grace expired'));
+  await eventually(() => stream.end !== undefined);
+  expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (grace_expired)']);
+});
+
+test('without the card the session ends at once, and says so once', async () => {
+  const { plane, at } = await startStudio();
+  plane.streaming.setReconnectCardConfig(false);
+  const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+  await sourceIs(plane, 'A');
+  await composite.stop();
+  await eventually(async () => (await plane.streaming.lockedCanvas()) === null, { timeoutMs: 2000 });
+  expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (card_disabled)']);
+});
+
+test('the composite is judged by itself until a phone has spoken, and by the phone from then on', async () => {
+  const { plane, at } = await startStudio();
+  const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+  const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
+  await sourceIs(plane, 'A');
+  const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
+  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
+  await pause(1000);
+  const dropped = Date.now();
+  phone.process.kill('SIGKILL');
+  await sourceIs(plane, 'B');
+  expect(Date.now() - dropped).toBeLessThan(4500);
+  await Promise.all([composite.stop(), obs.stop()]);
+});
+
+test('a media process that hangs for 4 s blames no source, but a phone that left meanwhile is gone', async () => {
+  const { plane, at } = await startStudio();
+  const hang = async () => {
+    const pid = plane.child().pid() ?? 0;
+    process.kill(pid, 'SIGSTOP');
+    await pause(4000);
+    process.kill(pid, 'SIGCONT');
+  };
+  const switches = () => plane.said().match(/"reason":"irl-switch"/g)?.length;
+  publishTestPicture(at('irl/A'), { size: '640x360' });
+  publishTestPicture(at('live/rerududi'), { size: '640x360' });
+  await sourceIs(plane, 'A');
+  await hang();
+  await pause(3000);
+  const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
+  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
+  await pause(1000);
+  await hang();
+  await pause(3000);
+  expect(await plane.streaming.activeSlot()).toBe('A');
+  expect(switches()).toBe(1);
+
+  setTimeout(() => phone.process.kill('SIGKILL'), 1000);
+  await hang();
+  const resumed = Date.now();
+  await sourceIs(plane, 'B');
+  expect(Date.now() - resumed).toBeGreaterThan(1000);
+  expect(Date.now() - resumed).toBeLessThan(4500);
+});

@@ -1,0 +1,74 @@
+/** The phone and the streamer's own OBS merge into one program, while cables are pulled. */
+import { expect, test, vi } from 'vitest';
+import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
+import { eventually } from '../support/eventually.ts';
+import { decode } from '../support/media.ts';
+import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+vi.spyOn(console, 'log').mockReturnValue();
+
+/** B's frames are numbered from here on, A's from 0. */
+const FIRST_OF_B = 32_768;
+
+async function startSwitching(): Promise<{ plane: MediaPlane; address: (role: string) => string }> {
+  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
+  return { plane, address: (role) => plane.ingestUrl.replace('live/rerududi', `irl/${role}`) };
+}
+
+const onAir = async (plane: MediaPlane, slot: string | null): Promise<number> => {
+  await eventually(async () => (await plane.streaming.activeSlot()) === slot, { timeoutMs: 15_000 });
+  return Date.now();
+};
+
+test('viewers see one picture through a failover, the return and a second failover', async () => {
+  const { plane, address } = await startSwitching();
+  const size = '640x360';
+  const phone = publishTestPicture(address('A'), { size });
+  const obs = publishTestPicture(address('B'), { size, firstFrame: FIRST_OF_B });
+  plane.streaming.setBroadcastIntent(true);
+  await onAir(plane, 'A');
+  const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
+
+  const dropped = Date.now();
+  phone.process.kill('SIGKILL');
+  const failedOver = (await onAir(plane, 'B')) - dropped;
+  const returned = Date.now();
+  const phoneAgain = publishTestPicture(address('A'), { size, firstFrame: 16_384 });
+  const cameBack = (await onAir(plane, 'A')) - returned;
+  phoneAgain.process.kill('SIGKILL');
+  await onAir(plane, 'B');
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  plane.streaming.stopFanOutOnly();
+  await eventually(() => stream.end !== undefined);
+  await obs.stop();
+
+  // 3 s after the last tag and 8 s after the first one, each with up to a second until the next key frame.
+  expect(failedOver).toBeGreaterThan(2500);
+  expect(failedOver).toBeLessThan(4500);
+  expect(cameBack).toBeGreaterThan(8000);
+  expect(cameBack).toBeLessThan(10_500);
+  expect(plane.sinks[0]?.streams).toHaveLength(1);
+  const { frames, errors } = await decode(stream.file ?? '');
+  expect(errors).toEqual([]);
+  expect(new Set(frames).size).toBe(frames.length);
+  const sources = frames.map((frame) => (frame >= FIRST_OF_B ? 'B' : 'A'));
+  expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
+});
+
+test('a source in another size stays off air until it comes in the size of the program', async () => {
+  const { plane, address } = await startSwitching();
+  const phone = publishTestPicture(address('A'), { size: '640x360' });
+  await onAir(plane, 'A');
+  const wrong = publishTestPicture(address('B'), { size: '480x360' });
+  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
+  await phone.stop();
+  await eventually(async () =>
+    expect(await plane.streaming.incompatibleDetail()).toEqual([{ slot: 'B', width: 480, height: 360 }]),
+  );
+  await wrong.stop();
+  const right = publishTestPicture(address('B'), { size: '640x360' });
+  await onAir(plane, 'B');
+  await right.stop();
+});
