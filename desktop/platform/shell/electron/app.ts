@@ -1,3 +1,4 @@
+/** The app's life, led by Electron. */
 import { createEvents } from '../events.ts';
 import type { ShellApp } from '../shell.ts';
 import type { Electron } from './electron.ts';

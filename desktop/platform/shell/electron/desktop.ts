@@ -1,3 +1,4 @@
+/** The system's own tray, notifications, dialogs, shortcuts and login item. */
 import type { Notification, OpenDialogOptions } from 'electron';
 import { createEvents } from '../events.ts';
 import type { ShellDesktop, Tray } from '../shell.ts';

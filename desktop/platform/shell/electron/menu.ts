@@ -1,3 +1,4 @@
+/** Our menu items as Electron's. */
 import type { Menu, MenuItemConstructorOptions } from 'electron';
 import type { MenuItem, MenuRole } from '../shell.ts';
 import type { Electron } from './electron.ts';

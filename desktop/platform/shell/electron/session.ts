@@ -1,3 +1,4 @@
+/** The cookies, cache and permissions of Electron's default session. */
 import { originOf } from '../bridge/origin.ts';
 import type { ShellSession } from '../shell.ts';
 import { requestText } from '../web-request.ts';

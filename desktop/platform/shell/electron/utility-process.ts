@@ -1,3 +1,4 @@
+/** A child process of Electron's, joined to us by a pair of message ports. */
 import type { Readable } from 'node:stream';
 import type { UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 import type { Electron } from './electron.ts';

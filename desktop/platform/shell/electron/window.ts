@@ -1,3 +1,4 @@
+/** One window of Electron's: how it is made, and how it looks from outside. */
 import type { BrowserWindow, BrowserWindowConstructorOptions, WebPreferences } from 'electron';
 import { isTrusted } from '../bridge/main-end.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
@@ -113,7 +114,7 @@ export function wrapWindow(
       else isMaximizedOnceShown = true;
     },
     close: () => native.close(),
-    destroy: () => native.destroy(),
+    destroy: () => native.isDestroyed() || native.destroy(),
     isVisible: () => native.isVisible(),
     isMinimized: () => native.isMinimized(),
     isMaximized: () => isMaximizedOnceShown || native.isMaximized(),

@@ -1,3 +1,4 @@
+/** All windows, those that pages open included, and the requests of their pages. */
 import type { BrowserWindow, WebContents, WebPreferences } from 'electron';
 import { createMainEnd } from '../bridge/main-end.ts';
 import type { BridgeOptions, ShellWindow, ShellWindows } from '../shell.ts';
@@ -22,7 +23,7 @@ export function createWindows(electron: Electron, preload: string): ShellWindows
 
   electron.ipcMain.handle(REQUEST_CHANNEL, async ({ sender, senderFrame }, sent: unknown) => {
     const asking = windows.get(sender);
-    if (!asking?.bridge || !senderFrame || senderFrame !== sender.mainFrame) return undefined;
+    if (!asking?.bridge || !senderFrame || senderFrame.parent) return undefined;
     return answer(sent, { window: asking.window, url: senderFrame.url }, asking.bridge);
   });
 
