@@ -8,9 +8,11 @@ test('ten collections of streamers, one of them 5 MB, are read in well under a s
     .map((collection) => JSON.stringify(collection));
   expect(texts[0]?.length).toBeGreaterThan(5_000_000);
 
-  const start = performance.now();
+  // The processor's time, which other tests at work beside this one don't stretch.
+  const start = process.cpuUsage();
   const parsed = texts.map((text) => parseObsCollection(JSON.parse(text)));
-  expect(performance.now() - start).toBeLessThan(1000);
+  const { user, system } = process.cpuUsage(start);
+  expect((user + system) / 1000).toBeLessThan(1000);
 
   const scene = parsed[1]?.scenes[1];
   expect(scene).toMatchObject({ name: 'Scene 2', isActive: true });
