@@ -28,6 +28,7 @@ import { startEventLoopLagMonitor } from './media-link/lag-monitor.ts';
 import { createMediaProcess } from './media-link/media-process.ts';
 import { createStatusListener } from './media-link/status-listener.ts';
 import { createStreamingProxy } from './media-link/streaming-proxy.ts';
+import { createOwnObs } from './own-obs/index.ts';
 import { createSignIn } from './sign-in/index.ts';
 import { goLiveHandlers } from './studio/go-live.ts';
 import { createHeartbeat } from './studio/heartbeat.ts';
@@ -98,6 +99,13 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     routeNavigation,
     onMainWindowClosed: () => canClickTray || app.quit(),
   });
+  const ownObs = createOwnObs({
+    config,
+    preferences,
+    apiFetch,
+    pickPath: desktop.pickPath,
+    appFolders: [process.resourcesPath, app.userDataDir],
+  });
   streaming.on('status', createStatusListener({ ...windows, windows: shell.windows, notify: desktop.notify }));
   registerBridge(shell.windows.handle, [
     appHandlers({ version: app.version, openInBrowser: desktop.openInBrowser }),
@@ -107,7 +115,8 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     phone.handlers,
     delayHandlers(streaming),
     previewHandlers(streaming),
-    studioHandlers({ apiFetch, streaming, appVersion: app.version }),
+    studioHandlers({ apiFetch, streaming, appVersion: app.version, isUserObsRunning: ownObs.isUserObsRunning }),
+    ownObs.handlers,
     windows.handlers,
     unbuiltHandlers,
   ]);
@@ -120,6 +129,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     '[startup] lag monitor failed': () => startEventLoopLagMonitor((stallMs) => streaming.forgiveStall(stallMs)),
     '[startup] powerSaveBlocker failed': () =>
       console.log(`[startup] powerSaveBlocker prevent-app-suspension active (id=${desktop.blockSuspension()})`),
+    '[startup] startUserObsWatch threw': ownObs.startUserObsWatch,
     '[startup] menu failed': windows.buildMenu,
     '[startup] tray failed': windows.buildTray,
     '[startup] login item failed': windows.initAutoLaunchDefault,
@@ -132,6 +142,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   };
   const whenListening: Steps = {
     '[main] initial cloud-relay refresh failed': () => refreshCloudRelayConfig({ apiFetch, streaming }),
+    '[main] OBS reinjection check failed': ownObs.reinjectService,
     '[startup] heartbeat failed': heartbeat.start,
     '[startup] phone pull failed': phone.autoArmIrl,
   };

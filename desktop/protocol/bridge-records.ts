@@ -196,7 +196,46 @@ export interface Screenshot {
   quality?: number;
 }
 
-// The streamer's own OBS
+// The streamer's own OBS and Streamlabs
+
+export interface StreamingSoftware {
+  installed: boolean;
+  profiles: readonly string[];
+}
+
+export interface ConfiguredProfiles {
+  patched: readonly string[];
+  failed: readonly { profile: string; error: string }[];
+  softwareName: string;
+}
+
+/** One line of the comparison between a profile's output and what a broadcast needs, as shown. */
+export interface OutputCheckRow {
+  key: string;
+  label: string;
+  ok: boolean;
+  want: string;
+  got: string;
+}
+
+export interface OutputCheck {
+  profile: string;
+  rows: readonly OutputCheckRow[];
+  /** There are earlier settings to roll back to. */
+  hasBackup: boolean;
+}
+
+export interface AppliedOutput {
+  profile: string;
+  encoder: string;
+  /** kbit/s. */
+  bitrate: number;
+  /** The folder that holds the profile as it was. */
+  backup: string;
+}
+
+/** What comes of a dialog in which the streamer picks a file or folder. */
+export type Picked<Details> = Result<Details> | { ok: false; canceled: true };
 
 /** A scene collection as listed before it is read. */
 export interface ListedCollection {
@@ -218,8 +257,22 @@ export interface CollectionRef {
 
 export interface CollectionImport {
   filePath: string;
-  selections: unknown;
+  selections: readonly {
+    sceneName: string;
+    /** Places in that scene's list of items. */
+    itemIdxs?: readonly number[];
+  }[];
+  /** Puts the first imported scene on program. */
   activate?: boolean;
+}
+
+export interface ImportedScene {
+  scene: string;
+  ok: boolean;
+  error?: string;
+  /** The service's. */
+  id?: number | string;
+  action?: 'created' | 'updated';
 }
 
 // What else runs on this PC

@@ -4,6 +4,7 @@
  * here. Pages tell what this build can do by which members exist, so members are only ever added.
  */
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import type { ParsedObsCollection } from '#shared/obs-import/parse-collection.ts';
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/drain-notice.ts';
 import type { ApiResult } from './api-result.ts';
@@ -11,11 +12,13 @@ import type {
   AddedOverlay,
   AdvancedState,
   Applied,
+  AppliedOutput,
   Canvas,
   ChatQuery,
   Choice,
   CollectionImport,
   CollectionRef,
+  ConfiguredProfiles,
   DesktopState,
   ExternalControl,
   Filter,
@@ -23,6 +26,7 @@ import type {
   FilterState,
   GoLiveAnswer,
   GoLiveOptions,
+  ImportedScene,
   ItemRef,
   ListedCollection,
   LiveScenes,
@@ -33,11 +37,14 @@ import type {
   NewFilter,
   NewInput,
   NewOverlay,
+  OutputCheck,
   OverlayPlaces,
+  Picked,
   Result,
   SceneId,
   SceneItem,
   Screenshot,
+  StreamingSoftware,
   StudioArmed,
   Transform,
   Video,
@@ -154,22 +161,24 @@ export const REQUESTS = {
   'obs.live.screenshot': record<Screenshot, Result<{ dataUri: string }>>(),
   'obs.live.stats': nothing<Result<{ stats: object }>>(),
 
-  'streamingSoftware.detect': nothing<unknown>(),
-  'streamingSoftware.configureObs': nothing<Outcome>(),
-  'streamingSoftware.configureStreamlabs': nothing<Outcome>(),
-  'streamingSoftware.checkObs': record<Canvas, Result<{ profile: string }>>(),
-  'streamingSoftware.applyObsOutput': record<Canvas, Result<{ profile: string }>>(),
+  'streamingSoftware.detect': nothing<{ obs: StreamingSoftware; streamlabs: StreamingSoftware }>(),
+  'streamingSoftware.configureObs': nothing<
+    Result<ConfiguredProfiles> & { injected: boolean; injectError: string | null }
+  >(),
+  'streamingSoftware.configureStreamlabs': nothing<Result<ConfiguredProfiles>>(),
+  'streamingSoftware.checkObs': record<Canvas, Result<OutputCheck>>(),
+  'streamingSoftware.applyObsOutput': record<Canvas, Result<AppliedOutput>>(),
   'streamingSoftware.rollbackObs': nothing<Outcome>(),
   'streamingSoftware.obsRunning': nothing<{ running: boolean }>(),
   'streamingSoftware.restartObs': nothing<Result<{ relaunched: boolean }>>(),
 
   'obsImport.status': nothing<Result<{ offered: boolean; autoDir: string | null; collectionsFound: number }>>(),
   'obsImport.markOffered': nothing<Outcome>(),
-  'obsImport.pickScenesDir': nothing<Result<{ dir: string; collections: readonly ListedCollection[] }>>(),
+  'obsImport.pickScenesDir': nothing<Picked<{ dir: string; collections: readonly ListedCollection[] }>>(),
   'obsImport.listCollections': recordOrEmpty<{ dir?: string }, Result<{ collections: readonly ListedCollection[] }>>(),
   'obsImport.readCollection': recordOrEmpty<CollectionRef, Result<{ fileName: string; text: string }>>(),
-  'obsImport.parse': text<[path?: string], Result<{ path: string; model: unknown }>>(),
-  'obsImport.create': record<CollectionImport, Result<{ results: readonly unknown[] }>>(),
+  'obsImport.parse': text<[path?: string], Picked<{ path: string; model: ParsedObsCollection }>>(),
+  'obsImport.create': record<CollectionImport, Result<{ results: readonly ImportedScene[] }>>(),
 
   'media.local.status': nothing<Result<{ supported: boolean; platform: string }>>(),
   'media.local.sessions': nothing<Result<{ sessions: readonly unknown[]; currentId: string }>>(),

@@ -10,6 +10,8 @@ export interface Prefs {
   obsAtLaunch: boolean;
   autoLaunchInitialized: boolean;
   obsWebsocketSecret: string;
+  /** The streamer has been asked once whether to take over their OBS scenes. */
+  obsImportOffered: boolean;
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };
 }
 

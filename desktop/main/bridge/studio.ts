@@ -8,19 +8,21 @@ export interface StudioWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<StreamingProxy, 'shadow' | 'liveSlots'>;
   readonly appVersion: string;
+  readonly isUserObsRunning: () => boolean;
 }
 
 export function studioHandlers({
   apiFetch,
   streaming,
   appVersion,
+  isUserObsRunning,
 }: StudioWorld): Pick<BridgeHandlers, 'desktop.state' | 'studio.scenes'> {
   return {
     'desktop.state': async () => ({
       agent: true,
       ...studioState(streaming.shadow),
       liveSlots: await streaming.liveSlots().catch(() => []),
-      obsRunning: false,
+      obsRunning: isUserObsRunning(),
       appVersion,
       lastStopReason: null,
       cloudStudioWaiting: false,

@@ -76,23 +76,6 @@ export const unbuiltHandlers = {
   'obs.live.screenshot': noStudio,
   'obs.live.stats': noStudio,
 
-  'streamingSoftware.detect': unavailable,
-  'streamingSoftware.configureObs': unavailable,
-  'streamingSoftware.configureStreamlabs': unavailable,
-  'streamingSoftware.checkObs': unavailable,
-  'streamingSoftware.applyObsOutput': unavailable,
-  'streamingSoftware.rollbackObs': unavailable,
-  'streamingSoftware.obsRunning': () => ({ running: false }),
-  'streamingSoftware.restartObs': unavailable,
-
-  'obsImport.status': unavailable,
-  'obsImport.markOffered': unavailable,
-  'obsImport.pickScenesDir': unavailable,
-  'obsImport.listCollections': unavailable,
-  'obsImport.readCollection': unavailable,
-  'obsImport.parse': unavailable,
-  'obsImport.create': unavailable,
-
   'media.local.status': unavailable,
   'media.local.sessions': unavailable,
   'media.local.snapshot': unavailable,

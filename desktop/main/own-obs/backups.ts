@@ -1,0 +1,77 @@
+/**
+ * Copies of an OBS profile as it was before we changed its output settings, each in a folder beside the profile. A
+ * pointer file names the one that a rollback goes back to.
+ */
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
+import type { Outcome } from '#protocol/engine-methods.ts';
+import { errorText } from '#protocol/media-protocol.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+import { keepOwnService } from './configure.ts';
+import { readJson } from './files.ts';
+import { BACKUP_MARK, obsRoot } from './folders.ts';
+import { hasBestOutput, readObsOutput } from './output.ts';
+
+const pointerFile = () => join(obsRoot(), '.rerududi-backup.json');
+
+/** Answers the backup's folder. The time, in milliseconds since the epoch, becomes part of its name. */
+export function backupObsProfile(profileDir: string, ts: number): string {
+  const backup = `${profileDir}${BACKUP_MARK}${ts}`;
+  const unfinished = `${backup}.new`;
+  try {
+    cpSync(profileDir, unfinished, { recursive: true, dereference: true, preserveTimestamps: true });
+    renameSync(unfinished, backup);
+  } catch (error) {
+    rmSync(unfinished, { recursive: true, force: true });
+    throw error;
+  }
+  try {
+    const own = latestOwnBackup(profileDir);
+    replaceFile(pointerFile(), JSON.stringify({ profileDir, backup: `${profileDir}${BACKUP_MARK}${own}`, ts: own }));
+  } catch (error) {
+    console.warn(`[own-obs] the backup ${backup} can't be rolled back to from the app: ${errorText(error)}`);
+  }
+  return backup;
+}
+
+/** When the streamer's own settings were last backed up: whoever applies ours twice has ours in the newest backup. */
+function latestOwnBackup(profileDir: string): number | undefined {
+  const start = `${basename(profileDir)}${BACKUP_MARK}`;
+  const times = readdirSync(dirname(profileDir))
+    .filter((name) => name.startsWith(start))
+    .map((name) => Number(name.slice(start.length)))
+    .filter(Number.isInteger)
+    .toSorted((a, b) => a - b);
+  const isOwn = (ts: number) => !hasBestOutput(readObsOutput(`${profileDir}${BACKUP_MARK}${ts}`));
+  return times.findLast(isOwn) ?? times[0];
+}
+
+export interface ProfileBackup {
+  readonly profileDir: string;
+  readonly backup: string;
+}
+
+export function lastObsBackup(): ProfileBackup | undefined {
+  const pointer = recordOf(readJson(pointerFile()));
+  const profileDir = filledText(pointer['profileDir']);
+  const backup = filledText(pointer['backup']);
+  return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
+}
+
+/** Can be repeated: the backup stays. */
+export function rollbackObs(ourKey: string): Outcome {
+  const last = lastObsBackup();
+  if (!last) return { ok: false, error: 'Nothing to roll back to.' };
+  keepOwnService(join(last.profileDir, 'service.json'), ourKey);
+  restoreProfile(last);
+  return { ok: true };
+}
+
+/** Files that were added since and all subfolders stay as they are, and so does the way back to the streamer's service. */
+export function restoreProfile({ profileDir, backup }: ProfileBackup): void {
+  const files = readdirSync(backup, { withFileTypes: true }).filter(
+    (entry) => entry.isFile() && entry.name !== 'service.json.bak',
+  );
+  replaceFiles(files.map(({ name }) => ({ path: join(profileDir, name), content: readFileSync(join(backup, name)) })));
+}

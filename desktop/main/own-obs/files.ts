@@ -1,0 +1,32 @@
+/** The text and JSON files that other programs keep. Whether one is there and whole is up to them. */
+import { readFileSync } from 'node:fs';
+
+/** Nothing when there is no such file, or it can't be read. */
+export function readText(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** Undefined when there is no such file, or it holds no JSON. */
+export function readJson(path: string): unknown {
+  try {
+    return parseJson(readFileSync(path, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+/** OBS reads past a byte-order mark; `JSON.parse` alone doesn't. */
+export function parseJson(text: string): unknown {
+  return JSON.parse(text.replace(/^\uFEFF/, ''));
+}
+
+/** The text of a JSON file that is to take this one's place, with the same byte-order mark and line ends. */
+export function jsonInPlaceOf(path: string, value: unknown): string {
+  const old = readText(path);
+  const text = JSON.stringify(value, null, 2);
+  return (old.startsWith('\uFEFF') ? '\uFEFF' : '') + (old.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text);
+}

@@ -1,0 +1,49 @@
+/** Where OBS Studio and Streamlabs Desktop keep what the streamer set up in them. */
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { readText } from './files.ts';
+import { readIni } from './ini.ts';
+
+const roamingDir = () => process.env['APPDATA'] || join(homedir(), 'AppData', 'Roaming');
+
+export const obsRoot = () => join(roamingDir(), 'obs-studio');
+export const obsProfilesDir = () => join(obsRoot(), 'basic', 'profiles');
+export const obsScenesDir = () => join(obsRoot(), 'basic', 'scenes');
+
+const streamlabsRoot = () => join(roamingDir(), 'slobs-client');
+export const streamlabsProfilesDir = () =>
+  join(streamlabsRoot(), 'node-obs', 'plugin_config', 'obs-studio', 'basic', 'profiles');
+
+/** Follows the name of a profile's folder, before a timestamp, and makes that of its backup. */
+export const BACKUP_MARK = '.rerududi-backup-';
+
+export function listProfiles(profilesDir: string): string[] {
+  try {
+    return readdirSync(profilesDir).filter(
+      (name) => !name.includes(BACKUP_MARK) && statSync(join(profilesDir, name)).isDirectory(),
+    );
+  } catch {
+    return []; // The program has never run here.
+  }
+}
+
+/** The profile that OBS opens next, as far as OBS has noted one. */
+export function activeObsProfileDir(): string | undefined {
+  const profiles = listProfiles(obsProfilesDir());
+  // Newer versions of OBS note it in the first of these files, and leave what they once noted in the second.
+  const noted = ['user.ini', 'global.ini'].map((file) =>
+    readIni(readText(join(obsRoot(), file)))
+      .get('Basic')
+      ?.get('ProfileDir'),
+  );
+  const active = noted.find((name) => name !== undefined && profiles.includes(name)) ?? profiles[0];
+  return active === undefined ? undefined : join(obsProfilesDir(), active);
+}
+
+export function detect() {
+  return {
+    obs: { installed: existsSync(obsRoot()), profiles: listProfiles(obsProfilesDir()) },
+    streamlabs: { installed: existsSync(streamlabsRoot()), profiles: listProfiles(streamlabsProfilesDir()) },
+  };
+}

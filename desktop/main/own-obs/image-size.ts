@@ -1,0 +1,54 @@
+/** Tells from the head of a PNG, JPEG, GIF, BMP or WebP file how many pixels the image has. */
+import { closeSync, openSync, readSync } from 'node:fs';
+import type { Size } from '#shared/obs-import/canvas-scaling.ts';
+
+/** A photo's size stands behind its colour profile and thumbnails. */
+const HEAD_BYTES = 1024 * 1024;
+
+/** Nothing when there is no such file, or it holds no image of these kinds. */
+export function readImageSize(path: string): Size | undefined {
+  try {
+    const size = sizeIn(readHead(path));
+    return size && size.w > 0 && size.h > 0 ? size : undefined;
+  } catch {
+    return undefined; // It can't be read, or ends too early.
+  }
+}
+
+function readHead(path: string): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const head = Buffer.alloc(HEAD_BYTES);
+    return head.subarray(0, readSync(file, head));
+  } finally {
+    closeSync(file);
+  }
+}
+
+function sizeIn(head: Buffer): Size | undefined {
+  const startsWith = (text: string, at = 0) => head.toString('latin1', at, at + text.length) === text;
+  if (startsWith('\x89PNG')) return { w: head.readUInt32BE(16), h: head.readUInt32BE(20) };
+  if (startsWith('\xFF\xD8')) return sizeOfJpeg(head);
+  if (startsWith('GIF8')) return { w: head.readUInt16LE(6), h: head.readUInt16LE(8) };
+  // A negative height is that of a picture stored from the top down.
+  if (startsWith('BM')) return { w: head.readInt32LE(18), h: Math.abs(head.readInt32LE(22)) };
+  if (startsWith('RIFF') && startsWith('WEBP', 8)) return sizeOfWebp(head, head.toString('latin1', 12, 16));
+  return undefined;
+}
+
+function sizeOfJpeg(head: Buffer): Size | undefined {
+  for (let at = 2; head[at] === 0xff; at += 2 + head.readUInt16BE(at + 2)) {
+    const marker = head.readUInt8(at + 1);
+    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
+    if (isFrame) return { w: head.readUInt16BE(at + 7), h: head.readUInt16BE(at + 5) };
+  }
+  return undefined;
+}
+
+function sizeOfWebp(head: Buffer, kind: string): Size | undefined {
+  if (kind === 'VP8 ') return { w: head.readUInt16LE(26) & 0x3fff, h: head.readUInt16LE(28) & 0x3fff };
+  if (kind === 'VP8X') return { w: head.readUIntLE(24, 3) + 1, h: head.readUIntLE(27, 3) + 1 };
+  if (kind !== 'VP8L') return undefined;
+  const bits = head.readUInt32LE(21);
+  return { w: (bits & 0x3fff) + 1, h: ((bits >> 14) & 0x3fff) + 1 };
+}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { patchIniKey, readIni } from './ini.ts';
+
+test('reads what OBS and people leave in INI files', () => {
+  const ini = readIni('\uFEFFlost=1\r\n[A]\r\n; k=2\r\n k = a=b \r\nk2\r\n[B]\n[k]\n[A]\nk=last\n__proto__=x');
+  expect([...(ini.get('A') ?? [])]).toEqual([
+    ['k', 'last'],
+    ['__proto__', 'x'],
+  ]);
+  expect([...ini.keys()]).toEqual(['A', 'B', 'k']);
+});
+
+test.each([
+  ['an empty file', '', '[A]\nk=v\n'],
+  ['a missing section', '[B]\nk=1', '[B]\nk=1\n[A]\nk=v\n'],
+  ['a missing key', '[A]\nx=1\n\n[B]\nk=1\n', '[A]\nk=v\nx=1\n\n[B]\nk=1\n'],
+  ['a section without lines', '[B]\n[A]', '[B]\n[A]\nk=v'],
+  ['only its own key', '[A]\nkk=1\nK=2\nx=k=3\nk=4\n[a]\nk=5', '[A]\nkk=1\nK=2\nx=k=3\nk=v\n[a]\nk=5'],
+  ['the line ends and the mark of Windows', '\uFEFF[A]\r\nk=1\r\n', '\uFEFF[A]\r\nk=v\r\n'],
+  ['a key and a section that stand twice', '[A]\nk=1\nk=2\n[B]\n[A]\nx=1\n', '[A]\nk=v\nk=v\n[B]\n[A]\nk=v\nx=1\n'],
+])('sets a key in %s', (_what, before, after) => {
+  expect(patchIniKey(before, 'A', 'k', 'v')).toBe(after);
+  expect(patchIniKey(after, 'A', 'k', 'v')).toBe(after);
+});

@@ -1,0 +1,70 @@
+/** Knows whether the streamer's own OBS runs, and restarts it. The app's own OBS is another program, in folders of ours. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { runPowershell } from '#platform/os/powershell.ts';
+import type { Result } from '#protocol/bridge-records.ts';
+
+const LIMIT_MS = 8000;
+
+/** OBS shows the path of its program only to processes with the same rights; without a path it can't be told whose it is. */
+const FIND_OBS = `
+  $ours = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
+  $obs = @(Get-CimInstance Win32_Process -Filter 'Name=''obs64.exe''' | Where-Object {
+    $path = $_.ExecutablePath
+    $path -and -not @($ours | Where-Object { $path.StartsWith($_.TrimEnd('\\') + '\\', 'OrdinalIgnoreCase') })
+  })`;
+
+const COUNT_OBS = `${FIND_OBS}
+  $obs.Count`;
+
+const STOP_OBS = `${FIND_OBS}
+  foreach ($process in $obs) {
+    Stop-Process -Id $process.ProcessId -Force -ErrorAction SilentlyContinue
+    Wait-Process -Id $process.ProcessId -Timeout 2 -ErrorAction SilentlyContinue
+  }
+  exit 0`;
+
+export interface OwnObsProcess {
+  /** Every 15 s; only Windows can be asked. */
+  readonly startUserObsWatch: (intervalMs?: number) => void;
+  /** As last seen: asking takes seconds, and pages want to know at once. */
+  readonly isUserObsRunning: () => boolean;
+  readonly restartUserObs: () => Promise<Result<{ relaunched: boolean }>>;
+}
+
+/** Whatever runs from one of `appFolders` is ours. */
+export function createOwnObsProcess(
+  appFolders: readonly string[],
+  isWindows = process.platform === 'win32',
+): OwnObsProcess {
+  let isRunning = false;
+  let watch: NodeJS.Timeout | undefined;
+
+  const ask = (script: string) =>
+    runPowershell({ program: 'powershell', script, values: { VESK_FOLDERS: appFolders.join('|') }, limitMs: LIMIT_MS });
+  const look = async () => {
+    const count = await ask(COUNT_OBS).catch(() => ''); // Asked again soon.
+    isRunning = /^[1-9]\d*$/.test(count.trim());
+  };
+
+  return {
+    startUserObsWatch(intervalMs = 15_000) {
+      if (!isWindows || watch) return;
+      void look();
+      watch = setInterval(() => void look(), intervalMs).unref();
+    },
+    isUserObsRunning: () => isRunning,
+    async restartUserObs() {
+      if (!isWindows) return { ok: false, error: 'Restart is Windows-only' };
+      await ask(STOP_OBS);
+      const program = join(process.env['ProgramFiles'] ?? 'C:\\Program Files', 'obs-studio/bin/64bit/obs64.exe');
+      if (!existsSync(program)) return { ok: true, relaunched: false };
+      const obs = spawn(program, ['--minimize-to-tray'], { cwd: dirname(program), detached: true, stdio: 'ignore' });
+      await once(obs, 'spawn');
+      obs.unref();
+      return { ok: true, relaunched: true };
+    },
+  };
+}

@@ -1,0 +1,60 @@
+/**
+ * Our entry in OBS's own list of streaming services, which offers the local ingest by name like any platform. OBS
+ * replaces the list from time to time and so loses the entry.
+ */
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { replaceFile } from '#platform/os/replace-file.ts';
+import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { jsonInPlaceOf, readJson } from './files.ts';
+import { obsRoot } from './folders.ts';
+
+export const VESK_OBS_SERVICE_NAME = 'Vesk.Stream';
+
+const servicesFile = () => join(obsRoot(), 'plugin_config', 'rtmp-services', 'services.json');
+
+const isOurs = (service: unknown) => recordOf(service)['name'] === VESK_OBS_SERVICE_NAME;
+
+/** Throws when OBS isn't installed or the list can't be written. */
+export function injectObsService(server: string): void {
+  if (!existsSync(obsRoot())) throw new Error(`OBS Studio config not found at ${obsRoot()}`);
+  const path = servicesFile();
+  const current = recordOf(readJson(path));
+  // Without a list in it the file is of no use to OBS either, which then fetches its own again.
+  const list = Array.isArray(current['services']) ? current : {};
+  const services = [...listOf(list['services'])];
+  const place = services.findIndex(isOurs);
+  services.splice(Math.max(place, 0), place < 0 ? 0 : 1, serviceEntry(server));
+  const format = typeof list['format_version'] === 'number' ? list['format_version'] : 4;
+
+  mkdirSync(dirname(path), { recursive: true });
+  if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
+  replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
+}
+
+/** True when the entry had to be written. Where OBS has never run, there is no list and nothing to do. */
+export function reinjectObsServiceIfMissing(server: string): boolean {
+  const services = recordOf(readJson(servicesFile()))['services'];
+  if (!Array.isArray(services)) return false;
+  const entry = services.find(isOurs);
+  const [first] = listOf(recordOf(entry)['servers']);
+  if (isRecord(first) && first['url'] === server) return false;
+  injectObsService(server);
+  return true;
+}
+
+function serviceEntry(server: string) {
+  return {
+    name: VESK_OBS_SERVICE_NAME,
+    common: false,
+    servers: [{ name: 'Local relay', url: server }],
+    recommended: {
+      keyint: 2,
+      output: 'rtmp_output',
+      max_video_bitrate: 6000,
+      max_audio_bitrate: 160,
+      profile: 'high',
+      bframes: 0,
+    },
+  };
+}

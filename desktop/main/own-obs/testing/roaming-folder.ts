@@ -1,0 +1,23 @@
+/** The folder in which OBS and Streamlabs keep their settings, made up for one test. */
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+
+/** Lays files by their paths, and answers the folder. */
+export function layRoamingFolder(files: Readonly<Record<string, string>>, folder = temporaryFolder()): string {
+  vi.stubEnv('APPDATA', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+  return folder;
+}
+
+/** Every file below a folder, by its path, with its bytes as text. */
+export function filesIn(folder: string): Record<string, string> {
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted();
+  const files = paths.filter((path) => statSync(join(folder, path)).isFile());
+  return Object.fromEntries(files.map((path) => [path, readFileSync(join(folder, path), 'latin1')]));
+}
