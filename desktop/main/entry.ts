@@ -11,4 +11,7 @@ const shell = await createShell({
   version,
   wantsRealWindows: true,
 });
+// Electron knows the flag by itself.
+const debugging = process.argv.find((argument) => argument.startsWith('--remote-debugging-port='));
+if (debugging && !isElectron) shell.app.appendSwitch(debugging.slice('--'.length));
 await startApp(shell, { canClickTray: isElectron });
