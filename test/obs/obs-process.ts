@@ -16,11 +16,15 @@ import {
 } from './profile.ts';
 import { connectObs, type ObsConnection } from './websocket.ts';
 
-export interface ObsOptions {
+export interface ObsLaunch {
   /** The folder that OBS takes for its installation: its profile, recordings and log stay in it. */
   readonly base: string;
+  readonly args?: readonly string[];
   readonly port?: number;
   readonly password?: string;
+}
+
+export interface ObsOptions extends Omit<ObsLaunch, 'args'> {
   /** Over a light 720p30; see `profile.ts`. */
   readonly profile?: ProfileSettings;
   /** Where `StartStream` publishes to. */
@@ -40,19 +44,22 @@ export interface ObsProcess extends ObsConnection {
   kill(): Promise<void>;
 }
 
-export async function startObs({ base, profile = {}, stream, collection, ...given }: ObsOptions): Promise<ObsProcess> {
+export async function startObs({ profile = {}, stream, collection, ...launch }: ObsOptions): Promise<ObsProcess> {
+  writeProfile(launch.base, 'Test', profile, stream);
+  if (collection) writeSceneCollection(launch.base, collection);
+  const scenes = collection ? ['--collection', collection.name] : [];
+  return launchObs({ ...launch, args: ['--profile', 'Test', ...scenes] });
+}
+
+/** As a streamer opens it: with whatever settings its folder holds. */
+export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promise<ObsProcess> {
   const port = given.port ?? (await freePort());
   const password = given.password ?? 'test-password';
   const program = installObs(base);
-  writeProfile(base, 'Test', profile, stream);
-  if (collection) writeSceneCollection(base, collection);
-
-  const args = ['--portable', '--multi', '--disable-shutdown-check', '--profile', 'Test'];
-  if (collection) args.push('--collection', collection.name);
-  args.push('--websocket_port', String(port), '--websocket_password', password);
+  const websocket = ['--websocket_port', String(port), '--websocket_password', password];
   // OBS must not outlive a test run that was killed.
-  const endWithUs = ['--pdeathsig', 'KILL', program, ...args];
-  const child = spawn('setpriv', endWithUs, { cwd: dirname(program), stdio: 'ignore' });
+  const endWithUs = ['--pdeathsig', 'KILL', program, '--portable', '--multi', '--disable-shutdown-check'];
+  const child = spawn('setpriv', [...endWithUs, ...args, ...websocket], { cwd: dirname(program), stdio: 'ignore' });
   await once(child, 'spawn');
 
   const log = () => readFileSync(join(base, 'run/obs.log'), 'utf8');

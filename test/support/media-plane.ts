@@ -22,6 +22,7 @@ export interface MediaPlane {
   sinks: Sink[];
   /** Where the streamer's own OBS publishes. */
   ingestUrl: string;
+  rtmpPort: number;
   flvPort: number;
   /** The media process that runs now. */
   child: () => UtilityProcess;
@@ -96,6 +97,7 @@ export async function startMediaPlane({
     service,
     sinks,
     ingestUrl: `rtmp://127.0.0.1:${rtmpPort}/live/rerududi`,
+    rtmpPort,
     flvPort,
     child: () => {
       if (!child) throw new Error('no media process');

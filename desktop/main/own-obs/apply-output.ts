@@ -8,8 +8,15 @@ import { finiteNumber } from '#shared/outside-data.ts';
 import { backupObsProfile, lastObsBackup, restoreProfile } from './backups.ts';
 import { jsonInPlaceOf } from './files.ts';
 import { activeObsProfileDir } from './folders.ts';
-import { patchIniKey } from './ini.ts';
-import { checkObsSettings, DEFAULT_BITRATE, isKnownEncoder, OPTIMAL, readObsOutput } from './output.ts';
+import { patchIniKey, readIni } from './ini.ts';
+import {
+  checkObsSettings,
+  DEFAULT_BITRATE,
+  isKnownEncoder,
+  OPTIMAL,
+  readObsOutput,
+  streamTrackBitrate,
+} from './output.ts';
 
 type CanvasFromPage = { readonly [Field in keyof Canvas]?: unknown };
 
@@ -78,6 +85,9 @@ export function applyOutputToIni(iniText: string, { encoder, width, height, fps 
     ['AdvOut', 'ApplyServiceSettings', 'true'],
     ['Audio', 'SampleRate', OPTIMAL.sampleRate],
   ];
+  const ini = readIni(iniText);
+  const trackBitrate = streamTrackBitrate(ini);
+  if (ini.get('AdvOut')?.has(trackBitrate)) settings.push(['AdvOut', trackBitrate, OPTIMAL.audioBitrate]);
   if (width && height) {
     settings.push(['Video', 'BaseCX', width], ['Video', 'BaseCY', height]);
     settings.push(['Video', 'OutputCX', width], ['Video', 'OutputCY', height]);

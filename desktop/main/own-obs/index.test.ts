@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createOwnObs } from './index.ts';
+import { openOwnObs } from './testing/open-own-obs.ts';
 import { filesIn, layRoamingFolder } from './testing/roaming-folder.ts';
 
 const PROFILES = 'obs-studio/basic/profiles';
@@ -10,21 +10,7 @@ const SERVER = 'rtmp://127.0.0.1:1935/live';
 const TWITCH = '{"type":"rtmp_common","settings":{"service":"Twitch","key":"live_secret"}}';
 const ADVANCED = '\uFEFF[Output]\r\nMode=Advanced\r\n\r\n[AdvOut]\r\nEncoder=jim_nvenc\r\nFFURL=D:\\Übung\r\n';
 
-const ownObs = (rtmpListenPort = 1935) =>
-  createOwnObs({
-    config: { rtmpListenHost: '127.0.0.1', rtmpListenPort, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi' },
-    appFolders: [],
-    preferences: { readPrefs: () => ({}), writePref: () => {} },
-    apiFetch: async () => ({ ok: false, status: 0, data: null }),
-    pickPath: async () => null,
-  });
-const asker = { window: { id: 1 } };
-const { handlers } = ownObs();
-const detect = () => handlers['streamingSoftware.detect'](undefined, asker);
-const configure = () => handlers['streamingSoftware.configureObs'](undefined, asker);
-const check = (canvas = {}) => handlers['streamingSoftware.checkObs'](canvas, asker);
-const apply = (canvas = {}) => handlers['streamingSoftware.applyObsOutput'](canvas, asker);
-const rollBack = () => handlers['streamingSoftware.rollbackObs'](undefined, asker);
+const { detect, configureObs, configureStreamlabs, checkObs, applyObsOutput, rollbackObs } = openOwnObs();
 
 test('connects every profile, and keeps where the streamer last published by their own choice', async () => {
   const folder = layRoamingFolder({
@@ -35,8 +21,8 @@ test('connects every profile, and keeps where the streamer last published by the
   });
   const read = (path: string) => readFileSync(join(folder, path), 'utf8');
   const connected = { ok: true, patched: ['2024 [new]', 'Main'], failed: [], softwareName: 'OBS Studio' };
-  expect(await configure()).toEqual({ ...connected, injected: true, injectError: null });
-  expect(await configure()).toMatchObject(connected);
+  expect(await configureObs()).toEqual({ ...connected, injected: true, injectError: null });
+  expect(await configureObs()).toMatchObject(connected);
 
   const settings = { bwtest: false, key: 'rerududi', server: SERVER, service: 'Vesk.Stream' };
   const service = JSON.stringify({ settings, type: 'rtmp_common' }, null, 2);
@@ -55,7 +41,7 @@ test('connects every profile, and keeps where the streamer last published by the
   const path = join(folder, PROFILES, 'Main/service.json');
   writeFileSync(path, youtube);
   utimesSync(path, Date.now() / 1000 + 5, Date.now() / 1000 + 5);
-  await configure();
+  await configureObs();
   expect(read(`${PROFILES}/Main/service.json.bak`)).toBe(youtube);
 });
 
@@ -66,9 +52,13 @@ test('connects OBS without its list of services, and Streamlabs, by address alon
     [`${streamlabs}/Untitled/basic.ini`]: '',
     'obs-studio/plugin_config': 'a file where a folder should be',
   });
-  expect(await configure()).toMatchObject({ ok: true, injected: false, injectError: expect.stringMatching(/./) });
-  const answer = await handlers['streamingSoftware.configureStreamlabs'](undefined, asker);
-  expect(answer).toEqual({ ok: true, patched: ['Untitled'], failed: [], softwareName: 'Streamlabs Desktop' });
+  expect(await configureObs()).toMatchObject({ ok: true, injected: false, injectError: expect.stringMatching(/./) });
+  expect(await configureStreamlabs()).toEqual({
+    ok: true,
+    patched: ['Untitled'],
+    failed: [],
+    softwareName: 'Streamlabs Desktop',
+  });
   for (const profile of [`${PROFILES}/Main`, `${streamlabs}/Untitled`]) {
     expect(JSON.parse(readFileSync(join(folder, profile, 'service.json'), 'utf8'))).toEqual({
       settings: { bwtest: false, key: 'rerududi', server: SERVER, service: 'rtmp_custom' },
@@ -80,12 +70,12 @@ test('connects OBS without its list of services, and Streamlabs, by address alon
 test('says what is missing, and makes no OBS appear where none is', async () => {
   const folder = layRoamingFolder({});
   const profiles = join(folder, PROFILES);
-  expect(await configure()).toMatchObject({ ok: false, error: `OBS Studio config not found at ${profiles}` });
-  expect(await apply()).toEqual({ ok: false, error: 'No OBS profile found — open OBS once to create one.' });
-  expect(await rollBack()).toEqual({ ok: false, error: 'Nothing to roll back to.' });
+  expect(await configureObs()).toMatchObject({ ok: false, error: `OBS Studio config not found at ${profiles}` });
+  expect(await applyObsOutput()).toEqual({ ok: false, error: 'No OBS profile found — open OBS once to create one.' });
+  expect(await rollbackObs()).toEqual({ ok: false, error: 'Nothing to roll back to.' });
   expect(await detect()).toMatchObject({ obs: { installed: false, profiles: [] } });
   mkdirSync(profiles, { recursive: true });
-  expect(await configure()).toMatchObject({
+  expect(await configureObs()).toMatchObject({
     ok: false,
     error: 'No OBS Studio profiles yet — open the app once to create one, then try again.',
   });
@@ -94,17 +84,17 @@ test('says what is missing, and makes no OBS appear where none is', async () => 
 test('writes our entry into the list of services again when OBS has lost it or the ingest has moved', () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = layRoamingFolder({ 'obs-studio/global.ini': '' });
-  ownObs().reinjectService();
+  openOwnObs().reinjectService();
   expect(Object.keys(filesIn(folder))).toEqual(['obs-studio/global.ini']);
 
   layRoamingFolder({ [SERVICES]: '{"services":[{"name":"Twitch"}]}' }, folder);
-  ownObs().reinjectService();
+  openOwnObs().reinjectService();
   const list = () => filesIn(folder)[SERVICES];
   const first = list();
   writeFileSync(join(folder, SERVICES), JSON.stringify(JSON.parse(first ?? '')));
-  ownObs().reinjectService();
+  openOwnObs().reinjectService();
   expect(list()).not.toContain('\n');
-  ownObs(1936).reinjectService();
+  openOwnObs({ rtmpListenPort: 1936 }).reinjectService();
   expect(list()).toBe(first?.replace('1935', '1936'));
 });
 
@@ -117,7 +107,7 @@ test('a Simple profile is found wanting, and then has all that a broadcast needs
   });
   const canvas = { width: 1920, height: 1080, fps: 60, bitrate: 8000 };
   const failing = async () => {
-    const answer = await check(canvas);
+    const answer = await checkObs(canvas);
     return answer.ok && answer.rows.filter(({ ok }) => !ok).map(({ label, want, got }) => `${label}: ${want}, ${got}`);
   };
   expect(await failing()).toEqual([
@@ -129,10 +119,10 @@ test('a Simple profile is found wanting, and then has all that a broadcast needs
     'Audio sample rate: 48000 Hz, 44100 Hz',
     'Canvas: 1920×1080, 1280×720',
   ]);
-  expect(await apply(canvas)).toMatchObject({ ok: true, profile: 'B', encoder: 'obs_x264', bitrate: 8000 });
-  await configure();
+  expect(await applyObsOutput(canvas)).toMatchObject({ ok: true, profile: 'B', encoder: 'obs_x264', bitrate: 8000 });
+  await configureObs();
   expect(await failing()).toEqual([]);
-  expect(await check()).toMatchObject({ hasBackup: true });
+  expect(await checkObs()).toMatchObject({ hasBackup: true });
   const { 'B/streamEncoder.json': encoder, 'A/basic.ini': other } = filesIn(join(folder, PROFILES));
   expect(JSON.parse(encoder ?? '')).toEqual({
     rate_control: 'CBR',
@@ -149,7 +139,7 @@ test('a Simple profile is found wanting, and then has all that a broadcast needs
 test('a canvas that is none of whole numbers above 0 changes no picture and adds no line', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: ADVANCED });
   const canvas = { width: '1920\n[Hotkeys]\nx=1', height: 1080.5, fps: -30, bitrate: {} };
-  expect(await apply(canvas)).toMatchObject({ ok: true, encoder: 'jim_nvenc', bitrate: 6000 });
+  expect(await applyObsOutput(canvas)).toMatchObject({ ok: true, encoder: 'jim_nvenc', bitrate: 6000 });
   const after = readFileSync(join(folder, PROFILES, 'A/basic.ini'), 'utf8');
   const added = 'ApplyServiceSettings=true\r\nABitrate=160\r\n';
   const audio = '[Audio]\r\nSampleRate=48000\r\n';
@@ -169,13 +159,13 @@ test('a rollback brings back what the streamer had, however often ours was appli
   for (const name of ['A', 'B', 'A', 'A']) {
     openProfile(name);
     vi.advanceTimersByTime(1);
-    expect(await apply({ width: 1080, height: 1920 })).toMatchObject({ ok: true, profile: name });
+    expect(await applyObsOutput({ width: 1080, height: 1920 })).toMatchObject({ ok: true, profile: name });
   }
   vi.useRealTimers();
 
   const youtube = TWITCH.replace('Twitch', 'YouTube');
   writeFileSync(join(folder, PROFILES, 'A/service.json'), youtube);
-  for (let time = 0; time < 2; time++) expect(await rollBack()).toEqual({ ok: true });
+  for (let time = 0; time < 2; time++) expect(await rollbackObs()).toEqual({ ok: true });
   expect(filesIn(join(folder, PROFILES, 'A'))).toEqual({
     'basic.ini': Buffer.from(ADVANCED).toString('latin1'),
     'streamEncoder.json': '{"bf":2}',
@@ -190,6 +180,6 @@ test('a profile that can be changed only in part is left as it was', async () =>
     [`${PROFILES}/A/streamEncoder.json/in the way`]: '',
   });
   const before = filesIn(join(folder, PROFILES, 'A'));
-  expect(await apply()).toMatchObject({ ok: false });
+  expect(await applyObsOutput()).toMatchObject({ ok: false });
   expect(filesIn(join(folder, PROFILES, 'A'))).toEqual(before);
 });

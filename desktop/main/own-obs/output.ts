@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { OutputCheckRow } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { readJson, readText } from './files.ts';
-import { readIni } from './ini.ts';
+import { readIni, type Ini } from './ini.ts';
 
 /** The picture goes to every platform as it comes: B-frames would break decoders where the switcher changes sources. */
 export const OPTIMAL = Object.freeze({
@@ -61,7 +61,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
       ? {
           encoder: text('AdvOut', 'Encoder') ?? '',
           ...readStreamEncoder(profileDir),
-          audioBitrate: number('AdvOut', 'ABitrate'),
+          audioBitrate: number('AdvOut', streamTrackBitrate(ini)) ?? number('AdvOut', 'ABitrate'),
         }
       : {
           encoder: text('SimpleOutput', 'StreamEncoder') || 'x264',
@@ -80,6 +80,11 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
   };
 }
 
+/** The key in `AdvOut` under which OBS keeps the bitrate of the audio track that it streams, once that was ever changed. */
+export function streamTrackBitrate(ini: Ini): string {
+  return `Track${ini.get('AdvOut')?.get('TrackIndex') ?? 1}Bitrate`;
+}
+
 function readStreamEncoder(profileDir: string) {
   const encoder = recordOf(readJson(join(profileDir, 'streamEncoder.json')));
   return {
@@ -92,7 +97,9 @@ function readStreamEncoder(profileDir: string) {
 }
 
 export function checkObsSettings(current: ObsOutputSettings, want: WantedOutput): OutputCheckRow[] {
-  const { server, width, height, bitrate = DEFAULT_BITRATE } = want;
+  const { server, bitrate = DEFAULT_BITRATE } = want;
+  const { mode, encoder, videoBitrate } = current;
+  const [size, wantedSize] = [sizeText(current), sizeText(want)];
   const row = (key: string, label: string, ok: boolean, wanted: string, got: string | undefined) => {
     return { key, label, ok, want: wanted, got: got || '—' };
   };
@@ -100,36 +107,24 @@ export function checkObsSettings(current: ObsOutputSettings, want: WantedOutput)
   const bestRow = (key: keyof typeof OPTIMAL, label: string, unit = '', got = current[key]) => {
     return row(key, label, got === OPTIMAL[key], `${OPTIMAL[key]}${unit}`, withUnit(current[key], unit));
   };
-  const { mode, encoder, videoBitrate } = current;
   return [
     row('server', 'Stream server', !!server && current.server === server, server || '(Vesk.Stream)', current.server),
     row('mode', 'Output mode', mode === 'Advanced', 'Advanced', mode),
     row('encoder', 'Encoder', isKnownEncoder(encoder), 'x264 / NVENC', encoder),
     bestRow('rateControl', 'Rate control'),
-    row(
-      'videoBitrate',
-      'Video bitrate',
-      videoBitrate !== undefined && videoBitrate > 0,
-      `${bitrate} kbps`,
-      withUnit(videoBitrate, ' kbps'),
-    ),
+    // Any will do: all platforms get the same.
+    row('videoBitrate', 'Video bitrate', (videoBitrate ?? 0) > 0, `${bitrate} kbps`, withUnit(videoBitrate, ' kbps')),
     bestRow('keyintSec', 'Keyframe interval', ' s'),
     bestRow('bframes', 'B-frames'),
     bestRow('profile', 'H.264 profile', '', current.profile?.toLowerCase()),
     bestRow('audioBitrate', 'Audio bitrate', ' kbps'),
     bestRow('sampleRate', 'Audio sample rate', ' Hz'),
-    ...(width && height
-      ? [
-          row(
-            'canvas',
-            'Canvas',
-            current.width === width && current.height === height,
-            `${width}×${height}`,
-            current.width && current.height ? `${current.width}×${current.height}` : undefined,
-          ),
-        ]
-      : []),
+    ...(wantedSize ? [row('canvas', 'Canvas', size === wantedSize, wantedSize, size)] : []),
   ];
+}
+
+function sizeText({ width, height }: Pick<WantedOutput, 'width' | 'height'>): string | undefined {
+  return width && height ? `${width}×${height}` : undefined;
 }
 
 function withUnit(value: string | number | undefined, unit: string): string | undefined {

@@ -8,7 +8,7 @@ import type { Result } from '#protocol/bridge-records.ts';
 
 const LIMIT_MS = 8000;
 
-/** OBS shows the path of its program only to processes with the same rights; without a path it can't be told whose it is. */
+/** Windows keeps the path of an OBS with higher rights to itself. Whose that one is can't be told, so it is left alone. */
 const FIND_OBS = `
   $ours = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
   $obs = @(Get-CimInstance Win32_Process -Filter 'Name=''obs64.exe''' | Where-Object {
