@@ -33,9 +33,11 @@ test('a sign-in in the browser comes back as the cookie of pages and requests, a
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
   await app.quit();
 
+  const { length } = service.requests;
   const again = await startApp({ service, folder: app.folder, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(again, '/api/account/')).toBe(200), START);
-  expect(await evaluate(again, 'zorv.studio.scenes().then(({ status }) => status)')).not.toBe(401);
+  const byApp = service.requests.slice(length).filter(({ path }) => path === '/api/streaming/relay/status');
+  expect(byApp.map(({ headers }) => headers.cookie)).toContain(service.state.cookie);
 });
 
 test('links to other sites open in the browser, and those to programs nowhere', async () => {
