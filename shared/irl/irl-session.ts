@@ -121,7 +121,11 @@ export class IrlSession {
     this.#delayPump = new RepeatingTimer(FB_FRAME_MS, () => this.#playDelay(), repeat);
     this.#delay = options.delaySpool && this.#buildDelay(options.delaySpool);
     const output = this.#delay ?? { push: (tag: FlvTag) => this.#publish(tag) };
-    this.switcher = new SourceSwitcher({ ...options, onOutput: (tag) => output.push(tag) });
+    this.switcher = new SourceSwitcher({
+      ...options,
+      onOutput: (tag) => output.push(tag),
+      onCanvasReject: (slot) => this.#policy.markAbsent(slot),
+    });
     this.#policy = new SourcePolicy({
       ...POLICY_TIMING,
       priority: priority?.length ? priority : slots,

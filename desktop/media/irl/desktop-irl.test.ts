@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PublishSession, Tap } from '#platform/rtmp/index.ts';
+import { videoHeader } from '#shared/irl/testing/tags.ts';
 import { DesktopIrl } from './desktop-irl.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -12,9 +14,10 @@ afterEach(() => {
 });
 
 /** A host with publishes that exist on paper: `send` lets one of them deliver a key frame. */
-function createHost(isStudio: boolean) {
+function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> = {}) {
   const taps = new Map<string, Tap>();
   const told: string[] = [];
+  const studio = { isActive: isStudio };
   const host = new DesktopIrl({
     rtmpListenPort: 1935,
     rtmpClient: class {
@@ -24,8 +27,11 @@ function createHost(isStudio: boolean) {
       stop = () => void told.push('program ended');
     },
     getSession: (id) =>
-      ({ sequenceHeader: () => undefined, tap: (tap: Tap) => taps.set(id, tap) }) as unknown as PublishSession,
-    studioMode: () => isStudio,
+      ({
+        sequenceHeader: (kind: string) => (kind === 'video' ? videoHeaders[id] : undefined),
+        tap: (tap: Tap) => taps.set(id, tap),
+      }) as unknown as PublishSession,
+    studioMode: () => studio.isActive,
     card: { builtIn: [], fitTo: () => Promise.resolve([]) },
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
@@ -43,7 +49,7 @@ function createHost(isStudio: boolean) {
       vi.advanceTimersByTime(100);
     }
   };
-  return { host, told, play };
+  return { host, studio, told, play };
 }
 
 test('the late end of a publish that was replaced releases nothing', () => {
@@ -99,4 +105,27 @@ test('a dark studio asks whether the streamer has stopped, waits for the grace, 
   host.onRoleDone('1', 'A');
   vi.advanceTimersByTime(20_000);
   expect(told).toHaveLength(6);
+});
+
+test('the phone is what slot A is judged by, also when the composite began before the studio was known', () => {
+  const { host, studio, told, play } = createHost(false);
+  host.onRolePublish('composite', 'A');
+  studio.isActive = true;
+  play('composite', 1);
+  host.onRolePublish('phone', 'A', 'health');
+  play('phone', 1);
+  host.onRoleDone('phone', 'A');
+  play('composite', 6);
+  expect(told).toEqual(['A cold_start', 'commit A', 'both dark', 'FB both_dark']);
+});
+
+test('a source that comes back but can not go on air does not keep the card there for good', () => {
+  const { host, told, play } = createHost(true, { composite: videoHeader(640, 360), obs: videoHeader(480, 360) });
+  host.setReconnectCardConfig(true, 10);
+  host.onRolePublish('composite', 'A', 'content');
+  play('composite', 1);
+  vi.advanceTimersByTime(10_000);
+  host.onRolePublish('obs', 'B');
+  play('obs', 12);
+  expect(told.slice(-3)).toEqual(['B recover_to_desktop', 'program ended', 'studio grace_expired']);
 });

@@ -82,7 +82,7 @@ export class DesktopIrl implements SwitcherHost {
   // Publishes
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    this.#clearGraceTimer();
+    this.#sourceMayBeBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
       this.#healthPublish = publishId;
@@ -131,7 +131,10 @@ export class DesktopIrl implements SwitcherHost {
       delayMaxSec: options.delayMaxSec ?? DELAY_MAX_SEC,
       now: steadyNow,
       repeat,
-      onCommit: options.onCommit,
+      onCommit: (slot) => {
+        this.#clearGraceTimer();
+        options.onCommit(slot);
+      },
       onSwitch: (event) => this.#onSwitch(event),
       onCardNeeded: (canvas) => void this.#fitCard(session, canvas),
       ...(options.onDelayDrained && { onDelayDrained: options.onDelayDrained }),
@@ -153,7 +156,7 @@ export class DesktopIrl implements SwitcherHost {
       const isReplaced = publishId !== (channel === 'health' ? this.#healthPublish : this.#publishOfSlot.get(role));
       if (kind === 'data' || isReplaced) return;
       if (channel === 'health') this.#hasPhoneSpoken = true;
-      if (channel !== 'content' || this.#judgesItself) {
+      if (channel === 'health' || !this.#isJudgedByPhone(role)) {
         if (kind === 'video') session.recordHealthVideo(role, payload.length, isKeyframe);
         else session.recordHealthAudio(role, payload.length);
       }
@@ -163,8 +166,9 @@ export class DesktopIrl implements SwitcherHost {
     });
   }
 
-  get #judgesItself(): boolean {
-    return this.options.studioMode() && !this.#hasPhoneSpoken;
+  /** Not told by the channel: the studio's picture begins before this process is told of the studio. */
+  #isJudgedByPhone(role: string): boolean {
+    return role === 'A' && this.#hasPhoneSpoken && this.options.studioMode();
   }
 
   /** The program has another size than the card that the app ships. */
@@ -182,7 +186,7 @@ export class DesktopIrl implements SwitcherHost {
   #onSwitch(event: SwitchEvent): void {
     this.#log(`switch ${event.from ?? '-'} → ${event.to} (${event.reason})`);
     if (this.options.studioMode()) {
-      if (event.to !== FALLBACK) this.#clearGraceTimer();
+      if (event.to !== FALLBACK) this.#sourceMayBeBack();
       else if (event.reason === 'both_dark' || event.reason === 'both_disconnected') this.#onBothDark();
     }
     this.options.onSwitch(event);
@@ -196,6 +200,16 @@ export class DesktopIrl implements SwitcherHost {
       this.#log('both-dark drop + reconnect card disabled — tearing down (no card)');
       this.#end('card_disabled');
     }
+  }
+
+  /**
+   * Ends the wait for a source. In the studio it begins anew, until a picture is on air: the studio never stops
+   * publishing, so if this source can't go on air after all, nothing else would end the card.
+   */
+  #sourceMayBeBack(): void {
+    const isHeld = this.#graceTimer !== undefined;
+    this.#clearGraceTimer();
+    if (isHeld && this.options.studioMode()) this.#armGraceTeardown('a source may be back');
   }
 
   #armGraceTeardown(why: string): void {
@@ -268,7 +282,7 @@ export class DesktopIrl implements SwitcherHost {
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
     const ms = Math.round(stallMs);
-    if (this.#judgesItself) {
+    if (this.options.studioMode() && !this.#hasPhoneSpoken) {
       console.log(
         `[main-perf] forgiving ~${ms}ms event-loop stall on the self-health (no-phone) studio so a frozen interval isn't read as a source drop`,
       );
