@@ -9,6 +9,9 @@ import { fitConnectionCardArgs } from '#shared/irl/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 
+/** It takes some seconds; one that hangs is ended. */
+const RENDER_LIMIT_MS = 60_000;
+
 export interface ConnectionLostCard {
   readonly builtIn: readonly FlvTag[];
   /** Takes some seconds for a size that has not been asked for before. */
@@ -17,7 +20,7 @@ export interface ConnectionLostCard {
 
 export function loadConnectionLostCard(): ConnectionLostCard {
   const rendered = new Map<string, Promise<readonly FlvTag[]>>();
-  let cardPath: string;
+  let cardPath = '';
   let builtIn: readonly FlvTag[] = [];
   try {
     cardPath = sharedFile('irl', 'assets', 'connection-lost.flv');
@@ -54,7 +57,7 @@ async function render(cardPath: string, canvas: CompositeCanvas): Promise<readon
 function runFfmpeg(args: readonly string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     let lastLine = '';
-    startFfmpeg({
+    const ffmpeg = startFfmpeg({
       args,
       onLine: (line) => (lastLine = line),
       onExit({ code, launchError }) {
@@ -62,5 +65,6 @@ function runFfmpeg(args: readonly string[]): Promise<void> {
         else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
       },
     });
+    setTimeout(() => ffmpeg.kill(), RENDER_LIMIT_MS).unref();
   });
 }

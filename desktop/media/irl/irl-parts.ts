@@ -1,12 +1,13 @@
 /** Joins source switching and the phone's pulls to the engine. */
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import { errorText } from '#protocol/media-protocol.ts';
 import { MemoryDelaySpool } from '#shared/irl/delay-spool-memory.ts';
 import type { Parts, PhonePulls } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';
 import { loadConnectionLostCard } from './connection-lost-card.ts';
 import { DesktopIrl } from './desktop-irl.ts';
-import { RelayPull } from './relay-pull.ts';
+import { RelayPull, relayHost } from './relay-pull.ts';
 
 export function createIrlParts(
   engine: Streaming,
@@ -23,14 +24,14 @@ export function createIrlParts(
     onCommit: (slot) => engine.broadcast.sourceCommitted(slot),
     onSwitch(event) {
       const isSlot = /^[A-Z]$/.test(event.to);
-      if (isSlot && engine.mode() === 'studio') tell('active-source', host.onStudioActiveSource(event.to));
+      if (isSlot && engine.mode() === 'studio') tell('active-source handler', host.onStudioActiveSource(event.to));
       engine.emitStatus({ reason: 'irl-switch', irl: event });
     },
     onStudioEnd(reason) {
       engine.broadcast.endStudioBroadcast(reason);
-      tell('end', host.onStudioEnd(reason));
+      tell('end handler', host.onStudioEnd(reason));
     },
-    onStudioBothDark: () => tell('both-dark', host.onStudioBothDark()),
+    onStudioBothDark: () => tell('both-dark hook', host.onStudioBothDark()),
   });
   return { switcher, phone: createPhonePulls(engine, switcher, rtmpListenPort) };
 }
@@ -42,21 +43,26 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
     destPath: '/irl/A',
     // The studio has its own way to the phone, and a plain broadcast must not be taken over.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith('/mixed') ?? true),
+    saysNoFeed: true,
   });
-  const health = new RelayPull({ name: 'irl-health', rtmpListenPort, destPath: '/irl/Ahealth' });
+  const health = new RelayPull({ name: 'irl-health', rtmpListenPort, destPath: '/irl/Ahealth', saysNoFeed: false });
   return {
     get irlWanted() {
       return phone.isWanted;
     },
     startIrl({ relayStudioUrl }) {
-      if (relayStudioUrl && !phone.isWanted) phone.start(relayStudioUrl);
+      if (!relayStudioUrl || phone.isWanted) return;
+      console.log(`[streaming] IRL armed → ${relayHost(relayStudioUrl)} (pull into /irl/A when phone goes live)`);
+      phone.start(relayStudioUrl);
     },
     stopIrl() {
       phone.stop();
       switcher.stop();
     },
     startHealthPull(relayStudioUrl) {
-      if (relayStudioUrl) health.start(relayStudioUrl);
+      if (!relayStudioUrl) return;
+      console.log(`[irl-health] armed → ${relayHost(relayStudioUrl)} (pull into /irl/Ahealth)`);
+      health.start(relayStudioUrl);
     },
     stopHealthPull: () => health.stop(),
   };
@@ -64,5 +70,5 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
 
 /** The main process acts on it by itself; the broadcast never waits for it. */
 function tell(what: string, call: Promise<void>): void {
-  call.catch((error: unknown) => console.warn(`[streaming] studio ${what} hook failed: ${String(error)}`));
+  call.catch((error: unknown) => console.warn(`[streaming] studio ${what} threw: ${errorText(error)}`));
 }

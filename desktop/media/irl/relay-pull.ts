@@ -1,8 +1,8 @@
 /** Pulls the phone's picture back from the cloud relay into the local ingest, and tries again for as long as it is wanted. */
-import { startFfmpeg, type Ffmpeg } from '#platform/os/ffmpeg.ts';
+import { startFfmpeg, type Ffmpeg, type FfmpegExit } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 2000;
-const IDLE_CHECK_MS = 3000;
+const GUARD_CHECK_MS = 3000;
 const KILL_AFTER_MS = 800;
 
 export interface RelayPullOptions {
@@ -13,15 +13,18 @@ export interface RelayPullOptions {
   readonly destPath: '/irl/A' | '/irl/Ahealth';
   /** False while the phone's picture would be in the way of something else. */
   readonly mayPull?: () => boolean;
+  /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */
+  readonly saysNoFeed: boolean;
 }
+
+type Trouble = 'guard' | 'launch' | 'feed';
 
 export class RelayPull {
   #relayUrl: string | undefined;
   #ffmpeg: Ffmpeg | undefined;
   #timer: NodeJS.Timeout | undefined;
-  /** What doesn't change is said once. */
-  #hasSaidIdle = false;
-  #hasSaidNoFeed = false;
+  /** What lasts is logged once. */
+  readonly #said = new Set<Trouble>();
 
   constructor(private readonly options: RelayPullOptions) {}
 
@@ -33,12 +36,8 @@ export class RelayPull {
   start(relayUrl: string): void {
     this.stop();
     this.#relayUrl = relayUrl;
-    this.#hasSaidIdle = false;
-    this.#hasSaidNoFeed = false;
-    const { name, destPath } = this.options;
-    // The rest of the address is the streamer's key.
-    console.log(`[${name}] armed → ${hostOf(relayUrl)} (pull into ${destPath})`);
-    this.#pull();
+    this.#said.clear();
+    this.#pull(relayUrl);
   }
 
   stop(): void {
@@ -48,17 +47,14 @@ export class RelayPull {
     this.#ffmpeg = undefined;
   }
 
-  #pull(): void {
-    const { name, rtmpListenPort, destPath, mayPull } = this.options;
-    const relayUrl = this.#relayUrl;
-    if (relayUrl === undefined) return;
-    if (mayPull?.() === false) {
-      if (!this.#hasSaidIdle) console.log(`[${name}] guard active (Studio/plain broadcast) — idling`);
-      this.#hasSaidIdle = true;
-      this.#tryAgain(IDLE_CHECK_MS);
+  #pull(relayUrl: string): void {
+    const { name, rtmpListenPort, destPath } = this.options;
+    if (!this.#mayPull) {
+      this.#sayOnce('guard', `[${name}] guard active (Studio/plain broadcast) — idling`);
+      this.#pullIn(GUARD_CHECK_MS, relayUrl);
       return;
     }
-    this.#hasSaidIdle = false;
+    this.#said.delete('guard');
     let isConnected = false;
     let lastLine = '';
     const ffmpeg = startFfmpeg({
@@ -68,23 +64,48 @@ export class RelayPull {
         isConnected ||= line.includes('Input #0') || line.includes('Stream #');
         lastLine = line;
       },
-      onExit: ({ code, signal, launchError }) => {
+      onExit: (exit) => {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
-        if (!isConnected && !this.#hasSaidNoFeed) {
-          const reason = launchError ?? `code=${code} sig=${signal}`;
-          const details = lastLine && ` — ${lastLine}`;
-          console.log(`[${name}] no feed yet at ${hostOf(relayUrl)} (${reason})${details} — retrying silently`);
-        }
-        this.#hasSaidNoFeed = !isConnected;
-        this.#tryAgain(RETRY_MS);
+        if (isConnected) this.#said.delete('feed');
+        else this.#sayWhyNot(relayUrl, exit, lastLine);
+        this.#pullIn(RETRY_MS, relayUrl);
       },
     });
     this.#ffmpeg = ffmpeg;
+    this.#yieldWhenInTheWay(ffmpeg);
   }
 
-  #tryAgain(delayMs: number): void {
-    this.#timer = setTimeout(() => this.#pull(), delayMs).unref();
+  get #mayPull(): boolean {
+    return this.options.mayPull?.() !== false;
+  }
+
+  #pullIn(delayMs: number, relayUrl: string): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.#pull(relayUrl), delayMs).unref();
+  }
+
+  /** Two can't publish on one path: the studio, when it is started, needs the one that the phone has taken. */
+  #yieldWhenInTheWay(ffmpeg: Ffmpeg): void {
+    this.#timer = setTimeout(() => {
+      if (this.#mayPull) this.#yieldWhenInTheWay(ffmpeg);
+      else ffmpeg.quit({ killAfterMs: KILL_AFTER_MS });
+    }, GUARD_CHECK_MS).unref();
+  }
+
+  #sayWhyNot(relayUrl: string, { code, signal, launchError }: FfmpegExit, lastLine: string): void {
+    const { name, saysNoFeed } = this.options;
+    if (launchError !== null) {
+      this.#sayOnce('launch', `[${name}] ffmpeg launch error: ${launchError}`);
+    } else if (saysNoFeed) {
+      const reason = `(code=${code} sig=${signal})${lastLine && ` — ${lastLine}`}`;
+      this.#sayOnce('feed', `[${name}] no feed yet at ${relayHost(relayUrl)} ${reason} — retrying silently`);
+    }
+  }
+
+  #sayOnce(trouble: Trouble, line: string): void {
+    if (!this.#said.has(trouble)) console.log(line);
+    this.#said.add(trouble);
   }
 }
 
@@ -94,7 +115,8 @@ export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: s
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];
 }
 
-function hostOf(url: string): string {
+/** For the log: the rest of the address is the streamer's key. */
+export function relayHost(url: string): string {
   return URL.canParse(url) ? new URL(url).host : 'the relay';
 }
 

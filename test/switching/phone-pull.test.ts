@@ -1,0 +1,33 @@
+/** The phone publishes to the service's relay, and the program fetches its picture from there. */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { RtmpServer } from '../../desktop/platform/rtmp/index.ts';
+import { eventually } from '../support/eventually.ts';
+import { startMediaPlane } from '../support/media-plane.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+vi.spyOn(console, 'log').mockReturnValue();
+
+const KEY = 'studio_key_4711';
+
+test('the phone goes on air by itself, and makes way when the studio is started', async () => {
+  const relay = new RtmpServer({ host: '127.0.0.1', port: 0 });
+  await relay.listen();
+  onTestFinished(() => relay.close());
+  const relayStudioUrl = `rtmp://127.0.0.1:${relay.port}/live/${KEY}`;
+  const plane = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
+  plane.streaming.startIrl({ relayStudioUrl });
+
+  const phone = publishTestPicture(relayStudioUrl, { size: '640x360' });
+  await eventually(async () => (await plane.streaming.activeSlot()) === 'A', { timeoutMs: 20_000 });
+  plane.streaming.setStudioActive(true);
+  await eventually(async () => (await plane.streaming.liveSlots()).length === 0);
+  await eventually(() => plane.said().includes('[irl-puller] guard active (Studio/plain broadcast) — idling'));
+
+  const composite = publishTestPicture(plane.ingestUrl.replace('live/rerududi', 'irl/A'), { size: '640x360' });
+  plane.streaming.startHealthPull(relayStudioUrl);
+  await eventually(async () => (await plane.streaming.liveSlots()).includes('A'), { timeoutMs: 20_000 });
+  expect(composite.errors()).toBe('');
+  expect(plane.said()).not.toContain(KEY);
+  plane.streaming.stopHealthPull();
+  await Promise.all([phone.stop(), composite.stop()]);
+});
