@@ -53,6 +53,7 @@ test('a frozen ffmpeg and a silent service hold the quit up for less than 6 s', 
   await app.quit();
   expect(performance.now() - start).toBeLessThan(6000);
   expect(ofApp()).toEqual([]);
+  expect(app.log()).not.toContain('[uncaughtException]');
   await Promise.all([expectFree(app.rtmpPort), expectFree(app.flvPort)]);
   expect(service.requests.filter(({ path }) => path === '/api/streaming/relay/stop')).toHaveLength(1);
 });

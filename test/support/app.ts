@@ -61,8 +61,10 @@ export async function startApp({ service, args = [], folder = temporaryFolder(),
       RERUDUDI_FLV_PORT: String(flvPort),
       TEST_SHELL: JSON.stringify({ userDataDir: folder, version: '0.0.1', ...shell }),
     },
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   });
+  // As when the terminal that started it is closed.
+  for (const output of [child.stdout, child.stderr]) output?.destroy();
   onTestFinished(() => {
     child.kill('SIGCONT');
     return endProcess(child, 'SIGTERM');
