@@ -7,6 +7,9 @@ export default defineConfig({
       {
         test: {
           name: 'end-to-end',
+          // Real encoders and browsers want a core each, and what is timed wants them undisturbed.
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/support/build.ts',
           testTimeout: 60_000,

@@ -1,6 +1,5 @@
 /** The streamer's own OBS publishes, and every platform receives its picture, whatever breaks on the way. */
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import type { Sink } from '../../dev/sinks/sink.ts';
 import { startObs } from '../obs/obs-process.ts';
 import { eventually } from '../support/eventually.ts';
@@ -12,8 +11,7 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-const latest = (sink: Sink): ReceivedStream | undefined => sink.streams.at(-1);
-const isReceiving = (sink: Sink): boolean => Boolean(latest(sink)?.keyFrames && !latest(sink)?.end);
+const isReceiving = (sink: Sink): boolean => sink.isReceiving;
 
 function expectNoKey(plane: MediaPlane): void {
   expect(plane.said()).toContain('fanout-start');
@@ -32,7 +30,8 @@ test('three platforms get every frame, and one that fails costs the others none'
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
   const [first, second, third] = plane.sinks as [Sink, Sink, Sink];
   const picture = publishTestPicture(plane.ingestUrl);
-  await eventually(() => plane.sinks.every(isReceiving), { timeoutMs: 4000 });
+  // 4 s on a machine that has nothing else to do.
+  await eventually(() => plane.sinks.every(isReceiving), { timeoutMs: 8000 });
 
   await third.kill();
   await eventually(() => plane.said().includes('custom retrying') || plane.said().includes('kick retrying'));
@@ -40,10 +39,10 @@ test('three platforms get every frame, and one that fails costs the others none'
   await eventually(() => third.streams.length === 2 && isReceiving(third), { timeoutMs: 6000 });
 
   await picture.stop();
-  await eventually(() => plane.sinks.every((sink) => latest(sink)?.end?.how === 'unpublished'));
+  await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
   for (const sink of [first, second]) {
     expect(sink.streams).toHaveLength(1);
-    const { frames, errors } = await decode(latest(sink)?.file ?? '');
+    const { frames, errors } = await decode(sink.latest?.file ?? '');
     expect(errors).toEqual([]);
     expectUnbroken(frames);
   }
@@ -57,10 +56,10 @@ test('a real OBS is broadcast in the same way', async () => {
   const obs = await startObs({ base: temporaryFolder(), stream: { server, key: 'rerududi' } });
   onTestFinished(() => obs.kill());
   await obs.request('StartStream');
-  await eventually(() => plane.sinks.every((sink) => (latest(sink)?.keyFrames ?? 0) > 3));
+  await eventually(() => plane.sinks.every((sink) => (sink.latest?.keyFrames ?? 0) > 3));
   await obs.request('StopStream');
-  await eventually(() => plane.sinks.every((sink) => latest(sink)?.end?.how === 'unpublished'));
-  for (const sink of plane.sinks) expect(latest(sink)?.video.longestStepMs).toBeLessThanOrEqual(34);
+  await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
+  for (const sink of plane.sinks) expect(sink.latest?.video.longestStepMs).toBeLessThanOrEqual(34);
   expectNoKey(plane);
 });
 
@@ -69,7 +68,7 @@ test('Stop reaches the platforms as an orderly end, and nothing goes out again u
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(() => plane.sinks.every(isReceiving));
   plane.streaming.stopFanOutOnly();
-  await eventually(() => plane.sinks.every((sink) => latest(sink)?.end?.how === 'unpublished'), { timeoutMs: 1200 });
+  await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'), { timeoutMs: 1200 });
   await eventually(() => plane.streaming.shadow.state === 'listening');
 
   plane.streaming.setBroadcastIntent(true);

@@ -26,9 +26,9 @@ test('viewers see one picture through a failover, the return and a second failov
   const { plane, address } = await startSwitching();
   const size = '640x360';
   const phone = publishTestPicture(address('A'), { size });
-  const obs = publishTestPicture(address('B'), { size, firstFrame: FIRST_OF_B });
   plane.streaming.setBroadcastIntent(true);
   await onAir(plane, 'A');
+  const obs = publishTestPicture(address('B'), { size, firstFrame: FIRST_OF_B });
   const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
 
   const dropped = Date.now();
