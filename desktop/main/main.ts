@@ -106,7 +106,13 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     pickPath: desktop.pickPath,
     appFolders: [process.resourcesPath, app.userDataDir],
   });
-  streaming.on('status', createStatusListener({ ...windows, windows: shell.windows, notify: desktop.notify }));
+  const onStatus = createStatusListener({
+    windows: shell.windows,
+    notify: desktop.notify,
+    refreshTray: windows.refreshTray,
+    openStreamerWindow: windows.openStreamerWindow,
+  });
+  streaming.on('status', onStatus);
   registerBridge(shell.windows.handle, [
     appHandlers({ version: app.version, openInBrowser: desktop.openInBrowser }),
     externalControlHandlers(preferences),
@@ -179,6 +185,8 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   };
   /** Else the service would hold the viewers on its reconnect card. */
   const endRelaySession = () => apiFetch('/api/streaming/relay/stop', { method: 'POST', body: {} });
+
+  // One app at a time, from the moment the desktop is ready until it is asked to quit
 
   if (process.platform === 'win32') app.setUserModelId(app.isPackaged ? appId : 'Vesk.Stream');
   if (app.isPackaged && !(await app.takeInstanceLock())) return app.exit();

@@ -24,7 +24,7 @@ export interface Quit {
   readonly quitAndInstall: (startInstaller: () => void) => void;
 }
 
-/** What was already cut has then left for the viewers. */
+/** Time for the cut to reach the media process and end the broadcast there. */
 const CUT_MS = 250;
 /** One that has not ended this process by then never will. */
 const INSTALLER_MS = 10_000;
