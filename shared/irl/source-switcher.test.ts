@@ -131,6 +131,8 @@ describe('a source that publishes again while it is on air', () => {
     switcher.seedSeqHeaders('A', FULL_HD, SOUND_HEADER);
     switcher.feedVideo('A', keyframe(0));
     switcher.feedVideo('A', frame(33));
+    switcher.feedVideo('A', frame(59_000)); // its clock has caught up with the program
+    switcher.feedAudio('A', sound(59_000));
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
   });

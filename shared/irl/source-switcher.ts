@@ -90,7 +90,7 @@ export class SourceSwitcher {
     const hasRestarted = this.#hasRestarted(slot, 'video', timestamp);
     if (source && (hasRestarted || slot === this.pendingSwitchTo) && isRealKeyframe(payload)) {
       this.#commit(slot, source, { payload, timestamp });
-    } else if (slot === this.active && !hasRestarted) {
+    } else if (this.#isOnAir(slot) && !hasRestarted) {
       this.#program.send('video', payload, timestamp);
     }
   }
@@ -99,7 +99,7 @@ export class SourceSwitcher {
   feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
     if (source && classifyAudio(payload).sequenceHeader) source.audioHeader = payload;
-    if (slot !== this.active || this.#hasRestarted(slot, 'audio', timestamp)) return;
+    if (!this.#isOnAir(slot) || this.#hasRestarted(slot, 'audio', timestamp)) return;
     this.#program.send('audio', payload, timestamp);
   }
 
@@ -132,6 +132,11 @@ export class SourceSwitcher {
   /** Sends what has come due of the card. */
   pumpFB(): void {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
+  }
+
+  /** One that came back in another size stays the active one until its owner has gone elsewhere, but nobody sees it. */
+  #isOnAir(slot: string): boolean {
+    return slot === this.active && !this.incompatibleSources.has(slot);
   }
 
   /**
