@@ -15,6 +15,8 @@ export interface TestPictureOptions {
   readonly fps?: number;
   /** The number of its first frame, to tell two pictures apart. */
   readonly firstFrame?: number;
+  /** The time from key frame to key frame. */
+  readonly keyframeSec?: number;
 }
 
 export interface TestPicture {
@@ -34,17 +36,19 @@ function drawFrameNumber(firstFrame: number): string {
   return [`drawbox=x=0:y=0:w=iw:${row}:color=black`, ...blocks].join(',');
 }
 
-/** Publishes H.264 with a key frame each second and AAC to an RTMP address, in real time, until it is stopped. */
+/** Publishes H.264 and AAC to an RTMP address, in real time, until it is stopped. */
 export function publishTestPicture(
   url: string,
-  { size = '1280x720', fps = 30, firstFrame = 0 }: TestPictureOptions = {},
+  { size = '1280x720', fps = 30, firstFrame = 0, keyframeSec = 1 }: TestPictureOptions = {},
 ): TestPicture {
   const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
   const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
-  const rate = ['-b:v', '2500k', '-maxrate', '2500k', '-bufsize', '2500k', '-g', String(fps), '-sc_threshold', '0'];
+  const rate = ['-b:v', '2500k', '-maxrate', '2500k', '-bufsize', '2500k'];
+  const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0'];
   const audio = ['-c:a', 'aac', '-b:a', '128k'];
-  const args = ['-v', 'error', '-nostdin', ...picture, ...tone, ...video, ...rate, ...audio, '-f', 'flv', url];
+  const encode = [...video, ...rate, ...groups, ...audio];
+  const args = ['-v', 'error', '-nostdin', ...picture, ...tone, ...encode, '-f', 'flv', url];
 
   const child = spawn('ffmpeg', args, { stdio: ['ignore', 'ignore', 'pipe'] });
   let errors = '';

@@ -22,7 +22,7 @@ const sourceIs = (plane: MediaPlane, slot: string | null) =>
 
 test('a warm studio reaches nobody; Go Live sends it within 4 s, and Stop leaves it warm for the next one', async () => {
   const { plane, at } = await startStudio();
-  const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+  const composite = publishTestPicture(at('irl/A'), { size: '640x360', fps: 60, keyframeSec: 2 });
   await sourceIs(plane, 'A');
   await pause(5000);
   expect(plane.sinks[0]?.streams).toHaveLength(0);
