@@ -39,8 +39,11 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
   return { kind: isError ? 'error' : 'log', figures, isNews: isError || Object.keys(figures).length > 0 };
 }
 
-/** Every live FLV output ends with the first of these, since nobody can go back to the header of a broadcast. */
-const HARMLESS = /Failed to update header with correct|^Press \[q\]/;
+/**
+ * Every live FLV output ends with the first of these, since nobody can go back to the header of a broadcast. After the
+ * second ffmpeg decodes without the graphics card.
+ */
+const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 
 export function looksLikeFfmpegError(line: string): boolean {
   if (HARMLESS.test(line)) return false;

@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import { createRenditions } from './renditions.ts';
+
+const MASTER = 'rtmp://127.0.0.1:1935/mixed/1';
+const SMALL = `${MASTER}-1280x720`;
+
+const destination = (id: number, wishes: Partial<ResolvedDestination> = {}): ResolvedDestination => ({
+  id,
+  resolvedKey: { serverUrl: 'rtmp://platform/app', streamKey: 'k' },
+  ...wishes,
+});
+const small = (id: number) => destination(id, { resolution: '1280x720' });
+
+/** Encodes that exist on paper only. */
+function create() {
+  const started: { at: number; url: string; say: (line: string) => void; end: (how?: Partial<FfmpegExit>) => void }[] =
+    [];
+  const quits: string[] = [];
+  const begin = Date.now();
+  const startFfmpeg = ({ args, onLine, onExit }: FfmpegOptions): Ffmpeg => {
+    const url = args.at(-1) ?? '';
+    const end = (how: Partial<FfmpegExit> = {}) => onExit({ code: 1, signal: null, launchError: null, ...how });
+    started.push({ at: Date.now() - begin, url, say: (line) => onLine?.(line), end });
+    return {
+      pid: 1,
+      output: null,
+      quit: () => quits.push(url),
+      interrupt: () => end(),
+      kill: () => end({ code: null, signal: 'SIGKILL' }),
+    };
+  };
+  const world = { setLastError: vi.fn(), emitStatus: vi.fn(), startFfmpeg };
+  return { renditions: createRenditions(world), started, quits, ...world };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('one encode for all who want the same; a new plan ends only what nobody wants any more', () => {
+  const { renditions, started, quits } = create();
+  const sources = renditions.serve([small(1), small(2), destination(3)], MASTER, null);
+  expect([...sources]).toEqual([
+    ['1', SMALL],
+    ['2', SMALL],
+  ]);
+  renditions.serve([small(1), destination(4, { resolution: '640x360' })], MASTER, null);
+  expect(started.map(({ url }) => url)).toEqual([SMALL, `${MASTER}-640x360`]);
+  expect(quits).toEqual([]);
+  renditions.serve([destination(1)], MASTER, null);
+  expect(quits).toEqual(started.map(({ url }) => url));
+});
+
+test('the output of an encode never passes for the program, not even a last publish after its end', () => {
+  const { renditions } = create();
+  expect(renditions.isOutputPath('/mixed/1-1280x720')).toBe(false);
+  renditions.serve([small(1)], MASTER, null);
+  renditions.stopAll();
+  expect(renditions.isOutputPath('/mixed/1-1280x720')).toBe(true);
+  expect(renditions.isOutputPath('/mixed/1')).toBe(false);
+});
+
+test('a destination with a canvas of its own gets that and no squeezed copy of the main one', () => {
+  const { renditions, started } = create();
+  const upright = destination(1, { canvasId: 'portrait', resolution: '1080x1920' });
+  expect(renditions.serve([upright, destination(2, { resolution: '1920x1080' })], MASTER, null).size).toBe(0);
+  expect(started).toEqual([]);
+});
+
+test('an encode that cannot work is reported once and tried ever more patiently; one that ran starts afresh', () => {
+  const { renditions, started, setLastError, emitStatus } = create();
+  renditions.serve([small(1)], MASTER, null);
+  const runs = [100, 100, 100, 100, 2500, 100, 100, 100];
+  for (const ms of runs) {
+    vi.advanceTimersByTime(ms);
+    started.at(-1)?.say('Connection refused');
+    started.at(-1)?.end();
+    vi.advanceTimersToNextTimer();
+  }
+  const waits = started.slice(1).map(({ at }, index) => at - (started[index]?.at ?? 0) - (runs[index] ?? 0));
+  expect(waits).toEqual([1500, 1500, 5000, 5000, 1500, 1500, 1500, 5000]);
+  expect(emitStatus.mock.calls).toEqual(
+    [1, 2].map(() => [{ reason: 'rendition-transcode-failing', renditionError: 'Connection refused' }]),
+  );
+  expect(setLastError).toHaveBeenCalledWith(
+    'Per-destination output transcode failing: Connection refused. The destination may not go live — try a different codec/resolution or remove the custom output.',
+  );
+});
+
+test('an ffmpeg that cannot carry the codec is ended, since it may hang, and the streamer reads why', () => {
+  const { renditions, started, emitStatus } = create();
+  renditions.serve([destination(1, { videoCodec: 'av1' })], MASTER, null);
+  for (let attempt = 0; attempt < 3; attempt += 1) {
+    started.at(-1)?.say('[flv @ 0x55d6ec97ab40] Video codec av1 not compatible with flv');
+    vi.advanceTimersToNextTimer();
+  }
+  expect(emitStatus).toHaveBeenCalledWith({
+    reason: 'rendition-transcode-failing',
+    renditionError: 'Video codec av1 not compatible with flv in this version of ffmpeg',
+  });
+});
+
+test('a stopped encode stays stopped', () => {
+  const { renditions, started } = create();
+  renditions.serve([small(1), destination(2, { resolution: '640x360' })], MASTER, null);
+  started[0]?.end(); // waits for its next start
+  renditions.stopAll();
+  started[1]?.end({ code: 0 });
+  vi.advanceTimersByTime(60_000);
+  expect(started).toHaveLength(2);
+});

@@ -1,0 +1,102 @@
+/** Runs one encode for each size and codec that destinations want besides the program's own, and keeps it running. */
+import type { StatusMeta } from '#protocol/streaming-snapshot.ts';
+import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
+import type { Renditions } from '../engine/parts.ts';
+import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
+import { splitRtmpUrl } from './dest-args.ts';
+import { looksLikeFfmpegError } from './ffmpeg-progress.ts';
+import { deriveRenditionFanout, type RenditionTranscode } from './rendition-plan.ts';
+import { buildRenditionArgs } from './transcode-args.ts';
+
+/** One that ends sooner has not worked at all. */
+export const RENDITION_QUICK_EXIT_MS = 2500;
+/** After so many in a row the streamer is told, and the next ones wait longer. */
+export const RENDITION_FAILFAST_LIMIT = 3;
+const SLOW_RETRY_MS = 5000;
+const MAX_ERROR_LENGTH = 200;
+
+export interface RenditionsWorld {
+  readonly setLastError: (message: string) => void;
+  readonly emitStatus: (meta: StatusMeta) => void;
+  readonly startFfmpeg?: KeptFfmpegOptions['startFfmpeg'];
+}
+
+export function createRenditions(world: RenditionsWorld): Renditions {
+  /** By the address that each publishes to. */
+  const running = new Map<string, KeptFfmpeg>();
+  /** Kept for good: a last publish of one that was just stopped must never pass for the program. */
+  const outputPaths = new Set<string>();
+
+  const stopAllBut = (wanted: readonly RenditionTranscode[]): void => {
+    for (const [outUrl, transcode] of running) {
+      if (wanted.some((rendition) => rendition.outUrl === outUrl)) continue;
+      running.delete(outUrl);
+      transcode.stop();
+    }
+  };
+
+  return {
+    serve(destinations, masterUrl, canvas) {
+      // A destination with a canvas of its own has its own picture, which no copy of the program can replace.
+      const onMainCanvas = destinations.filter(({ canvasId }) => !canvasId || canvasId === DEFAULT_CANVAS_ID);
+      const { sourceByDestId, transcodes } = deriveRenditionFanout(onMainCanvas, masterUrl, canvas);
+      stopAllBut(transcodes);
+      for (const rendition of transcodes) {
+        if (running.has(rendition.outUrl)) continue;
+        outputPaths.add(splitRtmpUrl(rendition.outUrl)?.path ?? '');
+        running.set(rendition.outUrl, keepTranscoding(rendition, world));
+      }
+      return new Map([...sourceByDestId].filter(([, sourceUrl]) => sourceUrl !== masterUrl));
+    },
+    isOutputPath: (streamPath) => outputPaths.has(streamPath),
+    stopAll: () => stopAllBut([]),
+  };
+}
+
+function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld): KeptFfmpeg {
+  const { masterUrl, outUrl, width, height, codec } = rendition;
+  let lastError = '';
+  /** What this ffmpeg can't do at all. */
+  let refusal = '';
+  let quickFailures = 0;
+
+  const fail = (reason: string): void => {
+    quickFailures += 1;
+    if (quickFailures !== RENDITION_FAILFAST_LIMIT) return;
+    console.error(`[rendition] FAILFAST (${quickFailures}×) ${outUrl}: ${reason}`);
+    world.setLastError(
+      `Per-destination output transcode failing: ${reason}. The destination may not go live — try a different codec/resolution or remove the custom output.`,
+    );
+    world.emitStatus({ reason: 'rendition-transcode-failing', renditionError: reason });
+  };
+
+  console.log(`[rendition] transcoding ${masterUrl} → ${outUrl} (${width}x${height} ${codec})`);
+  const transcode = new KeptFfmpeg({
+    args: buildRenditionArgs(rendition),
+    ...(world.startFfmpeg && { startFfmpeg: world.startFfmpeg }),
+    onLine(line) {
+      const cannot = /(\S+ codec \S+ not compatible with \S+)/.exec(line)?.[1];
+      if (cannot) {
+        refusal = `${cannot} in this version of ffmpeg`;
+        transcode.replace(); // with some encoders it hangs from here on
+      } else if (looksLikeFfmpegError(line)) {
+        lastError = line.slice(0, MAX_ERROR_LENGTH);
+        console.warn(`[rendition] ${lastError}`);
+      }
+    },
+    onExit({ code, signal, launchError }, ranMs) {
+      if (launchError !== null) {
+        fail(`transcode could not launch: ${launchError}`);
+        return undefined;
+      }
+      console.log(`[rendition] ${outUrl} ended after ${Math.round(ranMs)}ms code=${code} signal=${signal ?? 'none'}`);
+      if (refusal) fail(refusal);
+      else if (ranMs >= RENDITION_QUICK_EXIT_MS) quickFailures = 0;
+      else if (signal === null) {
+        fail(lastError || `rendition transcode exited code=${code} on launch (encoder ${codec} may be unsupported)`);
+      }
+      return quickFailures >= RENDITION_FAILFAST_LIMIT ? SLOW_RETRY_MS : undefined;
+    },
+  });
+  return transcode;
+}

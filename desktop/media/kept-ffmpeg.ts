@@ -1,0 +1,62 @@
+/** An ffmpeg beside the broadcast that is kept running: whatever ends it, another one follows until it is stopped. */
+import { startFfmpeg, type Ffmpeg, type FfmpegExit } from '#platform/os/ffmpeg.ts';
+
+const RETRY_MS = 1500;
+const LAUNCH_RETRY_MS = 2000;
+const KILL_AFTER_MS = 800;
+
+export interface KeptFfmpegOptions {
+  readonly args: readonly string[];
+  readonly onLine?: (line: string) => void;
+  /** May answer how long the next one has to wait. Doesn't come any more once it is stopped. */
+  readonly onExit?: (exit: FfmpegExit, ranMs: number) => number | undefined;
+  /** Stopped for good, and gone. */
+  readonly onGone?: () => void;
+  readonly startFfmpeg?: typeof startFfmpeg;
+}
+
+export class KeptFfmpeg {
+  #ffmpeg: Ffmpeg | undefined;
+  #startedAt = 0;
+  #retry: NodeJS.Timeout | undefined;
+  #isStopped = false;
+
+  constructor(private readonly options: KeptFfmpegOptions) {
+    this.#start();
+  }
+
+  /** How long the current one has been running; 0 between two. */
+  get runningMs(): number {
+    return this.#ffmpeg ? performance.now() - this.#startedAt : 0;
+  }
+
+  /** Gives it a moment to end its output in order. */
+  stop(): void {
+    this.#isStopped = true;
+    clearTimeout(this.#retry);
+    if (this.#ffmpeg) this.#ffmpeg.quit({ killAfterMs: KILL_AFTER_MS });
+    else this.options.onGone?.();
+  }
+
+  /** Ends one that got stuck. */
+  replace(): void {
+    this.#ffmpeg?.kill();
+  }
+
+  #start(): void {
+    const { args, onLine, startFfmpeg: start = startFfmpeg } = this.options;
+    this.#startedAt = performance.now();
+    this.#ffmpeg = start({ args, ...(onLine && { onLine }), onExit: (exit) => this.#onExit(exit) });
+  }
+
+  #onExit(exit: FfmpegExit): void {
+    const ranMs = this.runningMs;
+    this.#ffmpeg = undefined;
+    if (this.#isStopped) {
+      this.options.onGone?.();
+      return;
+    }
+    const retryMs = this.options.onExit?.(exit, ranMs) ?? (exit.launchError === null ? RETRY_MS : LAUNCH_RETRY_MS);
+    this.#retry = setTimeout(() => this.#start(), retryMs).unref();
+  }
+}
