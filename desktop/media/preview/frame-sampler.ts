@@ -1,0 +1,51 @@
+/** Keeps the latest picture of what goes out in one file, for pages that can't play the stream itself. */
+import { rmSync } from 'node:fs';
+import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
+
+export interface FrameSamplerWorld {
+  readonly framePath: string;
+  readonly startFfmpeg?: KeptFfmpegOptions['startFfmpeg'];
+}
+
+export class FrameSampler {
+  #sourceUrl: string | undefined;
+  #ffmpeg: KeptFfmpeg | undefined;
+
+  constructor(private readonly world: FrameSamplerWorld) {}
+
+  start(sourceUrl: string): void {
+    if (sourceUrl === this.#sourceUrl) return;
+    this.#ffmpeg?.stop();
+    this.#sourceUrl = sourceUrl;
+    const { framePath, startFfmpeg } = this.world;
+    console.log(`[preview] sampler armed → ${sourceUrl} (rolling JPEG → ${framePath})`);
+    this.#ffmpeg = new KeptFfmpeg({
+      args: frameArgs(sourceUrl, framePath),
+      // It may have written once more since it was told to stop.
+      onGone: () => this.#sourceUrl ?? this.#removeFrame(),
+      ...(startFfmpeg && { startFfmpeg }),
+    });
+  }
+
+  stop(): void {
+    if (!this.#ffmpeg) return;
+    this.#sourceUrl = undefined;
+    this.#ffmpeg.stop();
+    this.#ffmpeg = undefined;
+    this.#removeFrame();
+  }
+
+  #removeFrame(): void {
+    try {
+      rmSync(this.world.framePath, { force: true });
+    } catch (error) {
+      console.warn(`[preview] the last frame stays: ${String(error)}`); // a page may be reading it
+    }
+  }
+}
+
+/** Two pictures a second, each written over the one before. */
+export function frameArgs(sourceUrl: string, framePath: string): string[] {
+  const read = ['-hide_banner', '-loglevel', 'error', '-i', sourceUrl];
+  return [...read, '-vf', 'fps=2,scale=480:-2', '-update', '1', '-y', framePath];
+}

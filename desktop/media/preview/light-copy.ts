@@ -1,0 +1,58 @@
+/** Publishes a light copy of the program for the preview on pages, for as long as pages ask for it. */
+import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
+import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
+import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
+
+/** Pages ask again every few seconds while they show the preview. */
+const GRACE_MS = 8000;
+/** An encode that can't work has ended by then. */
+const SETTLE_MS = 1500;
+
+export interface LightCopyWorld {
+  readonly rtmpHost: string;
+  readonly rtmpPort: number;
+  readonly startFfmpeg?: KeptFfmpegOptions['startFfmpeg'];
+}
+
+export class LightCopy {
+  #sourceUrl: string | undefined;
+  #transcode: KeptFfmpeg | undefined;
+  #grace: NodeJS.Timeout | undefined;
+
+  constructor(private readonly world: LightCopyWorld) {}
+
+  /** It can be played. */
+  get isUp(): boolean {
+    return (this.#transcode?.runningMs ?? 0) >= SETTLE_MS;
+  }
+
+  /** A page wants to see `sourceUrl`, now and for a moment longer. */
+  want(sourceUrl: string): void {
+    if (sourceUrl !== this.#sourceUrl) this.#start(sourceUrl);
+    clearTimeout(this.#grace);
+    this.#grace = setTimeout(() => {
+      console.log('[lowres-preview] no preview activity within grace — stopping transcode');
+      this.stop();
+    }, GRACE_MS).unref();
+  }
+
+  stop(): void {
+    clearTimeout(this.#grace);
+    this.#transcode?.stop();
+    this.#transcode = undefined;
+    this.#sourceUrl = undefined;
+  }
+
+  #start(sourceUrl: string): void {
+    this.stop();
+    const publishUrl = previewPublishUrl({ sourcePathOrUrl: sourceUrl, ...this.world });
+    if (!publishUrl) return;
+    this.#sourceUrl = sourceUrl;
+    console.log(`[lowres-preview] transcoding ${sourceUrl} → ${publishUrl} (~480p/24fps)`);
+    this.#transcode = new KeptFfmpeg({
+      args: buildPreviewTranscodeArgs({ sourceUrl, publishUrl }),
+      onLine: (line) => looksLikeFfmpegError(line) && console.warn(`[lowres-preview] ${line}`),
+      ...(this.world.startFfmpeg && { startFfmpeg: this.world.startFfmpeg }),
+    });
+  }
+}

@@ -1,0 +1,73 @@
+/** The addresses under which pages on this PC play the program, and the encode that makes a light copy for them. */
+import { isCount } from '../fan-out/dest-args.ts';
+
+/** The application of the light copies, where neither the fan-out nor the switcher looks for a program. */
+export const PREVIEW_APP = 'preview';
+
+export interface FlvSource {
+  /** "/mixed/1", or the same as a whole RTMP address. */
+  readonly sourcePathOrUrl: string | null | undefined;
+  readonly flvPort: number;
+  readonly host?: string;
+}
+
+/** The stream's name without its application. */
+export function previewSessionKey(sourcePathOrUrl: string | null | undefined): string | null {
+  return partsOf(sourcePathOrUrl)?.at(-1) ?? null;
+}
+
+export function flvUrlForSource({ sourcePathOrUrl, flvPort, host = '127.0.0.1' }: FlvSource): string | null {
+  const parts = partsOf(sourcePathOrUrl);
+  return parts && isCount(flvPort) ? `http://${host}:${flvPort}/${parts.join('/')}.flv` : null;
+}
+
+/** Where the light copy is published. */
+export function previewPublishUrl(source: {
+  readonly sourcePathOrUrl: string | null | undefined;
+  readonly rtmpHost?: string;
+  readonly rtmpPort?: number;
+}): string | null {
+  const { sourcePathOrUrl, rtmpHost = '127.0.0.1', rtmpPort } = source;
+  const key = previewSessionKey(sourcePathOrUrl);
+  return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : 1935}/${PREVIEW_APP}/${key}`;
+}
+
+/** Where pages play the light copy. */
+export function previewFlvUrlForSource(source: FlvSource): string | null {
+  const key = previewSessionKey(source.sourcePathOrUrl);
+  return key && flvUrlForSource({ ...source, sourcePathOrUrl: `/${PREVIEW_APP}/${key}` });
+}
+
+export interface PreviewTranscode {
+  readonly sourceUrl: string;
+  readonly publishUrl: string;
+  readonly width?: number;
+  readonly fps?: number;
+  readonly bitrateK?: number;
+  readonly preset?: string;
+  readonly hwaccel?: boolean;
+  readonly audio?: boolean;
+}
+
+/** A key frame each second, so that a player that joins has its picture soon. */
+export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[] {
+  const { sourceUrl, publishUrl, preset = 'veryfast', hwaccel = true, audio = false } = transcode;
+  const width = isCount(transcode.width) ? transcode.width : 854;
+  const fps = isCount(transcode.fps) ? transcode.fps : 24;
+  const kbps = isCount(transcode.bitrateK) ? transcode.bitrateK : 1000;
+  const read = `-hide_banner -loglevel error -nostats${hwaccel ? ' -hwaccel auto' : ''} -i`;
+  const picture = `-vf scale=${width}:-2 -r ${fps} -c:v libx264 -preset ${preset} -tune zerolatency`;
+  const rate = `-b:v ${kbps}k -maxrate ${kbps}k -bufsize ${2 * kbps}k -pix_fmt yuv420p -g ${fps}`;
+  const sound = audio ? '-c:a aac -b:a 64k -ar 44100' : '-an';
+  return [...read.split(' '), sourceUrl, ...`${picture} ${rate} ${sound} -f flv`.split(' '), publishUrl];
+}
+
+/** Application and name of a stream; none when one of them is missing. */
+function partsOf(sourcePathOrUrl: string | null | undefined): string[] | null {
+  const path = (sourcePathOrUrl ?? '').trim().replace(/^rtmps?:\/\/[^/]*/i, '');
+  const parts = path
+    .replace(/[?#].*$/s, '')
+    .split('/')
+    .filter(Boolean);
+  return parts.length >= 2 ? parts : null;
+}
