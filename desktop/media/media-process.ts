@@ -5,6 +5,7 @@
 import { readConfig } from '#platform/os/config.ts';
 import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';
+import { createBroadcastParts } from './broadcast-parts.ts';
 import { Streaming } from './engine/streaming.ts';
 import { createIrlParts } from './irl/irl-parts.ts';
 import { createMediaHost } from './media-host.ts';
@@ -22,7 +23,13 @@ const hasParent = receiveParentPort((port) => {
       new Streaming({
         config,
         host,
-        parts: (engine) => createIrlParts(engine, host, config.rtmpListenPort),
+        parts: (engine) => ({
+          ...createIrlParts(engine, host, config.rtmpListenPort),
+          ...createBroadcastParts(engine, host, {
+            config,
+            hasLightCopy: process.env['RERUDUDI_LOWRES_PREVIEW'] === '1',
+          }),
+        }),
         flvOrigin: process.env['VESK_FLV_ORIGIN'] || '*',
         multitrack: process.env['RERUDUDI_DESKTOP_MULTITRACK'] === '1',
       }),

@@ -3,7 +3,7 @@ import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import { Broadcast } from './broadcast.ts';
-import { withoutFeatures } from './parts.ts';
+import { withoutFeatures, type CloudRelay } from './parts.ts';
 
 const DESTINATIONS: DestinationRecord[] = [
   { id: 1, platform: 'twitch', isEnabled: true },
@@ -12,7 +12,7 @@ const DESTINATIONS: DestinationRecord[] = [
 ];
 
 /** A broadcast whose ffmpegs exist on paper only, and end when they are told to. */
-function createBroadcast(mode: SwitcherMode = null) {
+function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> = {}) {
   const running = new Set<string>();
   const reasons: string[] = [];
   const world = {
@@ -40,7 +40,11 @@ function createBroadcast(mode: SwitcherMode = null) {
 
   const parts = withoutFeatures();
   const broadcast = new Broadcast({
-    parts: { ...parts, switcher: { ...parts.switcher, activeSource: () => world.activeSource } },
+    parts: {
+      ...parts,
+      switcher: { ...parts.switcher, activeSource: () => world.activeSource },
+      relay: { ...parts.relay, ...relay },
+    },
     mode: () => world.mode,
     ownObs: { app: 'live', key: 'rerududi' },
     fetchKeys: (id): Promise<DestinationRecord[] | DestinationKey | null> =>
@@ -178,6 +182,24 @@ test('a destination list that cannot be read is asked for again while the broadc
   await vi.advanceTimersByTimeAsync(3000);
   expect(running.size).toBe(2);
   expect(world.lastError).toBeNull();
+});
+
+test('a broadcast that lost its relay comes back as soon as it can', async () => {
+  const { broadcast, world, running, settled } = createBroadcast(null, { fallbackState: 'local-fallback' });
+  world.destinations = [];
+  broadcast.publishBegan('1', '/live/rerududi');
+  await settled();
+  world.destinations = DESTINATIONS;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(running.size).toBe(2);
+});
+
+test('what is meant for a cloud studio never goes out from this PC', async () => {
+  const { broadcast, world, running } = createBroadcast(null, { chooseTarget: () => 'hold' });
+  broadcast.publishBegan('1', '/live/rerududi');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(running.size).toBe(0);
+  expect(world.lastError).toBe('Your cloud studio is not ready. Trying again.');
 });
 
 test('a start that failed for good can be tried again by Go Live', async () => {

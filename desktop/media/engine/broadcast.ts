@@ -223,7 +223,7 @@ export class Broadcast {
     const { delay, session, previews } = this.world.parts;
     this.fanOut.stopAll(reason);
     if (!this.#program) delay.disarmForward(reason);
-    session.finalize(reason);
+    session.finalize(reason, this.fanOut.records);
     previews.stop();
   }
 

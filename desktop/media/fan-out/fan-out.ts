@@ -13,6 +13,13 @@ const RESTART_DELAY_MS = 300;
 const FIRST_RETRY_MS = 3000;
 const LONGEST_RETRY_MS = 60_000;
 
+const CLOUD_STUDIO_MISSING: DestinationPlan = {
+  outcome: 'failed',
+  message: 'Your cloud studio is not ready. Trying again.',
+  canRetry: true,
+  skipped: [],
+};
+
 export interface FanOutWorld {
   parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
   fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
@@ -133,6 +140,7 @@ export class FanOut {
     if (!isWanted()) return { outcome: 'withdrawn' };
     const { parts, fetchKeys, source, audioMatrix } = this.world;
     const target = parts.relay.chooseTarget();
+    if (target === 'hold') return CLOUD_STUDIO_MISSING;
     if (target) return { outcome: 'planned', destinations: [cloudForward(target)], skipped: [] };
     const program = source();
     if (!program) return { outcome: 'withdrawn' };
@@ -157,7 +165,6 @@ export class FanOut {
     const { parts, source, setLastError, emitStatus, startFfmpeg } = this.world;
     this.#failedStarts = 0;
     this.#skipped = skipped;
-    parts.relay.fanOutStarted();
     parts.session.fanOutStarted(path);
     for (const destination of destinations) {
       const record = new DestProc(destination, { source, ...(startFfmpeg && { startFfmpeg }) });
@@ -177,7 +184,8 @@ export class FanOut {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
-    if (canRetry) {
+    // Whoever was on air over a relay that failed comes back by itself.
+    if (canRetry || this.world.parts.relay.fallbackState !== 'normal') {
       const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.#failedStarts++, LONGEST_RETRY_MS);
       this.#startLater(delayMs);
     }
@@ -186,7 +194,7 @@ export class FanOut {
 
   #onExit(record: DestProc, { code, signal, intentional }: DestExit): void {
     const { parts, emitStatus } = this.world;
-    parts.session.captureExit(record);
+    parts.session.destinationExited(record);
     const isForward = record.destination.platform === 'cloud-relay';
     if (this.#isRestarting) this.#startWhenAllEnded();
     else if (isForward && !intentional && code !== null) this.#replaceRelay(record);

@@ -1,0 +1,37 @@
+/** Joins what is around a broadcast to the engine: the cloud relay, copies in other sizes, its summary and previews. */
+import type { Config } from '#platform/os/config.ts';
+import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import type { Parts } from './engine/parts.ts';
+import type { Streaming } from './engine/streaming.ts';
+import { createBroadcastSession } from './fan-out/broadcast-session.ts';
+import { CloudRelayForward } from './fan-out/cloud-relay.ts';
+import { createRenditions } from './fan-out/renditions.ts';
+import { createPreviews } from './preview/previews.ts';
+
+export function createBroadcastParts(
+  engine: Streaming,
+  host: Remote<HostCalls>,
+  { config, hasLightCopy }: { config: Config; hasLightCopy: boolean },
+): Pick<Parts, 'relay' | 'renditions' | 'session' | 'previews'> {
+  const setLastError = (message: string) => engine.setLastError(message);
+  const relay = new CloudRelayForward({
+    host,
+    setLastError,
+    restartBroadcast() {
+      const { fanOut, programPath } = engine.broadcast;
+      if (!fanOut.isLive || !programPath) return false;
+      fanOut.restart('cloud_recovered');
+      return true;
+    },
+  });
+  return {
+    relay,
+    renditions: createRenditions({ setLastError, emitStatus: (meta) => engine.emitStatus(meta) }),
+    session: createBroadcastSession({
+      relay,
+      fetchSummary: (sessionId) => host.cloudFetchSummary(sessionId),
+      onEnriched: () => engine.emitStatus({ reason: 'summary-enriched' }),
+    }),
+    previews: createPreviews({ config, programUrl: () => engine.programUrl, hasLightCopy }),
+  };
+}

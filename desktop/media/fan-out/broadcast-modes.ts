@@ -1,0 +1,30 @@
+/** Which way a broadcast went out, from its start on: over the cloud relay or from this PC. */
+import type { CloudRelay } from '../engine/parts.ts';
+
+type Mode = 'cloud-primary' | 'cloud-failover' | 'local-fallback' | 'local-only' | 'recovering';
+
+const OVER_THE_RELAY: readonly Mode[] = ['cloud-primary', 'cloud-failover', 'recovering'];
+
+export class BroadcastModes {
+  failoverCount = 0;
+  recoveryCount = 0;
+  readonly #history: { readonly mode: Mode; readonly at: number }[] = [];
+
+  /** A fan-out starts, the first one or any later one. */
+  note({ fallbackState, target }: Pick<CloudRelay, 'fallbackState' | 'target'>, now: number): void {
+    const mode = fallbackState !== 'normal' ? fallbackState : target ? 'cloud-primary' : 'local-only';
+    const before = this.#history.at(-1)?.mode;
+    if (mode === before) return;
+    this.#history.push({ mode, at: now });
+    if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
+    // The start that brings the broadcast back is "recovering"; a later one on the same relay is no second return.
+    const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
+    if (isReturn && before) this.recoveryCount += 1;
+  }
+
+  cloudUptimeMs(now: number): number {
+    return this.#history
+      .map(({ mode, at }, index) => (OVER_THE_RELAY.includes(mode) ? (this.#history[index + 1]?.at ?? now) - at : 0))
+      .reduce((sum, ms) => sum + ms, 0);
+  }
+}

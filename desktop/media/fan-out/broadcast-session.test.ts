@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RelaySessionSummary } from '#protocol/cloud-relay.ts';
+import type { FallbackState } from '#protocol/streaming-snapshot.ts';
+import type { DestinationFigures } from '../engine/parts.ts';
+import { createBroadcastSession } from './broadcast-session.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A destination that has sent `bytes` with its current ffmpeg. */
+function sent(id: string, bytes = 0, figures: Partial<DestinationFigures['lastProgress']> = {}): DestinationFigures {
+  const destination = { id, platform: id, label: id, resolvedKey: { serverUrl: '', streamKey: '' } };
+  return { destination, isRunning: true, lastError: null, lastProgress: { at: 0, bytes, ...figures } };
+}
+
+function createSession(answer: RelaySessionSummary | null = null) {
+  const relay = {
+    fallbackState: 'normal' as FallbackState,
+    target: null as { hostname: string } | null,
+    sessionId: 's',
+  };
+  const world = { relay, fetchSummary: vi.fn(() => Promise.resolve(answer)), onEnriched: vi.fn() };
+  const session = createBroadcastSession(world);
+  /** A fan-out starts that way and runs for a while. */
+  const run = (fallbackState: FallbackState, hostname: string | null, seconds: number) => {
+    Object.assign(relay, { fallbackState, target: hostname && { hostname } });
+    session.fanOutStarted('/live/rerududi');
+    vi.advanceTimersByTime(seconds * 1000);
+  };
+  return { ...world, session, run };
+}
+
+test('bytes add up over the ffmpegs of a destination, and one that has ended counts once', () => {
+  const { session, run } = createSession();
+  run('normal', null, 10);
+  const ended = { isRunning: false, lastError: 'ffmpeg exited code=1' };
+  const kick = { ...sent('kick', 500), ...ended };
+  session.destinationExited({ ...sent('twitch', 1000, { bitrate: '6000.5', fps: '60', drops: 3 }), ...ended });
+  session.destinationExited(kick);
+  session.finalize('user_stop', [sent('twitch', 200, { bitrate: '4500', drops: 1 }), kick]);
+  const errors = { errorCount: 1, lastError: 'ffmpeg exited code=1' };
+  expect(session.lastSummary).toMatchObject({
+    durationMs: 10_000,
+    totalBytes: 1700,
+    cloudUptimePct: 0,
+    endReason: 'user_stop',
+    dests: [
+      { platform: 'twitch', label: 'twitch', totalBytes: 1200, peakKbps: 6000.5, dropFrames: 3, fps: 60, ...errors },
+      { platform: 'kick', label: 'kick', totalBytes: 500, peakKbps: 0, dropFrames: 0, fps: 0, ...errors },
+    ],
+  });
+  session.clearLastSummary();
+  expect(session.lastSummary).toBeNull();
+});
+
+test.each<[string, [FallbackState, string | null, number][], object]>([
+  [
+    'on the relay',
+    [
+      ['normal', 'a', 10],
+      ['normal', 'a', 10],
+    ],
+    { cloudUptimePct: 100, failoverCount: 0, recoveryCount: 0 },
+  ],
+  [
+    'half from this PC',
+    [
+      ['normal', 'a', 10],
+      ['local-fallback', null, 10],
+    ],
+    { cloudUptimePct: 50, failoverCount: 1, recoveryCount: 0 },
+  ],
+  [
+    'away and back, with a restart there',
+    [
+      ['normal', 'a', 10],
+      ['cloud-failover', 'b', 10],
+      ['local-fallback', null, 5],
+      ['recovering', 'a', 5],
+      ['normal', 'a', 10],
+    ],
+    { cloudUptimeMs: 35_000, cloudUptimePct: 88, failoverCount: 2, recoveryCount: 1 },
+  ],
+  [
+    'the relay turned on midway',
+    [
+      ['normal', null, 30],
+      ['normal', 'a', 10],
+    ],
+    { cloudUptimePct: 25, recoveryCount: 1 },
+  ],
+])('a broadcast %s', (_, stretches, summary) => {
+  const { session, run } = createSession();
+  for (const stretch of stretches) run(...stretch);
+  session.finalize('publisher_done', []);
+  expect(session.lastSummary).toMatchObject(summary);
+});
+
+test("the relay's figures for each platform replace the one row of the forward, unless a newer summary is there", async () => {
+  const dests = [
+    { platform: 'twitch', bytesOut: 7, peakFps: 60 },
+    { platform: 'kick', bytesOut: 5, errorMessage: 'refused' },
+  ];
+  const { session, run, fetchSummary, onEnriched } = createSession({ dests });
+  run('normal', 'a', 10);
+  session.finalize('user_stop', [sent('cloud')]);
+  run('normal', 'a', 20);
+  session.finalize('user_stop', [sent('cloud')]);
+  expect(session.lastSummary?.dests).toMatchObject([{ platform: 'cloud' }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(fetchSummary).toHaveBeenCalledWith('s');
+  expect(onEnriched).toHaveBeenCalledTimes(1);
+  expect(session.lastSummary).toMatchObject({
+    durationMs: 20_000,
+    totalBytes: 12,
+    dests: [
+      { platform: 'twitch', label: 'twitch', totalBytes: 7, fps: 60, errorCount: 0 },
+      { platform: 'kick', totalBytes: 5, errorCount: 1, lastError: 'refused' },
+    ],
+  });
+});

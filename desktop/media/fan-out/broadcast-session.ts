@@ -1,0 +1,138 @@
+/** Keeps the figures of a broadcast while it runs, over all restarts of its destinations, and sums them up at its end. */
+import type { RelaySessionSummary } from '#protocol/cloud-relay.ts';
+import type { BroadcastEndReason, BroadcastSummary, SummaryRow } from '#protocol/streaming-snapshot.ts';
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import type { BroadcastSession, CloudRelay, DestinationFigures } from '../engine/parts.ts';
+import { BroadcastModes } from './broadcast-modes.ts';
+
+export interface BroadcastSessionWorld {
+  readonly relay: Pick<CloudRelay, 'fallbackState' | 'target' | 'sessionId'>;
+  /** The relay's own totals of a session of its. */
+  readonly fetchSummary: (sessionId: string) => Promise<RelaySessionSummary | null>;
+  readonly onEnriched: () => void;
+}
+
+/** What one destination got, over all the ffmpegs that served it. */
+interface Tally {
+  readonly row: SummaryRow;
+  /** Sent by ffmpegs that have ended; each counts from 0. */
+  bytesBefore: number;
+}
+
+interface Session {
+  readonly streamPath: string;
+  readonly startedAt: number;
+  /** By destination id. */
+  readonly tallies: Map<string | number, Tally>;
+  readonly modes: BroadcastModes;
+}
+
+export function createBroadcastSession({ relay, fetchSummary, onEnriched }: BroadcastSessionWorld): BroadcastSession {
+  let session: Session | undefined;
+  let lastSummary: BroadcastSummary | null = null;
+
+  const tallyOf = ({ tallies }: Session, { destination }: DestinationFigures): Tally => {
+    const tally = tallies.get(destination.id) ?? newTally(destination);
+    tallies.set(destination.id, tally);
+    return tally;
+  };
+
+  /** This PC saw a single stream go to the relay; the relay knows what each platform got. */
+  const enrich = async (summary: BroadcastSummary, sessionId: string): Promise<void> => {
+    const answer = await fetchSummary(sessionId);
+    if (!answer || answer.dests.length === 0 || lastSummary !== summary) return;
+    const dests = answer.dests.map(relayRow);
+    lastSummary = { ...summary, dests, totalBytes: sumOfBytes(dests) };
+    onEnriched();
+  };
+
+  return {
+    get lastSummary() {
+      return lastSummary;
+    },
+    fanOutStarted(streamPath) {
+      const now = Date.now();
+      if (session?.streamPath !== streamPath) {
+        session = { streamPath, startedAt: now, tallies: new Map(), modes: new BroadcastModes() };
+        lastSummary = null;
+      }
+      session.modes.note(relay, now);
+    },
+    destinationExited(record) {
+      if (!session) return;
+      const tally = tallyOf(session, record);
+      note(tally, record);
+      tally.bytesBefore += record.lastProgress?.bytes ?? 0;
+    },
+    finalize(endReason, records) {
+      if (!session) return;
+      // The figures of one that has ended are in already.
+      for (const record of records) if (record.isRunning) note(tallyOf(session, record), record);
+      const summary = summarize(session, endReason, Date.now());
+      lastSummary = summary;
+      session = undefined;
+      if (summary.cloudUptimeMs === 0 || relay.sessionId === null) return;
+      enrich(summary, relay.sessionId).catch((error: unknown) =>
+        console.warn(`[streaming] the relay's summary could not be read: ${String(error)}`),
+      );
+    },
+    clearLastSummary() {
+      lastSummary = null;
+    },
+  };
+}
+
+function newTally({ platform = '', label = '' }: ResolvedDestination): Tally {
+  const nothing = { totalBytes: 0, peakKbps: 0, dropFrames: 0, fps: 0, errorCount: 0, lastError: null };
+  return { row: { platform, label, ...nothing }, bytesBefore: 0 };
+}
+
+function note({ row, bytesBefore }: Tally, { lastProgress, lastError }: DestinationFigures): void {
+  const { bytes = 0, bitrate, drops = 0, fps } = lastProgress ?? {};
+  row.totalBytes = Math.max(row.totalBytes, bytesBefore + bytes);
+  row.peakKbps = Math.max(row.peakKbps, Number(bitrate) || 0);
+  row.dropFrames = Math.max(row.dropFrames, drops);
+  row.fps = Number(fps) || row.fps;
+  if (lastError === null || lastError === row.lastError) return;
+  row.errorCount += 1;
+  row.lastError = lastError;
+}
+
+function summarize(
+  { startedAt, tallies, modes }: Session,
+  endReason: BroadcastEndReason,
+  now: number,
+): BroadcastSummary {
+  const dests = [...tallies.values()].map(({ row }) => row);
+  const durationMs = now - startedAt;
+  const cloudUptimeMs = modes.cloudUptimeMs(now);
+  return {
+    endedAt: now,
+    startedAt,
+    durationMs,
+    totalBytes: sumOfBytes(dests),
+    dests,
+    failoverCount: modes.failoverCount,
+    recoveryCount: modes.recoveryCount,
+    cloudUptimeMs,
+    cloudUptimePct: durationMs > 0 ? Math.round((cloudUptimeMs * 100) / durationMs) : 0,
+    endReason,
+  };
+}
+
+function relayRow(totals: RelaySessionSummary['dests'][number]): SummaryRow {
+  return {
+    platform: totals.platform,
+    label: totals.platform,
+    totalBytes: totals.bytesOut ?? 0,
+    peakKbps: totals.peakKbps ?? 0,
+    dropFrames: totals.droppedFrames ?? 0,
+    fps: totals.peakFps ?? 0,
+    errorCount: totals.errorMessage ? 1 : 0,
+    lastError: totals.errorMessage ?? null,
+  };
+}
+
+function sumOfBytes(rows: readonly SummaryRow[]): number {
+  return rows.reduce((sum, { totalBytes }) => sum + totalBytes, 0);
+}

@@ -1,0 +1,174 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RelayServer } from '#protocol/cloud-relay.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import { CloudRelayForward } from './cloud-relay.ts';
+
+const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', region: 'eu', key: 'k' };
+
+/** A relay whose service and network are played by the test. */
+function createRelay(config: CloudRelayConfig = RELAY) {
+  const world = {
+    servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
+    up: new Set(['a', 'b']),
+    isLive: true,
+    lastError: '',
+    /** Seconds after the start. */
+    probes: [] as number[],
+    restarts: [] as number[],
+  };
+  const begin = Date.now();
+  const seconds = () => (Date.now() - begin) / 1000;
+  const relay = new CloudRelayForward({
+    host: {
+      cloudPickServer: (failed) =>
+        Promise.resolve(world.servers.find(({ hostname }) => !failed.includes(hostname)) ?? null),
+      cloudProbe(hostname, port) {
+        expect(port).toBe(1935);
+        world.probes.push(seconds());
+        return Promise.resolve(world.up.has(hostname));
+      },
+    },
+    setLastError: (message) => void (world.lastError = message),
+    restartBroadcast() {
+      if (world.isLive) world.restarts.push(seconds());
+      return world.isLive;
+    },
+  });
+  relay.setConfig(config);
+  return { relay, world };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test.each<[string, CloudRelayConfig, unknown]>([
+  ['the preferred relay', RELAY, { hostname: 'a', region: 'eu', port: 1935, key: 'k' }],
+  ['its own port', { ...RELAY, rtmpPort: 1936 }, { hostname: 'a', region: 'eu', port: 1936, key: 'k' }],
+  [
+    'the key of the second source',
+    { ...RELAY, irl: { fallbackKey: 'f' } },
+    { hostname: 'a', region: 'eu', port: 1935, key: 'f' },
+  ],
+  ['this PC without a key', { enabled: true, hostname: 'a' }, null],
+  ['this PC with the relay off', { ...RELAY, enabled: false }, null],
+  ['no stand-in for a cloud studio', { enabled: true, pod: true, key: 'k' }, 'hold'],
+])('the program goes to %s', (_, config, target) => {
+  expect(createRelay(config).relay.chooseTarget()).toEqual(target);
+});
+
+test('a relay in use is kept until the streamer wants something else', () => {
+  const { relay } = createRelay();
+  relay.chooseTarget();
+  expect(relay.setConfig({ ...RELAY, hostname: 'b', key: 'new' })).toBe(false);
+  expect(relay.chooseTarget()).toMatchObject({ hostname: 'a', key: 'new' });
+  expect(relay.setConfig({ ...RELAY, hostname: 'b', irl: { enabled: true } })).toBe(true);
+  expect(relay.chooseTarget()).toMatchObject({ hostname: 'b' });
+});
+
+test('one relay after the other, then this PC', async () => {
+  const { relay, world } = createRelay();
+  relay.chooseTarget();
+  await relay.forwardFailed();
+  expect(relay).toMatchObject({ fallbackState: 'cloud-failover', failedHosts: ['a'] });
+  expect(world.lastError).toBe('Cloud relay a failed — switched to b.');
+  expect(relay.chooseTarget()).toMatchObject({ hostname: 'b', key: 'k' });
+  await relay.forwardFailed();
+  expect(relay).toMatchObject({ fallbackState: 'local-fallback', failedHosts: ['a', 'b'] });
+  expect(relay.chooseTarget()).toBeNull();
+});
+
+test.each<[string, Partial<CloudRelayConfig>, RelayServer[]]>([
+  ['only the key of the second source is there', { key: '', irl: { fallbackKey: 'f' } }, [{ hostname: 'b' }]],
+  ['the service knows no relay but the failed one', {}, [{ hostname: 'A' }]],
+])('this PC takes over when %s', async (_, config, servers) => {
+  const { relay, world } = createRelay({ ...RELAY, hostname: 'A', ...config });
+  world.servers = servers;
+  relay.chooseTarget();
+  await relay.forwardFailed();
+  expect(relay.fallbackState).toBe('local-fallback');
+});
+
+test('a cloud studio is tried again after 3 s, wherever it is by then', async () => {
+  const { relay } = createRelay({ ...RELAY, pod: true });
+  relay.chooseTarget();
+  const decided = vi.fn();
+  void relay.forwardFailed().then(decided);
+  relay.setConfig({ ...RELAY, pod: true, hostname: 'new' });
+  await vi.advanceTimersByTimeAsync(2999);
+  expect(decided).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(decided).toHaveBeenCalled();
+  expect(relay).toMatchObject({ fallbackState: 'normal', failedHosts: [] });
+  expect(relay.chooseTarget()).toMatchObject({ hostname: 'new' });
+});
+
+test('a Stop while another relay is looked for leaves nothing behind', async () => {
+  const { relay } = createRelay();
+  relay.chooseTarget();
+  const failed = relay.forwardFailed();
+  relay.resetEpisode();
+  await failed;
+  expect(relay).toMatchObject({ fallbackState: 'normal', target: null, failedHosts: [] });
+});
+
+async function failOver(relay: CloudRelayForward) {
+  relay.chooseTarget();
+  await relay.forwardFailed();
+  relay.chooseTarget();
+}
+
+test('the broadcast returns after three good answers, and is there once the service agrees', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(world.probes).toEqual([5, 10, 15]);
+  expect(world.restarts).toEqual([15]);
+  expect(relay).toMatchObject({ fallbackState: 'recovering', failedHosts: [], target: { hostname: 'a' } });
+  expect(relay.chooseTarget()).toMatchObject({ hostname: 'a' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(relay.fallbackState).toBe('normal');
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(world.probes).toHaveLength(3);
+});
+
+test('a relay that stays silent is asked each minute, and a bad answer starts the count anew', async () => {
+  const { relay, world } = createRelay();
+  world.up.delete('a');
+  await failOver(relay);
+  await vi.advanceTimersByTimeAsync(119_000);
+  world.up.add('a');
+  await vi.advanceTimersByTimeAsync(6000);
+  world.up.delete('a');
+  await vi.advanceTimersByTimeAsync(5000);
+  world.up.add('a');
+  await vi.advanceTimersByTimeAsync(70_000);
+  expect(world.probes).toEqual([5, 60, 120, 125, 130, 190, 195, 200]);
+  expect(world.restarts).toEqual([200]);
+});
+
+test('a relay that answers but does not take the broadcast is left alone for ten minutes', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await failOver(relay);
+  expect(relay).toMatchObject({ fallbackState: 'cloud-failover', target: { hostname: 'b' } });
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(world.restarts).toEqual([15]);
+  await vi.advanceTimersByTimeAsync(75_000);
+  expect(world.restarts).toHaveLength(2);
+});
+
+test('with nothing on air the next broadcast just finds the relay again', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  world.isLive = false;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(relay).toMatchObject({ fallbackState: 'normal', target: { hostname: 'a' } });
+});

@@ -1,0 +1,155 @@
+/**
+ * Where the program goes when the service's cloud relay sends it on: to the relay that the service prefers, to another
+ * one when it fails, to this PC's own fan-out when all have failed, and back once a relay can be trusted again.
+ */
+import type { RelayServer } from '#protocol/cloud-relay.ts';
+import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import type { FallbackState } from '#protocol/streaming-snapshot.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import type { CloudRelay, RelayTarget } from '../engine/parts.ts';
+import { RelayRecovery } from './relay-recovery.ts';
+
+const RTMP_PORT = 1935;
+const POD_RETRY_MS = 3000;
+/** How long a relay is left alone that answered and then didn't take the broadcast. Each try is a break for viewers. */
+const DISTRUST_MS = 600_000;
+
+export interface CloudRelayWorld {
+  readonly host: Pick<Remote<HostCalls>, 'cloudPickServer' | 'cloudProbe'>;
+  /** Sends the program out afresh; false when it isn't on air. */
+  readonly restartBroadcast: () => boolean;
+  readonly setLastError: (message: string) => void;
+}
+
+export class CloudRelayForward implements CloudRelay {
+  #config: CloudRelayConfig = { enabled: false };
+  #sessionId: string | null = null;
+  #server: RelayServer | null = null;
+  #fallbackState: FallbackState = 'normal';
+  /** Of this episode; a new one begins with each broadcast, and with each change of what the streamer wants. */
+  #failed = new Set<string>();
+  /** The relays that a return to them failed, each with the time until which it isn't tried again. */
+  readonly #distrusted = new Map<string, number>();
+  readonly #recovery: RelayRecovery;
+
+  constructor(private readonly world: CloudRelayWorld) {
+    this.#recovery = new RelayRecovery({
+      pickServer: () => this.#pickForReturn(),
+      // Every relay can be reached there, wherever it takes this broadcast.
+      probe: async (hostname) =>
+        (await this.#ask('recover tick probe', world.host.cloudProbe(hostname, RTMP_PORT))) === true,
+      currentHost: () => this.#server?.hostname,
+      onArrived: () => (this.#fallbackState = 'normal'),
+      onRecovered: (server) => this.#returnTo(server),
+    });
+  }
+
+  get config(): CloudRelayConfig {
+    return this.#config;
+  }
+
+  get target(): RelayServer | null {
+    return this.#server;
+  }
+
+  get fallbackState(): FallbackState {
+    return this.#fallbackState;
+  }
+
+  get failedHosts(): readonly string[] {
+    return [...this.#failed];
+  }
+
+  get sessionId(): string | null {
+    return this.#sessionId;
+  }
+
+  setConfig(config: CloudRelayConfig): boolean {
+    const before = this.#config;
+    this.#config = config;
+    this.#sessionId = config.activeSession?.id || this.#sessionId;
+    const isToggled =
+      config.enabled !== before.enabled || Boolean(config.irl?.enabled) !== Boolean(before.irl?.enabled);
+    // What failed or was chosen among the relays says nothing about a cloud studio, nor the other way round.
+    if (isToggled || Boolean(config.pod) !== Boolean(before.pod)) this.resetEpisode();
+    return isToggled;
+  }
+
+  resetEpisode(): void {
+    this.#failed = new Set();
+    this.#server = null;
+    this.#fallbackState = 'normal';
+    this.#recovery.stop();
+  }
+
+  chooseTarget(): RelayTarget | 'hold' | null {
+    const { enabled, pod, rtmpPort } = this.#config;
+    const key = this.#key;
+    this.#server = enabled && key ? this.#chooseServer() : null;
+    if (enabled && this.#fallbackState !== 'normal') this.#recovery.start();
+    if (this.#server && key) return { ...this.#server, port: rtmpPort || RTMP_PORT, key };
+    return enabled && pod ? 'hold' : null;
+  }
+
+  async forwardFailed(): Promise<void> {
+    const failedHost = this.#server?.hostname;
+    console.log(`[streaming] _handleCloudFailure failedHost=${failedHost ?? 'none'}`);
+    if (this.#config.pod) {
+      console.log(
+        '[streaming] pod forward failed — retrying the reconciled pod target (no relay swap, no local fallback)',
+      );
+      await new Promise((resolve) => setTimeout(resolve, POD_RETRY_MS).unref());
+      return;
+    }
+    if (!failedHost) return;
+
+    if (this.#fallbackState === 'recovering') this.#distrusted.set(failedHost, Date.now() + DISTRUST_MS);
+    const episode = this.#failed.add(failedHost);
+    this.#server = null;
+    const next = await this.#ask('_handleCloudFailure pickServer', this.world.host.cloudPickServer(this.failedHosts));
+    if (episode !== this.#failed) return;
+    if (next && !episode.has(next.hostname) && this.#config.key) {
+      this.#server = next;
+      this.#fallbackState = 'cloud-failover';
+      this.world.setLastError(`Cloud relay ${failedHost} failed — switched to ${next.hostname}.`);
+    } else {
+      this.#fallbackState = 'local-fallback';
+      this.world.setLastError('All cloud relay servers failed — broadcasting locally to each platform directly.');
+    }
+  }
+
+  /** This PC publishes as the second source of the relay's own switcher whenever it has a key for that. */
+  get #key(): string | undefined {
+    return this.#config.irl?.fallbackKey || this.#config.key;
+  }
+
+  /** A relay once chosen is kept while it works, whatever the service prefers meanwhile. */
+  #chooseServer(): RelayServer | null {
+    const { pod, hostname, region } = this.#config;
+    if (this.#fallbackState === 'local-fallback') return null;
+    if (this.#server && !pod) return this.#server;
+    return hostname && !this.#failed.has(hostname) ? { hostname, ...(region && { region }) } : null;
+  }
+
+  async #pickForReturn(): Promise<RelayServer | null> {
+    const server = await this.#ask('recover tick pickServer', this.world.host.cloudPickServer([]));
+    const isTrusted = server !== null && Date.now() >= (this.#distrusted.get(server.hostname) ?? 0);
+    return this.#key && isTrusted ? server : null;
+  }
+
+  #returnTo(server: RelayServer): void {
+    this.#failed = new Set();
+    this.#server = server;
+    this.#fallbackState = 'recovering';
+    if (!this.world.restartBroadcast()) this.#fallbackState = 'normal';
+  }
+
+  async #ask<Answer>(what: string, answer: Promise<Answer>): Promise<Answer | null> {
+    try {
+      return await answer;
+    } catch (error) {
+      console.warn(`[streaming] ${what} threw: ${error instanceof Error ? error.message : String(error)}`);
+      return null;
+    }
+  }
+}

@@ -1,0 +1,93 @@
+/** Watches, while a broadcast is not on the relay that the service would choose, for the moment at which it can be. */
+import type { RelayServer } from '#protocol/cloud-relay.ts';
+
+const FIRST_CHECK_MS = 5000;
+const CHECK_MS = 60_000;
+/** Once a relay has answered. */
+const CLOSE_CHECK_MS = 5000;
+const ANSWERS_NEEDED = 3;
+
+export interface RelayRecoveryWorld {
+  /** The relay that the service would choose now. */
+  pickServer(): Promise<RelayServer | null>;
+  probe(hostname: string): Promise<boolean>;
+  /** The relay that the broadcast is on. */
+  currentHost(): string | undefined;
+  /** The broadcast is on the right relay already. */
+  onArrived(): void;
+  /** The relay has answered often enough to be trusted with the broadcast. */
+  onRecovered(server: RelayServer): void;
+}
+
+export class RelayRecovery {
+  #firstCheck: NodeJS.Timeout | undefined;
+  #checks: NodeJS.Timeout | undefined;
+  #checkMs = CHECK_MS;
+  #isChecking = false;
+  #candidate: string | undefined;
+  #answers = 0;
+
+  constructor(private readonly world: RelayRecoveryWorld) {}
+
+  /** Does nothing while it runs. */
+  start(): void {
+    if (this.#checks) return;
+    this.#forget();
+    this.#checkEvery(CHECK_MS);
+    this.#firstCheck = setTimeout(() => void this.#check(), FIRST_CHECK_MS).unref();
+  }
+
+  stop(): void {
+    clearTimeout(this.#firstCheck);
+    clearInterval(this.#checks);
+    this.#checks = undefined;
+  }
+
+  #checkEvery(ms: number): void {
+    if (this.#checks && ms === this.#checkMs) return;
+    if (this.#checks) console.log(`[streaming] recover timer interval → ${ms}ms`);
+    clearInterval(this.#checks);
+    this.#checkMs = ms;
+    this.#checks = setInterval(() => void this.#check(), ms).unref();
+  }
+
+  #forget(): void {
+    this.#candidate = undefined;
+    this.#answers = 0;
+  }
+
+  async #check(): Promise<void> {
+    // The service may take longer to answer than the next check to come.
+    if (this.#isChecking) return;
+    this.#isChecking = true;
+    try {
+      await this.#judge();
+    } finally {
+      this.#isChecking = false;
+    }
+  }
+
+  async #judge(): Promise<void> {
+    const server = await this.world.pickServer();
+    if (!this.#checks) return;
+    if (!server) return this.#forget();
+    if (server.hostname === this.world.currentHost()) {
+      this.stop();
+      this.world.onArrived();
+      return;
+    }
+    if (server.hostname !== this.#candidate) this.#forget();
+    this.#candidate = server.hostname;
+
+    const isUp = await this.world.probe(server.hostname);
+    if (!this.#checks) return;
+    this.#answers = isUp ? this.#answers + 1 : 0;
+    if (this.#answers < ANSWERS_NEEDED) {
+      this.#checkEvery(isUp ? CLOSE_CHECK_MS : CHECK_MS);
+      return;
+    }
+    console.log(`[streaming] recover: ${ANSWERS_NEEDED} healthy probes → swapping to ${server.hostname}`);
+    this.stop();
+    this.world.onRecovered(server);
+  }
+}
