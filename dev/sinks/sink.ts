@@ -9,6 +9,8 @@ import { ReceivedStream } from './received-stream.ts';
 export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 
 export interface SinkOptions {
+  /** Any address of this machine. */
+  readonly host?: string;
   /** 0 lets the system choose. */
   readonly port?: number;
   /** Records each stream to an FLV file in this folder. */
@@ -19,6 +21,9 @@ export interface Sink {
   readonly port: number;
   /** All streams since the start, those that have ended included, oldest first. */
   readonly streams: readonly ReceivedStream[];
+  readonly latest: ReceivedStream | undefined;
+  /** A broadcast is on and its picture has come. */
+  readonly isReceiving: boolean;
   /** How many publishes it turned away. */
   readonly refusals: number;
   /** `refusing` turns new publishes away; `stalled` stops reading from old and new ones until the mood changes. */
@@ -29,7 +34,11 @@ export interface Sink {
   restart(): Promise<void>;
 }
 
-export async function startSink({ port: wantedPort = 0, recordTo }: SinkOptions = {}): Promise<Sink> {
+export async function startSink({
+  host = '127.0.0.1',
+  port: wantedPort = 0,
+  recordTo,
+}: SinkOptions = {}): Promise<Sink> {
   const streams: ReceivedStream[] = [];
   const live = new Map<string, { session: PublishSession; stream: ReceivedStream }>();
   let mood: SinkMood = 'receiving';
@@ -57,7 +66,7 @@ export async function startSink({ port: wantedPort = 0, recordTo }: SinkOptions 
 
   const listen = async (port: number) => {
     // A stalled publisher is kept waiting, so the server must not give it up.
-    const server = new RtmpServer({ host: '127.0.0.1', port, timeoutMs: 3_600_000 });
+    const server = new RtmpServer({ host, port, timeoutMs: 3_600_000 });
     server.on('prePublish', (id) => {
       const session = server.getSession(id);
       if (session) begin(session);
@@ -72,6 +81,13 @@ export async function startSink({ port: wantedPort = 0, recordTo }: SinkOptions 
   return {
     port,
     streams,
+    get latest() {
+      return streams.at(-1);
+    },
+    get isReceiving() {
+      const stream = streams.at(-1);
+      return stream !== undefined && stream.keyFrames > 0 && !stream.end;
+    },
     get refusals() {
       return refusals;
     },

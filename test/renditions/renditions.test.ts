@@ -1,0 +1,76 @@
+/** Platforms that want the program smaller get one copy that is encoded on this PC, and the others the program itself. */
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../support/eventually.ts';
+import { watchProcesses } from '../support/left-behind.ts';
+import { probe } from '../support/media.ts';
+import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+vi.spyOn(console, 'log').mockReturnValue();
+
+function setWishes({ service }: MediaPlane, wishes: readonly object[]): void {
+  service.state.destinations = service.state.destinations.map((row, index) => ({ ...row, ...wishes[index] }));
+}
+
+/** ffmpeg does from version 6.1 on. */
+async function canSendHevc(): Promise<boolean> {
+  const args = '-v error -f lavfi -i testsrc2=size=320x180 -frames:v 1 -c:v libx265 -f flv -y'.split(' ');
+  return promisify(execFile)('ffmpeg', [...args, join(temporaryFolder(), 'try.flv')]).then(
+    () => true,
+    () => false,
+  );
+}
+
+test('two platforms share one smaller copy, which comes back when its encoder is killed', async () => {
+  const processes = watchProcesses();
+  const encoders = () => processes().filter((process) => process.includes('scale=1280:720'));
+  const plane = await startMediaPlane({ recordTo: temporaryFolder() });
+  setWishes(plane, [{ resolution: '1280x720' }, { resolution: '1280x720' }]);
+  const picture = publishTestPicture(plane.ingestUrl, { size: '1920x1080' });
+  await eventually(() => plane.sinks.every((sink) => sink.isReceiving), { timeoutMs: 20_000 });
+  expect(encoders()).toHaveLength(1);
+  expect((await plane.streaming.snapshot()).destinations).toHaveLength(3);
+
+  const [encoder = ''] = encoders();
+  process.kill(Number.parseInt(encoder), 'SIGKILL');
+  const [first] = plane.sinks;
+  await eventually(() => first?.streams.length === 2 && plane.sinks.every((sink) => sink.isReceiving), {
+    timeoutMs: 20_000,
+  });
+  expect(encoders()).toHaveLength(1);
+  expect(encoders()).not.toContain(encoder);
+  await picture.stop();
+  await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
+
+  const sizes = await Promise.all(
+    plane.sinks.map(async (sink) => {
+      const { video } = await probe(sink.latest?.file ?? '');
+      return [sink.streams.length, video[0]?.width, video[0]?.height];
+    }),
+  );
+  expect(sizes).toEqual([
+    [2, 1280, 720],
+    [2, 1280, 720],
+    [1, 1920, 1080],
+  ]);
+  await eventually(() => expect(encoders()).toEqual([]));
+});
+
+test('a platform that wants a codec which ffmpeg cannot send is reported, and costs the others nothing', async () => {
+  const plane = await startMediaPlane({ platforms: 2 });
+  const [wantsHevc, other] = plane.sinks;
+  setWishes(plane, [{ videoCodec: 'hevc' }]);
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  const isSettled = (await canSendHevc())
+    ? () => wantsHevc?.isReceiving
+    : () =>
+        plane.said().includes('"renditionError":"Video codec hevc not compatible with flv in this version of ffmpeg"');
+  await eventually(() => isSettled() === true, { timeoutMs: 20_000 });
+  expect(other?.isReceiving).toBe(true);
+  await picture.stop();
+  expect(other?.streams).toHaveLength(1);
+});
