@@ -40,7 +40,7 @@ export interface ConnectionHandler {
 
 export interface Timing {
   readonly pingMs: number;
-  /** A peer from which nothing has come for this long, not even the answer to a ping, is dropped at the next ping. */
+  /** A peer that for this long has sent nothing, not even the answer to a ping, or taken nothing, is dropped. */
   readonly timeoutMs: number;
 }
 
@@ -191,14 +191,21 @@ export class RtmpConnection {
     this.handler.command({ name, transaction, args });
   }
 
-  /** Pings the peer, and drops it when it has been silent for too long. Answers how to end that. */
+  /** Pings the peer, and drops it when it has been silent or stuck for too long. Answers how to end that. */
   #keepAlive({ pingMs, timeoutMs }: Timing): () => void {
+    const { socket } = this;
     let heard = 0;
+    let taken = 0;
     let silentMs = 0;
+    let stuckMs = 0;
     const timer = setInterval(() => {
+      const takenNow = socket.bytesWritten - socket.writableLength;
       silentMs = this.#received === heard ? silentMs + pingMs : 0;
+      stuckMs = socket.writableLength > 0 && takenNow === taken ? stuckMs + pingMs : 0;
       heard = this.#received;
-      if (silentMs >= timeoutMs) this.socket.destroy(new Error('the peer has fallen silent'));
+      taken = takenNow;
+      if (silentMs >= timeoutMs) socket.destroy(new Error('nothing more came from the peer'));
+      else if (stuckMs >= timeoutMs) socket.destroy(new Error('the peer stopped reading'));
       else if (!this.#handshake) this.#userControl(PING_REQUEST, Date.now());
     }, pingMs).unref();
     return () => clearInterval(timer);

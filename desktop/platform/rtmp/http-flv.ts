@@ -45,6 +45,8 @@ function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string
 /** A reader with too long a backlog is sent nothing more, so that its socket falls silent when it has stopped reading. */
 function dropWhenStuck(response: http.ServerResponse, timeoutMs: number): void {
   response.setTimeout(timeoutMs, () => {
-    if (response.writableLength > 0) response.destroy();
+    if (response.writableLength === 0) return;
+    console.warn('[rtmp] an HTTP player was dropped: it stopped reading');
+    response.destroy();
   });
 }

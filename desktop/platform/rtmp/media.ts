@@ -62,10 +62,10 @@ export class MediaMessage {
   }
 }
 
-/** As a publisher sends it. ffmpeg reads it only as an array with names: an object with its length in front. */
+/** ffmpeg reads the properties only as an array with names: an object with its length in front. */
 export function encodeMetadata(properties: Readonly<Record<string, number>>): Buffer {
   const length = Buffer.of(ECMA_ARRAY, 0, 0, 0, Object.keys(properties).length);
-  return Buffer.concat([encodeAmf0('@setDataFrame', 'onMetaData'), length, encodeAmf0(properties).subarray(1)]);
+  return Buffer.concat([METADATA, length, encodeAmf0(properties).subarray(1)]);
 }
 
 /** Players wait for every track that the header promises: name only those that the stream has. */

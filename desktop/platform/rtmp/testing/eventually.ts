@@ -1,0 +1,6 @@
+/** Asks again until it is as expected, quickly, and with patience for a busy machine. */
+import { expect } from 'vitest';
+
+export function eventually<T>(read: () => T) {
+  return expect.poll(read, { interval: 5, timeout: 4000 });
+}
