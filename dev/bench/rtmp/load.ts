@@ -1,0 +1,120 @@
+/** The load: a publisher whose messages carry their number and the time they were sent, and readers that check both. */
+import { RtmpPushClient } from '#platform/rtmp/index.ts';
+import { play } from '#platform/rtmp/testing/player.ts';
+import { next, start, stop } from './processes.ts';
+
+const PATH = '/live/bench';
+const SECONDS_PER_GROUP = 2;
+const SOUND_MS = 1024 / 48;
+const SOUND_BYTES = 420;
+const MARK = 'TIME';
+const TIME_AT = 5 + MARK.length;
+const NUMBER_AT = TIME_AT + 8;
+const READERS_PER_PROCESS = 13;
+
+export interface LoadOptions {
+  readonly megabits: number;
+  readonly framesPerSecond: number;
+  readonly readers: number;
+}
+
+/** What the readers got since the last time they were asked. */
+export interface Received {
+  /** The age in ms of each message when it arrived. */
+  readonly ages: readonly number[];
+  readonly lost: number;
+}
+
+export interface Load {
+  collect(): Promise<Received>;
+  stop(): Promise<void>;
+}
+
+/** Resolves when every reader has a picture. */
+export async function startLoad(port: number, { megabits, framesPerSecond, readers }: LoadOptions): Promise<Load> {
+  const publisher = await start('publisher', port, megabits, framesPerSecond);
+  const groups: number[] = [];
+  for (let left = readers; left > 0; left -= READERS_PER_PROCESS) groups.push(Math.min(left, READERS_PER_PROCESS));
+  const started = await Promise.all(groups.map((count) => start('readers', port, count)));
+  const children = started.map(({ child }) => child);
+  return {
+    async collect() {
+      const answers = children.map((child) => next<Received>(child));
+      for (const child of children) child.send('report');
+      const received = await Promise.all(answers);
+      return {
+        ages: received.flatMap(({ ages }) => ages),
+        lost: received.reduce((sum, { lost }) => sum + lost, 0),
+      };
+    },
+    stop: () => stop(publisher.child, ...children),
+  };
+}
+
+/** Publishes until the process ends. As from an encoder, the sound goes out with the pictures. */
+export function runPublisher(port: number, megabits: number, framesPerSecond: number): void {
+  const client = new RtmpPushClient(`rtmp://127.0.0.1:${port}${PATH}`);
+  client.startPush();
+  client.pushVideo(Buffer.of(0x17, 0, 0, 0, 0, 1, 0x64, 0, 0x2a, 0xff, 0xe0, 0), 0);
+  client.pushAudio(Buffer.of(0xaf, 0, 0x11, 0x90), 0);
+  const frameBytes = Math.round((megabits * 1e6) / 8 / framesPerSecond);
+  const begin = performance.now();
+  let frames = 0;
+  let sounds = 0;
+  const stamped = (bytes: number, firstByte: number): Buffer => {
+    const payload = Buffer.alloc(bytes, 0x55);
+    payload[0] = firstByte;
+    payload[1] = 1;
+    payload.write(MARK, 5);
+    payload.writeBigUInt64BE(process.hrtime.bigint(), TIME_AT);
+    payload.writeUInt32BE(frames + sounds, NUMBER_AT);
+    return payload;
+  };
+  const send = (): void => {
+    const time = (frames * 1000) / framesPerSecond;
+    for (; sounds * SOUND_MS <= time; sounds++) client.pushAudio(stamped(SOUND_BYTES, 0xaf), sounds * SOUND_MS);
+    client.pushVideo(stamped(frameBytes, frames % (SECONDS_PER_GROUP * framesPerSecond) === 0 ? 0x17 : 0x27), time);
+    frames++;
+    setTimeout(send, begin + (frames * 1000) / framesPerSecond - performance.now());
+  };
+  send();
+  process.send!('publishing');
+}
+
+/** Plays the stream `count` times. Reports once when all have a picture, and the ages each time it is asked. */
+export function runReaders(port: number, count: number): void {
+  let ages: number[] = [];
+  let lost = 0;
+  let waiting = count;
+  for (let reader = 0; reader < count; reader++) {
+    let last: number | undefined;
+    play(port, PATH, ({ payload }) => {
+      if (payload.toString('latin1', 5, TIME_AT) !== MARK) return;
+      const number = payload.readUInt32BE(NUMBER_AT);
+      ages.push(Number(process.hrtime.bigint() - payload.readBigUInt64BE(TIME_AT)) / 1e6);
+      if (last !== undefined) lost += number - last - 1;
+      else if (--waiting === 0) process.send!('reading');
+      last = number;
+    });
+  }
+  process.on('message', () => {
+    process.send!({ ages, lost });
+    ages = [];
+    lost = 0;
+  });
+}
+
+/** Reads a picture and then nothing more; when the server drops it, another takes its place. Reports each time. */
+export function runFrozenReader(port: number): void {
+  setInterval(() => {}, 60_000); // a socket that isn't read keeps no process alive
+  freezeReader(port);
+}
+
+function freezeReader(port: number): void {
+  const socket = play(port, PATH, () => socket.pause());
+  socket.on('error', () => {}); // how it ends is the server's choice
+  socket.on('close', () => {
+    process.send!('dropped');
+    freezeReader(port);
+  });
+}
