@@ -3,18 +3,22 @@ import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** Found from the repository's root, since a bundle of this module lies elsewhere than its source. */
-function findPages(folder: string): string {
-  return existsSync(join(folder, 'package.json')) ? join(folder, 'dev/service/pages') : findPages(dirname(folder));
+/** A bundle of this module lies elsewhere than its source. */
+function findRoot(folder: string): string {
+  return existsSync(join(folder, 'package.json')) ? folder : findRoot(dirname(folder));
 }
 
-const pages = findPages(dirname(fileURLToPath(import.meta.url)));
+const root = findRoot(dirname(fileURLToPath(import.meta.url)));
 
-const page = (name: string, type: string) => (): Response =>
-  new Response(readFileSync(join(pages, name)), { headers: { 'content-type': type, 'cache-control': 'no-store' } });
+const page = (file: string, type: string) => (): Response =>
+  new Response(readFileSync(join(root, file)), { headers: { 'content-type': type, 'cache-control': 'no-store' } });
 
-export const appPage = page('app.html', 'text/html; charset=utf-8');
-export const appScript = page('app.js', 'text/javascript; charset=utf-8');
+const script = (file: string) => page(file, 'text/javascript; charset=utf-8');
+
+export const appPage = page('dev/service/pages/app.html', 'text/html; charset=utf-8');
+export const appScript = script('dev/service/pages/app.js');
+export const previewScript = script('dev/service/pages/preview.js');
+export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');
 
 export function messagePage(text: string, status = 200): Response {
   const html = `<!doctype html><title>Vesk.Stream</title><p style="font:1.2rem system-ui;margin:4rem">${text}</p>`;

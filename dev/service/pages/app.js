@@ -6,6 +6,7 @@
  * @typedef {import('#protocol/streaming-snapshot.ts').StreamingSnapshot} Snapshot
  * @typedef {import('#protocol/streaming-snapshot.ts').StatusEvent} StatusEvent
  */
+import { showPreview } from './preview.js';
 
 const SHOWN_EVENTS = 8;
 
@@ -109,13 +110,6 @@ function showEvent(text) {
   while (find('#events').childElementCount > SHOWN_EVENTS) find('#events').lastElementChild?.remove();
 }
 
-/** @param {string | null} frame */
-function showFrame(frame) {
-  const image = find('#preview img');
-  image.hidden = frame === null;
-  if (frame !== null) image.setAttribute('src', frame);
-}
-
 /** @param {Zorv} zorv */
 async function toggleBroadcast(zorv) {
   const button = find('#broadcast');
@@ -143,10 +137,8 @@ async function connect(zorv) {
   for (const selector of ['main', '#state', '#broadcast']) find(selector).hidden = false;
   find('#broadcast').addEventListener('click', () => void toggleBroadcast(zorv));
   find('#copy').addEventListener('click', () => void navigator.clipboard.writeText(find('#command').textContent));
-  setInterval(() => void zorv.studio.previewFrame().then(showFrame), 1000);
+  showPreview(zorv, find('#preview'));
 }
-
-export {}; // a module may await at its top
 
 /** @type {Zorv | undefined} */
 const zorv = Reflect.get(window, 'zorv');

@@ -1,0 +1,77 @@
+/** The streamer sees on the service's page what goes out: the moving program, or its latest frame where that can't be. */
+import { createServer } from 'node:net';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { startService, type Service } from '../../dev/service/service.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { startApp, type App } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+/** Starting Chromium takes long on a busy machine. */
+const START = { timeoutMs: 30_000 };
+const KEY_FRAME_EVERY_MS = 1000;
+
+let service: Service;
+beforeEach(async () => {
+  // The rolling frame has the same name for every app on a machine.
+  vi.stubEnv('TMPDIR', temporaryFolder());
+  service = await startService();
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await service.close();
+  });
+});
+
+/** What an expression gives on the app's page. */
+const onPage = (app: App, expression: string) =>
+  app.run(({ windows }, code) => windows.all()[0]?.evaluate(code), expression);
+
+async function openPage(app: App): Promise<void> {
+  await eventually(
+    async () => expect(await onPage(app, `document.querySelector('#state')?.hidden`)).toBe(false),
+    START,
+  );
+}
+
+async function publish(app: App) {
+  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  onTestFinished(() => picture.stop());
+}
+
+test('a page plays the program within 2 s of its next key frame', async () => {
+  const app = await startApp({ service });
+  await openPage(app);
+  await onPage(
+    app,
+    `window.times = {};
+    for (const event of ['loadstart', 'playing'])
+      document.querySelector('video').addEventListener(event, () => (times[event] ??= performance.now()));`,
+  );
+  await publish(app);
+  const waited = await eventually(async () => {
+    const ms = await onPage(app, 'times.playing - times.loadstart');
+    return typeof ms === 'number' && ms;
+  });
+  expect(waited).toBeLessThan(KEY_FRAME_EVERY_MS + 2000);
+  const position = `(({ currentTime, videoWidth, hidden }) => [currentTime > 1, videoWidth, hidden])(document.querySelector('video'))`;
+  await eventually(async () => expect(await onPage(app, position)).toEqual([true, 640, false]));
+});
+
+test('a page shows the rolling frame when the preview port is taken', async () => {
+  const sink = await startSink();
+  onTestFinished(() => sink.kill());
+  const key = { serverUrl: `rtmp://127.0.0.1:${sink.port}/app`, streamKey: 'k' };
+  service.state.destinations = [{ id: 1, platform: 'twitch', isEnabled: true, key }];
+  const app = await startApp({ service });
+  const other = createServer().listen(app.flvPort, '127.0.0.1');
+  onTestFinished(() => void other.close());
+  await openPage(app);
+  await publish(app);
+
+  const frame = `(({ hidden, naturalWidth, src }) => [hidden, naturalWidth, src.length])(document.querySelector('img'))`;
+  await eventually(async () => expect(await onPage(app, frame)).toEqual([false, 480, expect.any(Number)]));
+  const first = await onPage(app, frame);
+  await eventually(async () => expect(await onPage(app, frame)).not.toEqual(first));
+  expect(await onPage(app, `document.querySelector('video').hidden`)).toBe(true);
+});
