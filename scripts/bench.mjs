@@ -1,17 +1,21 @@
 /** `npm run bench`: runs the benchmarks of dev/bench one after the other, or those that are named. */
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, setUp } from './setup.mjs';
 
 setUp('run');
 const { build } = await import('esbuild');
+const { buildAll } = await import('./build.mjs');
+await buildAll();
+const entryOf = (/** @type {string} */ name) => join(root, `dev/bench/${name}/main.ts`);
 const isOption = (/** @type {string} */ argument) => argument.startsWith('--');
 const named = process.argv.slice(2).filter((argument) => !isOption(argument));
-const names = named.length > 0 ? named : readdirSync(join(root, 'dev/bench'));
+const names =
+  named.length > 0 ? named : readdirSync(join(root, 'dev/bench')).filter((name) => existsSync(entryOf(name)));
 for (const name of names) {
   const outfile = join(root, `dist/bench/${name}.js`);
   await build({
-    entryPoints: [join(root, `dev/bench/${name}/main.ts`)],
+    entryPoints: [entryOf(name)],
     outfile,
     bundle: true,
     platform: 'node',

@@ -2,7 +2,10 @@
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import { play } from '#platform/rtmp/testing/player.ts';
 import { videoHeader } from '#shared/irl/testing/tags.ts';
-import { next, start, stop } from './processes.ts';
+import { type Roles, next, start, stop } from './processes.ts';
+
+/** Those of the load's own processes. */
+export const LOAD_ROLES: Roles = { publisher: runPublisher, readers: runReaders };
 
 const SECONDS_PER_GROUP = 2;
 const SOUND_MS = 1024 / 48;
@@ -13,9 +16,12 @@ const NUMBER_AT = TIME_AT + 8;
 const READERS_PER_PROCESS = 13;
 
 export interface LoadOptions {
-  /** Paths on the server: where it is published, and where it is played. */
-  readonly from: string;
-  readonly to: string;
+  /** Where on the server the stream is published. */
+  readonly path: string;
+  /** Where it is played, when that is somewhere else. */
+  readonly playPath?: string;
+  /** Where the same is published too, for nobody. */
+  readonly unplayedPath?: string;
   readonly megabits: number;
   readonly framesPerSecond: number;
   readonly readers: number;
@@ -35,12 +41,14 @@ export interface Load {
 
 /** Resolves when every reader has a picture. */
 export async function startLoad(port: number, options: LoadOptions): Promise<Load> {
-  const { from, to, megabits, framesPerSecond, readers } = options;
-  const publisher = await start('publisher', port, from, megabits, framesPerSecond);
+  const { path, playPath = path, unplayedPath, megabits, framesPerSecond, readers } = options;
+  const publish = (to: string) => start('publisher', port, to, megabits, framesPerSecond);
+  const publishers = [await publish(path)];
   const groups: number[] = [];
   for (let left = readers; left > 0; left -= READERS_PER_PROCESS) groups.push(Math.min(left, READERS_PER_PROCESS));
-  const started = await Promise.all(groups.map((count) => start('readers', port, to, count)));
+  const started = await Promise.all(groups.map((count) => start('readers', port, playPath, count)));
   const children = started.map(({ child }) => child);
+  if (unplayedPath !== undefined) publishers.push(await publish(unplayedPath));
   return {
     async collect() {
       const answers = children.map((child) => next<Received>(child));
@@ -51,17 +59,18 @@ export async function startLoad(port: number, options: LoadOptions): Promise<Loa
         lost: received.reduce((sum, { lost }) => sum + lost, 0),
       };
     },
-    stop: () => stop(publisher.child, ...children),
+    stop: () => stop(...publishers.map(({ child }) => child), ...children),
   };
 }
 
 /** Publishes until the process ends. As from an encoder, the sound goes out with the pictures. */
-export function runPublisher(port: number, path: string, megabits: number, framesPerSecond: number): void {
+function runPublisher(port: string, path: string, megabits: string, fps: string): void {
+  const framesPerSecond = Number(fps);
   const client = new RtmpPushClient(`rtmp://127.0.0.1:${port}${path}`);
   client.startPush();
   client.pushVideo(videoHeader(1920, 1080), 0);
   client.pushAudio(Buffer.of(0xaf, 0, 0x11, 0x90), 0);
-  const frameBytes = Math.round((megabits * 1e6) / 8 / framesPerSecond);
+  const frameBytes = Math.round((Number(megabits) * 1e6) / 8 / framesPerSecond);
   const begin = performance.now();
   let frames = 0;
   let sounds = 0;
@@ -86,13 +95,13 @@ export function runPublisher(port: number, path: string, megabits: number, frame
 }
 
 /** Plays the stream `count` times. Reports once when all have a picture, and the ages each time it is asked. */
-export function runReaders(port: number, path: string, count: number): void {
+function runReaders(port: string, path: string, count: string): void {
   let ages: number[] = [];
   let lost = 0;
-  let waiting = count;
-  for (let reader = 0; reader < count; reader++) {
+  let waiting = Number(count);
+  for (let reader = 0; reader < Number(count); reader++) {
     let last: number | undefined;
-    play(port, path, ({ payload }) => {
+    play(Number(port), path, ({ payload }) => {
       if (payload.toString('latin1', 5, TIME_AT) !== MARK) return;
       const number = payload.readUInt32BE(NUMBER_AT);
       ages.push(Number(process.hrtime.bigint() - payload.readBigUInt64BE(TIME_AT)) / 1e6);

@@ -17,13 +17,25 @@ export function own<T extends ChildProcess>(child: T): T {
   return child;
 }
 
+/** What a process of the benchmark does, by the name that it is started with. */
+export type Roles = Readonly<Record<string, (...args: string[]) => unknown>>;
+
+/** Does what this process was started for; `main` is for the one that was started by hand. */
+export async function playRole(roles: Roles, main: () => Promise<void>): Promise<void> {
+  const [role = '', ...args] = process.argv.slice(2);
+  await (roles[role] ?? main)(...args);
+}
+
 /** Starts this program again in one of its roles. */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
   return own(fork(process.argv[1]!, [role, ...args.map(String)]));
 }
 
 /** The same; resolves with the first thing that it reports. */
-export async function start<T>(role: string, ...args: (string | number)[]): Promise<{ child: ChildProcess; report: T }> {
+export async function start<T>(
+  role: string,
+  ...args: (string | number)[]
+): Promise<{ child: ChildProcess; report: T }> {
   const child = startRole(role, ...args);
   return { child, report: await next<T>(child) };
 }

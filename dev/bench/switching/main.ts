@@ -1,34 +1,51 @@
-/** Draft */
+/**
+ * Measures the media process while it makes one program of two sources, beside one whose server only relays a source.
+ * `--soak` watches the memory of the first for ten minutes instead.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { runPublisher, runReaders, startLoad } from '../support/load.ts';
-import { cpuSeconds, residentMegabytes, start, stop } from '../support/processes.ts';
+import { LOAD_ROLES, startLoad } from '../support/load.ts';
+import { FIGURE_TITLES, figureCells, measureInTurn, sample } from '../support/measure.ts';
+import { playRole, residentMegabytes } from '../support/processes.ts';
 import { startMediaProcess } from './media-process.ts';
 
-const [role, port, path = '', ...numbers] = process.argv.slice(2);
-const [amount = 0, framesPerSecond = 0] = numbers.map(Number);
-if (role === 'publisher') runPublisher(Number(port), path, amount, framesPerSecond);
-else if (role === 'readers') runReaders(Number(port), path, amount);
-else {
-  const media = await startMediaProcess();
-  const load = { megabits: 12, framesPerSecond: 60, readers: 1 };
-  const measure = async (what: string, from: string, to: string, second?: string) => {
-    const running = await startLoad(media.port, { ...load, from, to });
-    const other = second ? await start('publisher', media.port, second, load.megabits, load.framesPerSecond) : undefined;
-    await sleep(1500);
-    await running.collect();
-    const cpu = cpuSeconds(media.pid); const t = performance.now();
-    await sleep(5000);
-    const used = (cpuSeconds(media.pid) - cpu) / ((performance.now() - t) / 1000) * 100;
-    const { ages, lost } = await running.collect();
-    const sorted = ages.toSorted((a, b) => a - b);
-    console.log(what, 'cpu', used.toFixed(1), 'rss', residentMegabytes(media.pid).toFixed(0), 'median', sorted[sorted.length >> 1]?.toFixed(2), 'p99', sorted[Math.floor(sorted.length * 0.99)]?.toFixed(2), 'lost', lost, 'n', ages.length);
-    await running.stop(); if (other) await stop(other.child);
-    await sleep(1000);
+const SOURCE = { megabits: 12, framesPerSecond: 60, readers: 1 };
+const SWITCHED = { ...SOURCE, path: '/irl/A', unplayedPath: '/irl/B', playPath: '/mixed/1' };
+const RELAYED = { ...SOURCE, path: '/preview/bench' };
+const WARM_UP_MS = 3000;
+const MEASURE_MS = 5000;
+const SOAK_MINUTES = 10;
+const SOAK_EVERY_S = 30;
+
+await playRole({ ...LOAD_ROLES, '--soak': soak }, compare);
+
+async function compare(): Promise<void> {
+  const switcher = { media: await startMediaProcess(), load: SWITCHED };
+  const relay = { media: await startMediaProcess(), load: RELAYED };
+  const measure = async ({ media, load }: typeof switcher | typeof relay, measureMs: number) => {
+    const running = await startLoad(media.port, load);
+    const result = await sample(media.pid, running, measureMs);
+    await running.stop();
+    return result;
   };
-  for (let i = 0; i < 3; i++) {
-    await measure('relay   ', '/preview/bench', '/preview/bench');
-    await measure('switcher', '/irl/A', '/mixed/1', '/irl/B');
+  for (const subject of [switcher, relay]) await measure(subject, WARM_UP_MS);
+  const [switched, relayed] = await measureInTurn([switcher, relay], (subject) => measure(subject, MEASURE_MS));
+  console.log(`Cells: two sources at ${SOURCE.megabits} Mbit/s made one program / one source relayed = ratio`);
+  console.log(FIGURE_TITLES);
+  console.log(figureCells(switched!, relayed));
+  for (const { media } of [switcher, relay]) media.stop();
+}
+
+async function soak(): Promise<void> {
+  const media = await startMediaProcess();
+  const load = await startLoad(media.port, SWITCHED);
+  console.log('seconds  memory, MB  messages lost');
+  let lost = 0;
+  for (let second = SOAK_EVERY_S; second <= SOAK_MINUTES * 60; second += SOAK_EVERY_S) {
+    await sleep(SOAK_EVERY_S * 1000);
+    lost += (await load.collect()).lost;
+    const cells = [second, Math.round(residentMegabytes(media.pid)), lost];
+    console.log(cells.map((cell, index) => `${cell}`.padStart([7, 10, 13][index]!)).join('  '));
   }
+  await load.stop();
   media.stop();
-  process.exit();
 }
