@@ -42,7 +42,8 @@ export function isCollectionName(name: string): boolean {
   return /\.json$/i.test(name);
 }
 
-function liesIn(folder: string, path: string): boolean {
+/** By their names alone: whatever lies right inside the folder, and nothing below. */
+export function liesIn(folder: string, path: string): boolean {
   const name = relative(folder, path);
   return name !== '' && !name.startsWith('..') && !isAbsolute(name) && !name.includes(sep);
 }

@@ -5,10 +5,10 @@ import { basename, join } from 'node:path';
 import { replaceFiles } from '#platform/os/replace-file.ts';
 import type { AppliedOutput, Canvas, OutputCheck, Result } from '#protocol/bridge-records.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
-import { backupObsProfile, lastObsBackup, restoreProfile } from './backups.ts';
+import { patchIniKey, readIni } from '#shared/obs-ini.ts';
+import { backupObsProfile, lastObsBackup, rollbackObsProfile } from './backups.ts';
 import { jsonInPlaceOf } from './files.ts';
 import { activeObsProfileDir } from './folders.ts';
-import { patchIniKey, readIni } from './ini.ts';
 import {
   checkObsSettings,
   DEFAULT_BITRATE,
@@ -41,7 +41,9 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
   const backup = backupObsProfile(profileDir, ts);
   try {
     const iniFile = join(profileDir, 'basic.ini');
-    const ini = existsSync(iniFile) ? readFileSync(iniFile) : Buffer.alloc(0);
+    const stored = existsSync(iniFile) ? readFileSync(iniFile) : Buffer.alloc(0);
+    // OBS reads nothing of a file in UTF-16, whose letters have NULs between them, and replaces it when it exits.
+    const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
     const encoding = isUtf8(ini) ? 'utf8' : 'latin1'; // either way, the other bytes stay what they are
     const newIni = applyOutputToIni(ini.toString(encoding), { encoder, ...video });
     const encoderFile = join(profileDir, 'streamEncoder.json');
@@ -51,7 +53,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     ]);
   } catch (error) {
     try {
-      restoreProfile({ profileDir, backup });
+      rollbackObsProfile({ profileDir, backup });
     } catch {
       // What went wrong first tells more.
     }

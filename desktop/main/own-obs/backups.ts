@@ -1,14 +1,13 @@
 /**
- * Copies of an OBS profile as it was before we changed its output settings, each in a folder beside the profile. A
- * pointer file names the one that a rollback goes back to.
+ * Copies of what the streamer had before we changed it: of a whole OBS profile, each in a folder beside the profile, and
+ * of where it published. A pointer file names the profile's copy that a rollback goes back to.
  */
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
 import type { Outcome } from '#protocol/engine-methods.ts';
 import { errorText } from '#protocol/media-protocol.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
-import { keepOwnService } from './configure.ts';
 import { readJson } from './files.ts';
 import { BACKUP_MARK, obsRoot } from './folders.ts';
 import { hasBestOutput, readObsOutput } from './output.ts';
@@ -64,14 +63,23 @@ export function rollbackObs(ourKey: string): Outcome {
   const last = lastObsBackup();
   if (!last) return { ok: false, error: 'Nothing to roll back to.' };
   keepOwnService(join(last.profileDir, 'service.json'), ourKey);
-  restoreProfile(last);
+  rollbackObsProfile(last);
   return { ok: true };
 }
 
 /** Files that were added since and all subfolders stay as they are, and so does the way back to the streamer's service. */
-export function restoreProfile({ profileDir, backup }: ProfileBackup): void {
-  const files = readdirSync(backup, { withFileTypes: true }).filter(
-    (entry) => entry.isFile() && entry.name !== 'service.json.bak',
-  );
-  replaceFiles(files.map(({ name }) => ({ path: join(profileDir, name), content: readFileSync(join(backup, name)) })));
+export function rollbackObsProfile({ profileDir, backup }: ProfileBackup): void {
+  const files = readdirSync(backup, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name !== 'service.json.bak')
+    .map(({ name }) => ({ path: join(profileDir, name), content: readFileSync(join(backup, name)) }));
+  // A file that the streamer made read-only can't be replaced. It hasn't changed either, and must not stop the others.
+  replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
+}
+
+/** Before `service.json` is replaced: its `.bak` keeps where the streamer last published by their own choice. */
+export function keepOwnService(path: string, ourKey: string): void {
+  const backup = `${path}.bak`;
+  if (!existsSync(path) || recordOf(recordOf(readJson(path))['settings'])['key'] === ourKey) return;
+  if (existsSync(backup) && statSync(path).mtimeMs <= statSync(backup).mtimeMs) return;
+  replaceFile(backup, readFileSync(path));
 }

@@ -3,19 +3,20 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import type { ListedCollection } from '#protocol/bridge-records.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
-import { isCollectionName, realFileIn } from './allowed-paths.ts';
+import { isCollectionName, liesIn, realFileIn } from './allowed-paths.ts';
 import { readJson } from './files.ts';
 import { obsScenesDir } from './folders.ts';
 
 /** Files that hold no collection are listed too, and marked. */
 export function listCollections(dir = obsScenesDir()): ListedCollection[] {
+  const folder = resolve(dir); // Left to the system, ".." after a link would lead out of the folder that was allowed.
   let names: string[];
   try {
-    names = readdirSync(dir);
+    names = readdirSync(folder);
   } catch {
     return []; // OBS has never run here.
   }
-  return names.filter(isCollectionName).map((fileName) => describe(join(dir, fileName), fileName));
+  return names.filter(isCollectionName).map((fileName) => describe(join(folder, fileName), fileName));
 }
 
 function describe(path: string, fileName: string): ListedCollection {
@@ -45,8 +46,9 @@ function modifiedAt(path: string): number | null {
 export function readCollection(file: string | undefined, dir = obsScenesDir()): { fileName: string; text: string } {
   if (!file) throw new Error('file required');
   const path = resolve(dir, file);
+  const isInside = liesIn(resolve(dir), path);
+  if (isInside && !isCollectionName(path)) throw new Error('file must be a .json scene collection');
   const real = realFileIn(dir, path);
-  if (real && !isCollectionName(path)) throw new Error('file must be a .json scene collection');
   if (!real) throw new Error('file must be inside the scenes folder');
   return { fileName: basename(path), text: readFileSync(real, 'utf8') };
 }

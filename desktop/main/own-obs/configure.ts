@@ -1,10 +1,10 @@
 /** Points every profile of the streamer's own OBS Studio or Streamlabs Desktop at the local ingest. */
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '#platform/os/replace-file.ts';
 import { errorText } from '#protocol/media-protocol.ts';
-import { recordOf } from '#shared/outside-data.ts';
-import { jsonInPlaceOf, readJson } from './files.ts';
+import { keepOwnService } from './backups.ts';
+import { jsonInPlaceOf } from './files.ts';
 import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.ts';
 import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 
@@ -61,11 +61,3 @@ function configureProfiles(
 }
 
 const refusal = (error: string) => ({ ok: false as const, error });
-
-/** Before `service.json` is replaced: its `.bak` keeps where the streamer last published by their own choice. */
-export function keepOwnService(path: string, ourKey: string): void {
-  const backup = `${path}.bak`;
-  if (!existsSync(path) || recordOf(recordOf(readJson(path))['settings'])['key'] === ourKey) return;
-  if (existsSync(backup) && statSync(path).mtimeMs <= statSync(backup).mtimeMs) return;
-  replaceFile(backup, readFileSync(path));
-}

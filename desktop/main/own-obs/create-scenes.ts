@@ -1,7 +1,7 @@
 /** Makes scenes at the service out of the items that the streamer chose from a collection of their own OBS. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { ImportedScene } from '#protocol/bridge-records.ts';
-import type { Scene } from '#shared/scene-schema/index.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
 import type { ParsedObsCollection, ParsedObsItem } from '#shared/obs-import/parse-collection.ts';
 import { toVeskScene } from '#shared/obs-import/to-scene.ts';
 import { asText, filledText, listOf, recordOf } from '#shared/outside-data.ts';

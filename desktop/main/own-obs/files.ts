@@ -1,5 +1,13 @@
-/** The text and JSON files that other programs keep. Whether one is there and whole is up to them. */
-import { readFileSync } from 'node:fs';
+/** The folders, texts and JSON files that other programs keep. Whether one is there and whole is up to them. */
+import { readFileSync, statSync } from 'node:fs';
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false; // also a link that leads nowhere
+  }
+}
 
 /** Nothing when there is no such file, or it can't be read. */
 export function readText(path: string): string {

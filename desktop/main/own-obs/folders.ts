@@ -1,9 +1,9 @@
 /** Where OBS Studio and Streamlabs Desktop keep what the streamer set up in them. */
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { readText } from './files.ts';
-import { readIni } from './ini.ts';
+import { readIni } from '#shared/obs-ini.ts';
+import { isFolder, readText } from './files.ts';
 
 const roamingDir = () => process.env['APPDATA'] || join(homedir(), 'AppData', 'Roaming');
 
@@ -20,9 +20,8 @@ export const BACKUP_MARK = '.rerududi-backup-';
 
 export function listProfiles(profilesDir: string): string[] {
   try {
-    return readdirSync(profilesDir).filter(
-      (name) => !name.includes(BACKUP_MARK) && statSync(join(profilesDir, name)).isDirectory(),
-    );
+    const names = readdirSync(profilesDir).filter((name) => !name.includes(BACKUP_MARK));
+    return names.filter((name) => isFolder(join(profilesDir, name)));
   } catch {
     return []; // The program has never run here.
   }

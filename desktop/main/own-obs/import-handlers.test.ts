@@ -85,8 +85,10 @@ test('reads nothing but collections right inside an allowed folder, wherever a l
     [`${SCENES}/..c.json`]: COLLECTION,
     [`${SCENES}/notes.txt`]: '',
     'secret.json': COLLECTION,
+    'private/sub/secret.json': COLLECTION,
   });
   symlinkSync(join(folder, 'secret.json'), join(folder, SCENES, 'link.json'));
+  symlinkSync(join(folder, 'private/sub'), join(folder, SCENES, 'link'));
   const obs = open();
   expect(await obs.read('a.json')).toEqual({ ok: true, fileName: 'a.json', text: COLLECTION });
   expect(await obs.read(join(folder, SCENES, 'a.json'))).toMatchObject({ ok: true });
@@ -95,8 +97,11 @@ test('reads nothing but collections right inside an allowed folder, wherever a l
     expect(await obs.read(file)).toEqual({ ok: false, error: inside });
     expect(await obs.parse(join(folder, SCENES, file))).toEqual({ ok: false, error: 'file_not_allowed' });
   }
-  expect(await obs.read('notes.txt')).toEqual({ ok: false, error: 'file must be a .json scene collection' });
+  for (const file of ['notes.txt', 'none.txt']) {
+    expect(await obs.read(file)).toEqual({ ok: false, error: 'file must be a .json scene collection' });
+  }
   expect(await obs.read('')).toEqual({ ok: false, error: 'file required' });
+  expect(await obs.list(`${folder}/${SCENES}/link/..`)).toEqual(await obs.list());
   for (const dir of [folder, join(folder, SCENES, 'sub')]) {
     expect(await obs.list(dir)).toEqual({ ok: false, error: 'dir_not_allowed' });
     expect(await obs.read('b.json', dir)).toEqual({ ok: false, error: 'dir_not_allowed' });

@@ -1,5 +1,5 @@
 /** Lets pages list and import the scene collections of the streamer's own OBS, as far as the streamer allowed it. */
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
@@ -11,7 +11,7 @@ import { allowedFileRealpath, isAllowedDir } from './allowed-paths.ts';
 import { answering } from './answering.ts';
 import { listCollections, readCollection } from './collections.ts';
 import { activateFirst, createScenes } from './create-scenes.ts';
-import { parseJson } from './files.ts';
+import { isFolder, parseJson } from './files.ts';
 import { obsScenesDir } from './folders.ts';
 
 export interface ImportWorld {
@@ -26,7 +26,7 @@ const refuse = (error: string) => ({ ok: false, error }) as const;
 const CANCELED = { ok: false, canceled: true } as const;
 
 const isReadable = ({ parseError }: ListedCollection) => !parseError;
-const readModel = (path: string) => parseObsCollection(parseJson(readFileSync(path, 'utf8')));
+const parseFile = (path: string) => parseObsCollection(parseJson(readFileSync(path, 'utf8')));
 
 export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld): ImportHandlers {
   // What the streamer picks holds until the app ends.
@@ -38,7 +38,7 @@ export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld)
       return {
         ok: true,
         offered: preferences.readPrefs().obsImportOffered === true,
-        autoDir: statSync(dir, { throwIfNoEntry: false })?.isDirectory() ? dir : null,
+        autoDir: isFolder(dir) ? dir : null,
         collectionsFound: listCollections().filter(isReadable).length,
       };
     }),
@@ -66,7 +66,7 @@ export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld)
     'obsImport.parse': answering(async (asked) => {
       if (asked) {
         const path = allowedFileRealpath(asked, picked);
-        return path ? { ok: true, path, model: readModel(path) } : refuse('file_not_allowed');
+        return path ? { ok: true, path, model: parseFile(path) } : refuse('file_not_allowed');
       }
       const path = await pickPath({
         title: 'Choose an OBS scene collection',
@@ -75,12 +75,12 @@ export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld)
       });
       if (!path) return CANCELED;
       picked.files.add(path);
-      return { ok: true, path, model: readModel(path) };
+      return { ok: true, path, model: parseFile(path) };
     }),
     'obsImport.create': answering(async ({ filePath, selections, activate }) => {
       const path = allowedFileRealpath(filledText(filePath) ?? '', picked);
       if (!path) return refuse('file_not_allowed');
-      const results = await createScenes(readModel(path), listOf(selections), apiFetch);
+      const results = await createScenes(parseFile(path), listOf(selections), apiFetch);
       if (activate) await activateFirst(results, apiFetch);
       return { ok: true, results };
     }),

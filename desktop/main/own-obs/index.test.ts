@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openOwnObs } from './testing/open-own-obs.ts';
@@ -149,10 +149,13 @@ test('a canvas that is none of whole numbers above 0 changes no picture and adds
 test('a rollback brings back what the streamer had, however often ours was applied since', async () => {
   const files = {
     [`${PROFILES}/A/basic.ini`]: ADVANCED,
+    [`${PROFILES}/A/recordEncoder.json`]: '{}',
     [`${PROFILES}/A/streamEncoder.json`]: '{"bf":2}',
     [`${PROFILES}/B/basic.ini`]: '[General]\nName=B',
   };
   const folder = layRoamingFolder({ ...files, 'obs-studio/user.ini': '[Basic]\nProfileDir=A' });
+  const untouched = () => statSync(join(folder, PROFILES, 'A/recordEncoder.json')).ino;
+  const inode = untouched();
   const openProfile = (name: string) =>
     writeFileSync(join(folder, 'obs-studio/user.ini'), `[Basic]\nProfileDir=${name}`);
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -168,10 +171,12 @@ test('a rollback brings back what the streamer had, however often ours was appli
   for (let time = 0; time < 2; time++) expect(await rollbackObs()).toEqual({ ok: true });
   expect(filesIn(join(folder, PROFILES, 'A'))).toEqual({
     'basic.ini': Buffer.from(ADVANCED).toString('latin1'),
+    'recordEncoder.json': '{}',
     'streamEncoder.json': '{"bf":2}',
     'service.json': youtube,
     'service.json.bak': youtube,
   });
+  expect(untouched()).toBe(inode);
 });
 
 test('a profile that can be changed only in part is left as it was', async () => {
@@ -182,4 +187,27 @@ test('a profile that can be changed only in part is left as it was', async () =>
   const before = filesIn(join(folder, PROFILES, 'A'));
   expect(await applyObsOutput()).toMatchObject({ ok: false });
   expect(filesIn(join(folder, PROFILES, 'A'))).toEqual(before);
+});
+
+test('a profile that is a link is one, and a link that leads nowhere hides none of the others', async () => {
+  const folder = layRoamingFolder({ 'synced/basic.ini': ADVANCED, [`${PROFILES}/B/basic.ini`]: '' });
+  symlinkSync(join(folder, 'synced'), join(folder, PROFILES, 'A'));
+  symlinkSync(join(folder, 'gone'), join(folder, PROFILES, 'C'));
+  expect(await configureObs()).toMatchObject({ ok: true, patched: ['A', 'B'], failed: [] });
+  expect(await applyObsOutput()).toMatchObject({ ok: true, profile: 'A' });
+  const read = () => readFileSync(join(folder, 'synced/basic.ini'), 'utf8');
+  expect(read()).toContain('ABitrate=160');
+  expect(await rollbackObs()).toEqual({ ok: true });
+  expect(read()).toBe(ADVANCED);
+});
+
+test('settings in UTF-16, of which OBS reads nothing, give way to some that it reads', async () => {
+  const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '' });
+  const path = join(folder, PROFILES, 'A/basic.ini');
+  const utf16 = Buffer.from(ADVANCED, 'utf16le');
+  writeFileSync(path, utf16);
+  expect(await applyObsOutput()).toMatchObject({ ok: true });
+  expect(readFileSync(path, 'utf8')).toMatch(/^\[Output\]\nMode=Advanced\n/);
+  expect(await rollbackObs()).toEqual({ ok: true });
+  expect(readFileSync(path)).toEqual(utf16);
 });

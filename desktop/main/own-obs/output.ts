@@ -2,8 +2,8 @@
 import { join } from 'node:path';
 import type { OutputCheckRow } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
+import { readIni, type Ini } from '#shared/obs-ini.ts';
 import { readJson, readText } from './files.ts';
-import { readIni, type Ini } from './ini.ts';
 
 /** The picture goes to every platform as it comes: B-frames would break decoders where the switcher changes sources. */
 export const OPTIMAL = Object.freeze({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { patchIniKey, readIni } from './ini.ts';
+import { patchIniKey, readIni } from './obs-ini.ts';
 
 test('reads what OBS and people leave in INI files', () => {
   const ini = readIni('\uFEFFlost=1\r\n[A]\r\n; k=2\r\n k = a=b \r\nk2\r\n[B]\n[k]\n[A]\nk=last\n__proto__=x');
@@ -17,6 +17,7 @@ test.each([
   ['a section without lines', '[B]\n[A]', '[B]\n[A]\nk=v'],
   ['only its own key', '[A]\nkk=1\nK=2\nx=k=3\nk=4\n[a]\nk=5', '[A]\nkk=1\nK=2\nx=k=3\nk=v\n[a]\nk=5'],
   ['the line ends and the mark of Windows', '\uFEFF[A]\r\nk=1\r\n', '\uFEFF[A]\r\nk=v\r\n'],
+  ['a section and a key after blanks', '[B]\n [A]\n\tk = 1\nx=1\n', '[B]\n [A]\nk=v\nx=1\n'],
   ['a key and a section that stand twice', '[A]\nk=1\nk=2\n[B]\n[A]\nx=1\n', '[A]\nk=v\nk=v\n[B]\n[A]\nk=v\nx=1\n'],
 ])('sets a key in %s', (_what, before, after) => {
   expect(patchIniKey(before, 'A', 'k', 'v')).toBe(after);

@@ -28,17 +28,22 @@ export function patchIniKey(text: string, section: string, key: string, value: s
   const header = `[${section}]`;
   const line = `${key}=${value}`;
   const lineEnd = /\r?\n/.exec(text)?.[0] ?? '\n';
-  // Every piece but the first begins with a header. The first is empty, a byte-order mark or what OBS ignores.
-  const pieces = text.split(/(?<=^\uFEFF?|\n)(?=\[)/);
-  if (!pieces.some((piece) => piece.startsWith(header))) {
-    const gap = /(?:^|[\n\uFEFF])$/.test(text) ? '' : lineEnd;
+  // Blanks before a header or a key, or a byte-order mark, make no difference to OBS.
+  const blocks = text.split(/(?<=\n)(?=[ \t]*\[)/);
+  const isOfSection = (block: string) => block.trimStart().startsWith(header);
+  if (!blocks.some(isOfSection)) {
+    const gap = text === '' || text.endsWith('\n') ? '' : lineEnd;
     return `${text}${gap}${header}${lineEnd}${line}${lineEnd}`;
   }
-  const patched = pieces.map((piece) => {
-    if (!piece.startsWith(header)) return piece;
-    return piece.includes(`\n${key}=`)
-      ? piece.replace(/(?<=\n)([^=\r\n]+)=[^\r\n]*/g, (old, name) => (name === key ? line : old))
-      : piece.replace(/\r?\n|$/, (end) => `${lineEnd}${line}${end}`);
+  const patched = blocks.map((block) => {
+    if (!isOfSection(block)) return block;
+    let isThere = false;
+    const changed = block.replace(/(?<=\n)([^=\r\n]+)=[^\r\n]*/g, (old, name: string) => {
+      if (name.trim() !== key) return old;
+      isThere = true;
+      return line;
+    });
+    return isThere ? changed : block.replace(/\r?\n|$/, (end) => `${lineEnd}${line}${end}`);
   });
   return patched.join('');
 }
