@@ -1,5 +1,5 @@
 /** Geometry between a real canvas and the reference frame in which scenes are laid out; each axis scales on its own. */
-import { REFERENCE_FRAME } from '../scene-schema/index.ts';
+import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 
 export interface Size {
   readonly w: number;

@@ -1,5 +1,5 @@
 /** What scenes from other programs have in common, whichever program and whichever way they came. */
-import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/index.ts';
+import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import {
   REFERENCE_FRAME,
   type BrowserSource,
@@ -9,7 +9,7 @@ import {
   type Scene,
   type SceneSource,
   type TextSource,
-} from '../scene-schema/index.ts';
+} from '../scene-schema/scene.ts';
 import type { Rect } from './canvas-scaling.ts';
 import { slug } from './slug.ts';
 

@@ -9,7 +9,7 @@ import {
   type SceneSource,
   type UncheckedScene,
   type UncheckedSource,
-} from '../scene-schema/index.ts';
+} from '../scene-schema/scene.ts';
 import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { Size } from './canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from './imported-source.ts';

@@ -38,6 +38,7 @@ export interface ParsedObsItem {
   readonly bounds: Point;
   /** 0 is no bounds: the item then has its native size times `scale`. */
   readonly boundsType: number;
+  /** Never 0. */
   readonly scale: Point;
   readonly align: number;
   readonly visible: boolean;

@@ -102,3 +102,14 @@ test('vertical scenes bind to a canvas of their own and share the inputs', () =>
   );
   expect(buildCollection({ scenes, vertical: { scenes: [] } })).toEqual(buildCollection({ scenes }));
 });
+
+test('no value from outside makes OBS refuse the whole collection', () => {
+  const settings = { 'half \ud83d': 'a\0b', whole: '🎬', list: [1e20, -(2 ** 63), 0.5, true, null] };
+  const ops: ObsSceneOp[] = [{ op: 'createInput', scene: 'A', inputName: '\udc00', kind: 'any', settings }];
+  const { sources } = buildCollection({ scenes: [{ obsName: 'A', ops }] });
+  const text = JSON.stringify(sources);
+  expect(text).toContain(
+    '"settings":{"half \ufffd":"a\ufffdb","whole":"🎬","list":[9223372036854775000,-9223372036854775000,0.5,true,null]}',
+  );
+  expect(text).toContain('"items":[{"name":"\ufffd"');
+});

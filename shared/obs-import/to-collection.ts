@@ -2,6 +2,7 @@
  * Writes scenes as an OBS scene collection, so that OBS builds them itself while it starts: a just-started OBS may
  * silently drop changes that reach it over its websocket.
  */
+import { forObs } from './for-obs.ts';
 import type { ObsSceneOp, TransformOp } from './obs-scene-op.ts';
 
 /** OBS's fixed identity of its main canvas. */
@@ -66,7 +67,7 @@ export function buildCollection({
   activeObsName,
   collectionName,
   vertical,
-}: CollectionInput): ObsCollection {
+}: CollectionInput = {}): ObsCollection {
   const verticalScenes = vertical?.scenes ?? [];
   const isMultiCanvas = verticalScenes.length > 0;
   if (isMultiCanvas && !vertical?.canvasUuid) {
@@ -80,7 +81,7 @@ export function buildCollection({
     canvasActive: true,
   });
   const activeScene = activeObsName || (scenes[0]?.obsName ?? '');
-  return {
+  return forObs({
     name: collectionName || 'VeskStream',
     resolution: { x: video?.width || 1920, y: video?.height || 1080 },
     current_program_scene: activeScene,
@@ -100,7 +101,7 @@ export function buildCollection({
         },
       ],
     }),
-  };
+  });
 }
 
 interface CanvasBinding {

@@ -1,5 +1,5 @@
 /** Turns items read from OBS into a scene of ours, laid out in the reference frame. */
-import type { Scene, SceneSource } from '../scene-schema/index.ts';
+import type { Scene, SceneSource } from '../scene-schema/scene.ts';
 import { scaleIn, type Size } from './canvas-scaling.ts';
 import {
   FULL_FRAME_CAMERA,

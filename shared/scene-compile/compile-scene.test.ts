@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import type { UncheckedScene, UncheckedSource } from '../scene-schema/index.ts';
+import type { UncheckedScene, UncheckedSource } from '../scene-schema/scene.ts';
 import { randomScene } from '../testing/random-scene.ts';
 import { seededRandom } from '../testing/random.ts';
 import { spoilJson } from '../testing/random-json.ts';
-import { compileScene, compileSceneForCanvas, compileSceneForEnv, musicPlayerSource } from './index.ts';
+import { compileScene, compileSceneForCanvas, compileSceneForEnv } from './compile-scene.ts';
+import { musicPlayerSource } from './music-player.ts';
 
 const BASE = 'https://vesk.example';
 const place = { x: 1, y: 2, w: 30, h: 40, z: 5, visible: false };

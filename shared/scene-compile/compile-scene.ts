@@ -1,7 +1,8 @@
 // Turns a scene into what a compositor can draw: each text, image and overlay becomes a browser source on the page that
 // the service draws it with. Scenes come as they were stored; a source with missing or wrong values does no harm.
 import { filledText, isRecord } from '../outside-data.ts';
-import { isSourceLockedIn, type SceneEnv, type UncheckedScene, type UncheckedSource } from '../scene-schema/index.ts';
+import { isSourceLockedIn } from '../scene-schema/env-support.ts';
+import type { SceneEnv, UncheckedScene, UncheckedSource } from '../scene-schema/scene.ts';
 import { MUSIC_AUDIO_INPUT_NAME } from './music-player.ts';
 import { imageOverlayUrl, musicPlayerUrl, renderOverlayUrl, textOverlayUrl } from './overlay-urls.ts';
 

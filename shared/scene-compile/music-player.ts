@@ -1,6 +1,6 @@
 // The source that plays the service's music in the cloud. It is parked in a corner; no one places or sizes it.
 import { asText } from '../outside-data.ts';
-import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/index.ts';
+import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/scene.ts';
 
 export const MUSIC_PLAYER_SOURCE_ID = 'vesk-music-player';
 /** The name under which the music's sound shows in the mixer, whoever plays it. */

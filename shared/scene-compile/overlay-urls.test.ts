@@ -7,7 +7,7 @@ import {
   parseTextOverlayUrl,
   renderOverlayUrl,
   textOverlayUrl,
-} from './index.ts';
+} from './overlay-urls.ts';
 
 const DRAWN_BY_DEFAULT = {
   font: 'Chakra Petch',

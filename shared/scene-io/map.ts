@@ -1,8 +1,8 @@
 /** One item between another program and a scene of ours, whichever program it is. */
 import type { Rect } from '../obs-import/canvas-scaling.ts';
 import { importedSource, pageContent, type ImportedPlace, type PageContent } from '../obs-import/imported-source.ts';
-import { textOverlayUrl } from '../scene-compile/index.ts';
-import type { SceneSource } from '../scene-schema/index.ts';
+import { textOverlayUrl } from '../scene-compile/overlay-urls.ts';
+import type { SceneSource } from '../scene-schema/scene.ts';
 
 export interface ImportOptions {
   /** Address prefix of the service's own asset storage: what lies there is an image. */

@@ -1,9 +1,10 @@
 /** Scene collections of OBS Studio. */
+import { forObs } from '../obs-import/for-obs.ts';
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from '../obs-import/imported-source.ts';
 import { itemSize, parseObsCollection, type ParsedObsScene } from '../obs-import/parse-collection.ts';
 import { filledText, recordOf } from '../outside-data.ts';
-import { REFERENCE_FRAME } from '../scene-schema/index.ts';
+import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 import type { ExportItem, ExportOptions, ImportOptions } from './map.ts';
 import { exportItems, uniqueName, type SceneCollection } from './scene-export.ts';
 import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';
@@ -55,7 +56,8 @@ function importScene(
   return { name, isActive, scene, warnings, dropped, unsupported };
 }
 
-export function buildObs({ name, scenes }: SceneCollection, options: ExportOptions = {}) {
+export function buildObs(collection: SceneCollection, options: ExportOptions = {}) {
+  const { name, scenes } = forObs(collection);
   // OBS finds scenes and inputs by one name, so an input called like a scene would show that scene.
   const takenNames = new Set<string>();
   const sceneNames = scenes.map((scene) => uniqueName(scene.name, takenNames));

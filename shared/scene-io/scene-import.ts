@@ -1,7 +1,7 @@
 /** What an import answers, and a scene of it while the items of the other program come over. */
 import { scaleIn, type Size } from '../obs-import/canvas-scaling.ts';
 import { FULL_FRAME_CAMERA, IMPORTED_AUDIO } from '../obs-import/imported-source.ts';
-import type { Scene, SceneSource } from '../scene-schema/index.ts';
+import type { Scene, SceneSource } from '../scene-schema/scene.ts';
 import { itemToSource, type ForeignItem, type ImportOptions } from './map.ts';
 
 export interface ImportResult<SceneResult extends ImportedScene = ImportedScene> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SceneSource } from '../scene-schema/index.ts';
+import type { SceneSource } from '../scene-schema/scene.ts';
 import { detectFormat } from './index.ts';
 import { buildStreamlabs, parseStreamlabs } from './streamlabs.ts';
 

@@ -2,7 +2,7 @@
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { slug } from '../obs-import/slug.ts';
 import { asText, filledText, finiteNumber, isHttpsUrl, listOf, recordOf } from '../outside-data.ts';
-import { REFERENCE_FRAME } from '../scene-schema/index.ts';
+import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 import type { ExportItem, ExportOptions, ImportOptions } from './map.ts';
 import { exportItems, type SceneCollection } from './scene-export.ts';
 import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';

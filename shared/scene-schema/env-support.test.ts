@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { clampDeviceId, isSourceLockedIn, type UncheckedSource } from './index.ts';
+import { clampDeviceId, isSourceLockedIn } from './env-support.ts';
+import type { UncheckedSource } from './scene.ts';
 
 test.each<[UncheckedSource | undefined, { cloud: boolean; desktop: boolean }]>([
   [{ type: 'widget' }, { cloud: false, desktop: false }],

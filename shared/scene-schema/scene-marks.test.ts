@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isLiveManaged, sceneCanvasId, setLiveManaged } from './index.ts';
+import { isLiveManaged, sceneCanvasId, setLiveManaged } from './scene-marks.ts';
 
 test('a live-managed mark comes and goes without a trace in the stored scene', () => {
   const scene = { version: 1, sources: [] };

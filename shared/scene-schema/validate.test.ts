@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { randomScene } from '../testing/random-scene.ts';
 import { seededRandom } from '../testing/random.ts';
 import { spoilJson } from '../testing/random-json.ts';
-import { validateScene } from './index.ts';
+import { validateScene } from './validate.ts';
 
 const place = { x: 0, y: 0, w: 100, h: 50, z: 1, visible: true };
 const camera = { id: 'cam', type: 'camera', ...place };

@@ -7,7 +7,7 @@ import {
   type SceneCanvas,
   type SceneSource,
   type TextStyle,
-} from '../scene-schema/index.ts';
+} from '../scene-schema/scene.ts';
 import type { Random } from './random.ts';
 
 const NAMES = [

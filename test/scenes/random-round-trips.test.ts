@@ -1,11 +1,12 @@
 /** Scenes through a collection file and back, without OBS in between: so many that odd ones are among them. */
 import { expect, test } from 'vitest';
-import { readCollectionSceneToModel } from '../../shared/obs-import/obs-scene-read.ts';
-import { ADAPTERS, detectFormat } from '../../shared/scene-io/index.ts';
-import { validateScene, type Scene } from '../../shared/scene-schema/index.ts';
-import { spoilJson } from '../../shared/testing/random-json.ts';
-import { randomScene } from '../../shared/testing/random-scene.ts';
-import { seededRandom } from '../../shared/testing/random.ts';
+import { readCollectionSceneToModel } from '#shared/obs-import/obs-scene-read.ts';
+import { ADAPTERS, detectFormat } from '#shared/scene-io/index.ts';
+import { validateScene } from '#shared/scene-schema/validate.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import { spoilJson } from '#shared/testing/random-json.ts';
+import { randomScene } from '#shared/testing/random-scene.ts';
+import { seededRandom } from '#shared/testing/random.ts';
 import { managedCollection, sceneOps } from './managed-collection.ts';
 
 const throughJson = (value: unknown): unknown => JSON.parse(JSON.stringify(value ?? null));

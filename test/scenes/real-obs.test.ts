@@ -2,11 +2,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { readCollectionSceneToModel } from '../../shared/obs-import/obs-scene-read.ts';
-import type { ObsSceneOp } from '../../shared/obs-import/obs-scene-op.ts';
-import { listOf, recordOf } from '../../shared/outside-data.ts';
-import { ADAPTERS } from '../../shared/scene-io/index.ts';
-import type { Scene, SceneSource } from '../../shared/scene-schema/index.ts';
+import { readCollectionSceneToModel } from '#shared/obs-import/obs-scene-read.ts';
+import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
+import { listOf, recordOf } from '#shared/outside-data.ts';
+import { ADAPTERS } from '#shared/scene-io/index.ts';
+import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { type ObsProcess, startObs } from '../obs/obs-process.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { managedCollection, sceneOps } from './managed-collection.ts';
@@ -52,8 +52,10 @@ const reasons = {
   slideshow: 'slideshow isn’t supported',
   wasapi_input_capture: 'wasapi_input_capture isn’t supported',
 };
+/** The last two would each make OBS refuse the whole file. */
+const nativeSettings = { file: '/a.png', window: 'cut in half \ud83d', handle: 2 ** 63 };
 const captures = Object.keys(reasons).map((obsKind, index): SceneSource => {
-  return { id: obsKind, type: 'obs-native', obsKind, nativeSettings: { file: '/a.png' }, ...placed(7 + index) };
+  return { id: obsKind, type: 'obs-native', obsKind, nativeSettings, ...placed(7 + index) };
 });
 
 const full: Scene = { version: 1, sources: [...survivors, ...captures], audio };

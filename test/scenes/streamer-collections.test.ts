@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseObsCollection } from '../../shared/obs-import/parse-collection.ts';
+import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
 import { streamerCollection } from './streamer-collection.ts';
 
 test('ten collections of streamers, one of them 5 MB, are read in well under a second', () => {

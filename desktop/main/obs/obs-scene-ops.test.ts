@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
-import { compileScene } from '#shared/scene-compile/index.ts';
-import type { UncheckedScene, UncheckedSource } from '#shared/scene-schema/index.ts';
+import { compileScene } from '#shared/scene-compile/compile-scene.ts';
+import type { UncheckedScene, UncheckedSource } from '#shared/scene-schema/scene.ts';
 import { spoilJson } from '#shared/testing/random-json.ts';
 import { randomScene } from '#shared/testing/random-scene.ts';
 import { seededRandom } from '#shared/testing/random.ts';

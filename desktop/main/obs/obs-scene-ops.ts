@@ -1,10 +1,12 @@
 // Turns one compiled scene into the steps that build it as an OBS scene, and answers what else can be told about such a
 // scene without asking OBS.
 import type { CreateInputOp, ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
+import { forObs } from '#shared/obs-import/for-obs.ts';
 import { scaleOut, type Rect, type Size } from '#shared/obs-import/canvas-scaling.ts';
 import { asText, filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
-import type { CompiledSource } from '#shared/scene-compile/index.ts';
-import { clampDeviceId, type BrowserSource, type UncheckedScene } from '#shared/scene-schema/index.ts';
+import type { CompiledSource } from '#shared/scene-compile/compile-scene.ts';
+import { clampDeviceId } from '#shared/scene-schema/env-support.ts';
+import type { BrowserSource, UncheckedScene } from '#shared/scene-schema/scene.ts';
 import { STUDIO_SCENE_NAME } from './scene-name.ts';
 
 export const SCENE_NAME = STUDIO_SCENE_NAME;
@@ -168,7 +170,7 @@ function isStudioPicture(type: unknown): boolean {
 }
 
 function sourcesOf(scene: UncheckedScene | null | undefined): readonly CompiledSource[] {
-  return listOf(scene?.sources).filter(isRecord);
+  return listOf(forObs(scene?.sources)).filter(isRecord);
 }
 
 function idSet(ids: SourceIds): ReadonlySet<unknown> {
