@@ -16,7 +16,8 @@ test('another relay takes over, and the broadcast returns to the first one when 
     await startSink({ host: relayServers[0].hostname, port: 1935 }),
     await startSink({ host: relayServers[1].hostname, port: 1935 }),
   ];
-  onTestFinished(async () => void (await Promise.all([first.kill(), second.kill()])));
+  onTestFinished(() => first.kill());
+  onTestFinished(() => second.kill());
   const plane = await startMediaPlane({ platforms: 1, relayStatus: { ...relayServers[0], key: KEY } });
   plane.service.state.relayServers = [...relayServers];
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
