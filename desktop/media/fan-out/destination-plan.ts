@@ -112,6 +112,9 @@ function withRenditions(destinations: ResolvedDestination[], request: PlanReques
       masterUrl,
       canvas && activeIs1440p(shortEdge(canvas)) ? canvas : null,
     );
+    if (sources.size > 0 && request.audioTrackCount > 1) {
+      console.warn('[streaming] destinations with a copy of their own get the full mix instead of their audio track');
+    }
     return destinations.map((destination) => {
       const renditionSourceUrl = sources.get(String(destination.id));
       return renditionSourceUrl ? { ...destination, renditionSourceUrl } : destination;
