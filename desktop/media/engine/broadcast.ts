@@ -134,12 +134,14 @@ export class Broadcast {
     this.#permit.order(wanted);
     if (!wanted || this.fanOut.isSending) return;
     const source = this.#program ? this.#sourceOf(this.#program) : null;
-    const state = `mode=${this.world.mode()} path=${this.programPath ?? '-'} activeSource=${source ?? '-'}`;
+    const path = this.programPath;
     if (isPicture(source)) {
-      console.log(`[streaming] broadcast intent set + source committed — releasing held fan-out (${state})`);
+      console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
       this.#putOnAir();
     } else {
-      console.log(`[streaming] intent set but fan-out NOT released: ${state}`);
+      console.log(
+        `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
+      );
     }
   }
 
@@ -204,6 +206,9 @@ export class Broadcast {
     }
     const [publishId, { path }] = ownObs;
     this.#publishes.set(publishId, { path, route: { to: 'plain' } });
+    if (this.#permit.allows('B')) {
+      console.log(`[streaming] 1b passthrough: forwarding native OBS ${path} → relay fallback key (role B)`);
+    }
     this.#beginProgram({ publishId, path, isSwitched: false });
   }
 
