@@ -1,10 +1,9 @@
 /** Bundles the program into dist/: one file for each process and each page script, with the data files they read. */
-import { build } from 'esbuild';
 import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { pathToFileURL } from 'node:url';
+import { installNpmPackages, root } from './setup.mjs';
 
-const root = fileURLToPath(new URL('..', import.meta.url));
 const out = join(root, 'dist');
 
 /** @type {import('esbuild').BuildOptions} */
@@ -14,6 +13,7 @@ const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: '
 export const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
 
 export async function buildAll() {
+  const { build } = await import('esbuild'); // On a fresh machine it has only just been installed.
   await build({
     ...forNode,
     entryPoints: {
@@ -46,4 +46,7 @@ function splashPage() {
   return page.replace('../../../build/icon.svg', `data:image/svg+xml;base64,${icon}`);
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await buildAll();
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  installNpmPackages();
+  await buildAll();
+}

@@ -6,8 +6,10 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buildSync } from 'esbuild';
-import { root, run } from './setup.mjs';
+import { root, run, setUp } from './setup.mjs';
+
+setUp('run');
+const { buildSync } = await import('esbuild');
 
 const CARD = join(root, 'shared/irl/assets/connection-lost.flv');
 

@@ -41,14 +41,14 @@ function isInstalled(name) {
   return (process.env['PATH'] ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
 }
 
-function installNpmPackages() {
+export function installNpmPackages() {
   const installed = join(root, 'node_modules/.package-lock.json');
   const wanted = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
   const present = existsSync(installed) ? JSON.parse(readFileSync(installed, 'utf8')).packages : {};
   const isCurrent = Object.entries(wanted).every(
     ([path, { version, optional }]) => path === '' || optional || present[path]?.version === version,
   );
-  if (!isCurrent) run('npm', ['ci', '--no-fund', '--no-audit']);
+  if (!isCurrent) run('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error']);
 }
 
 /** @param {Record<string, string[]>} wanted */

@@ -1,6 +1,10 @@
 /** Runs the stand-in service on its own port, with three sinks as the streamer's platforms, until it is interrupted. */
+import { errorText } from '#protocol/media-protocol.ts';
 import { startSink } from '../sinks/sink.ts';
 import { startService } from './service.ts';
+
+/** That of `--local`. */
+const PORT = 3000;
 
 const platforms = [
   { id: 1, platform: 'twitch', label: 'Twitch' },
@@ -8,7 +12,10 @@ const platforms = [
   { id: 3, platform: 'kick', label: 'Kick' },
 ];
 
-const service = await startService(3000);
+const service = await startService(PORT).catch((error: unknown) => {
+  console.error(`[service] The app looks for its service on port ${PORT}, but it can't be opened: ${errorText(error)}`);
+  process.exit(1);
+});
 service.state.destinations = await Promise.all(
   platforms.map(async (platform) => {
     const { port } = await startSink();
