@@ -73,6 +73,15 @@ test('a service that cannot be reached does not keep the window back', async () 
   await eventually(async () => expect(await windows(app)).toEqual([[800, true]]), START);
 });
 
+test('a page that crashes comes back by itself', async () => {
+  const app = await startApp({ service, args: ['--hidden'] });
+  await isListening(app);
+  await app.run(({ windows }) => windows.all()[0]?.crashPage());
+  await eventually(() => service.requests.filter(({ path }) => path === '/app').length === 2);
+  const version = () => app.run(({ windows }) => windows.all()[0]?.evaluate('zorv.appVersion()'));
+  await eventually(async () => expect(await version()).toBe('0.0.1'));
+});
+
 test('a window whose display is gone opens where it can be seen, in its old size', async () => {
   const folder = temporaryFolder();
   const mainWindowBounds = { x: 2500, y: 100, width: 900, height: 700, maximized: false };

@@ -55,7 +55,7 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
         minHeight: MIN_SIZE.height,
         ...(world.hasMenuBar && { menuBar: 'shown' }),
       },
-      `/app${world.deepLink}`,
+      world.deepLink,
     );
     window = created;
     world.routeNavigation(created);

@@ -1,6 +1,9 @@
 /** Opens windows on the service's own pages: with the page bridge, the desktop's user agent and never a stale page. */
-import { envTitleSuffix, withoutTrailingSlash, type Config } from '#platform/os/config.ts';
+import { envTitleSuffix, shellUrl, type Config } from '#platform/os/config.ts';
 import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
+
+/** One that crashes at once again must not take the whole PC. */
+const LOAD_AGAIN_MS = 1000;
 
 /** The service recognises the desktop app by it. */
 export const DESKTOP_UA_SUFFIX = ' ReruDudiDesktop/0.0.1';
@@ -13,23 +16,29 @@ export interface ServiceWindowWorld {
   readonly bridgeScript: string;
 }
 
-/** The title goes without the environment's name, and the path begins with a slash. */
-export type OpenServiceWindow = (options: Omit<WindowOptions, 'bridge' | 'icon'>, path: string) => ShellWindow;
+/** The title goes without the environment's name; the section is what follows the web app's address. */
+export type OpenServiceWindow = (options: Omit<WindowOptions, 'bridge' | 'icon'>, section: string) => ShellWindow;
 
 export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWindow {
   const { windows, session, config, icon, bridgeScript } = world;
-  const base = withoutTrailingSlash(config.apiBaseUrl);
-  return (options, path) => {
+  const webApp = shellUrl(config.apiBaseUrl);
+  return (options, section) => {
     const window = windows.create({
       backgroundColor: '#141110',
       ...options,
       title: options.title + envTitleSuffix(config),
       icon,
-      bridge: { script: bridgeScript, origins: [new URL(base).origin] },
+      bridge: { script: bridgeScript, origins: [new URL(webApp).origin] },
     });
     window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
     session.clearHttpCache().catch(() => undefined); // The headers alone keep the page itself fresh.
-    window.load(base + path, { pragma: 'no-cache', 'cache-control': 'no-cache' });
+    const load = () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' });
+    load();
+    // Without its page the streamer could not stop a broadcast.
+    window.on('page-gone', (reason) => {
+      console.error(`[main] the page of "${options.title}" is gone (${reason}) and is loaded again`);
+      setTimeout(() => window.isDestroyed() || load(), LOAD_AGAIN_MS);
+    });
     return window;
   };
 }

@@ -24,7 +24,7 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
     const title = 'Vesk.Stream — Streamer Mode';
     const created = openServiceWindow(
       { title, width: 1000, height: 720, minWidth: 1000, minHeight: 640, menuBar: 'on-alt' },
-      '/app/streaming',
+      '/streaming',
     );
     streamerWindow = created;
     routeNavigation(created);
@@ -40,7 +40,7 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
     const size = { width: 700, height: 420, minWidth: 320, minHeight: 200 };
     const created = openServiceWindow(
       { title: 'Vesk.Stream Preview', ...size, menuBar: 'on-alt', ...(owner && { owner }) },
-      '/app/streaming?preview=popout',
+      '/streaming?preview=popout',
     );
     previewWindow = created;
     created.on('closed', () => {

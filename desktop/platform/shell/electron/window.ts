@@ -98,8 +98,9 @@ export function wrapWindow(
     },
     filterNewWindows,
     send(channel, payload) {
+      if (!bridge || native.isDestroyed() || page.isCrashed() || !isTrusted(page.mainFrame.url, bridge)) return;
       const message: BridgeMessage = { channel, payload };
-      if (bridge && !native.isDestroyed() && isTrusted(page.mainFrame.url, bridge)) page.send(PUSH_CHANNEL, message);
+      page.send(PUSH_CHANNEL, message);
     },
     show() {
       native.show();
