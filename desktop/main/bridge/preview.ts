@@ -1,8 +1,11 @@
 /** Pictures of what goes out. A preview that fails is just none, and never touches the broadcast. */
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { errorText } from '#protocol/media-protocol.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
+
+/** Frames come twice a second. An older one was left by a media process that could not clear up any more. */
+const FRESH_MS = 5000;
 
 export function previewHandlers(
   streaming: Pick<StreamingProxy, 'previewFramePath' | 'previewFlvUrl' | 'setPreviewTranscodeActive'>,
@@ -10,8 +13,10 @@ export function previewHandlers(
   return {
     'studio.previewFrame': async () => {
       try {
-        const picture = await readFile(await streaming.previewFramePath(), 'base64');
-        return picture && `data:image/jpeg;base64,${picture}`;
+        const path = await streaming.previewFramePath();
+        const isFresh = Date.now() - (await stat(path)).mtimeMs < FRESH_MS;
+        const picture = isFresh && (await readFile(path, 'base64'));
+        return picture ? `data:image/jpeg;base64,${picture}` : null;
       } catch {
         return null; // Nothing goes out, or the media process has just ended.
       }
