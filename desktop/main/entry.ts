@@ -2,6 +2,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createShell } from '#platform/shell/index.ts';
+import { errorText } from '#protocol/media-protocol.ts';
 import { version } from '../../package.json';
 import { startApp } from './main.ts';
 
@@ -14,4 +15,9 @@ const shell = await createShell({
 // Electron knows the flag by itself.
 const debugging = process.argv.find((argument) => argument.startsWith('--remote-debugging-port='));
 if (debugging && !isElectron) shell.app.appendSwitch(debugging.slice('--'.length));
-await startApp(shell, { canClickTray: isElectron });
+try {
+  await startApp(shell, { canClickTray: isElectron });
+} catch (error) {
+  console.error(`[main] The app could not start: ${errorText(error)}`);
+  shell.app.exit();
+}

@@ -56,7 +56,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const baseUrl = withoutTrailingSlash(config.apiBaseUrl);
   const { origin } = new URL(baseUrl);
   const preferences = createPreferences(app.userDataDir);
-  const apiFetch = createApiFetch(baseUrl, session.request);
+  const apiFetch = createApiFetch(config.apiBaseUrl, session.request);
   const streaming = createStreamingProxy({
     ...createServiceCalls(apiFetch),
     irlGuard: () => true,
@@ -127,8 +127,9 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     unbuiltHandlers,
   ]);
 
-  // Start
+  // Start, as far as it gets before somebody quits
 
+  const start = (steps: Steps) => runSteps(steps, quit.isQuitting);
   const whenReady: Steps = {
     '[perm] could not set media permission handlers': () => session.grantPermissionsTo(origin),
     '[startup] media process failed': mediaProcess.start,
@@ -144,7 +145,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     // No studio is started at launch yet, so nobody has to wait for one.
     '[startup] reveal failed': () => windows.reach('studioEstablished'),
     '[startup] self-update failed': startUpdating,
-    '[startup] ingest failed': async () => (await bootListenerWithRetry(streaming)) && runSteps(whenListening),
+    '[startup] ingest failed': async () => (await bootListenerWithRetry(streaming)) && start(whenListening),
   };
   const whenListening: Steps = {
     '[main] initial cloud-relay refresh failed': () => refreshCloudRelayConfig({ apiFetch, streaming }),
@@ -190,12 +191,12 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
 
   if (process.platform === 'win32') app.setUserModelId(app.isPackaged ? appId : 'Vesk.Stream');
   if (app.isPackaged && !(await app.takeInstanceLock())) return app.exit();
-  app.onSecondInstance(windows.showOrCreateMain);
+  app.onSecondInstance(() => (quit.isQuitting() ? quit.startAgain() : windows.showOrCreateMain()));
   app.onActivate(() => shell.windows.all().length === 0 && windows.createMainWindow());
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, quit.quitUnasked);
   // Not awaited: Electron is ready only once its main module has run to the end.
   void app.whenReady().then(
-    () => runSteps(whenReady),
+    () => start(whenReady),
     (error: unknown) => {
       console.error(`[startup] no windows can be opened: ${errorText(error)}`);
       app.exit();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createQuit } from './quit.ts';
-import { within, type Steps } from './steps.ts';
+import { runSteps, within, type Steps } from './steps.ts';
 
 let done: string[];
 let beforeQuit: (hold: () => void) => void;
@@ -26,6 +26,7 @@ function start({ answer = false, steps = {} as Steps } = {}) {
       },
       quit: requestQuit,
       exit: () => void done.push('exit'),
+      relaunch: () => void done.push('relaunch'),
     },
     isDraining: () => isDraining,
     askToCut: async () => {
@@ -58,6 +59,15 @@ test('cleans up once, past steps that fail or never end, however often it is ask
   ]);
   requestQuit();
   expect(done.at(-1)).toBe('exit');
+});
+
+test('a start that is still under way ends there, and one that comes meanwhile is made up for', async () => {
+  const quit = start();
+  const isStarting = runSteps({ a: requestQuit, b: () => done.push('window') }, quit.isQuitting);
+  await isStarting;
+  quit.startAgain();
+  await vi.runAllTimersAsync();
+  expect(done).toEqual(['held', 'clean', 'relaunch']);
 });
 
 test('"Keep sending" leaves the app running, without the update that wanted the quit', async () => {

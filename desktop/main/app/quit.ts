@@ -7,7 +7,7 @@ import { errorText } from '#protocol/media-protocol.ts';
 import { runSteps, type Steps } from './steps.ts';
 
 export interface QuitWorld {
-  readonly app: Pick<ShellApp, 'onBeforeQuit' | 'quit' | 'exit'>;
+  readonly app: Pick<ShellApp, 'onBeforeQuit' | 'quit' | 'exit' | 'relaunch'>;
   /** A stopped broadcast still plays out its delay. */
   readonly isDraining: () => boolean;
   /** True: cut it and quit. */
@@ -20,6 +20,8 @@ export interface Quit {
   readonly isQuitting: () => boolean;
   /** The same as any other request to quit, but nobody can be asked. */
   readonly quitUnasked: () => void;
+  /** The streamer has started the app again while it was quitting. */
+  readonly startAgain: () => void;
   /** Quits, and in the end starts an installer that ends this process and reopens the app. */
   readonly quitAndInstall: (startInstaller: () => void) => void;
 }
@@ -33,6 +35,7 @@ export function createQuit({ app, isDraining, askToCut, cutDelay, cleanUp }: Qui
   let stage: 'running' | 'asking' | 'cleaning up' | 'over' = 'running';
   let isCutConfirmed = false;
   let startInstaller: (() => void) | undefined;
+  let isWantedAgain = false;
 
   /** False: the streamer wants to keep sending. */
   const endDelay = async (): Promise<boolean> => {
@@ -53,7 +56,7 @@ export function createQuit({ app, isDraining, askToCut, cutDelay, cleanUp }: Qui
     stage = 'cleaning up';
     await runSteps(cleanUp());
     stage = 'over';
-    if (!startInstaller) return app.exit();
+    if (!startInstaller) return isWantedAgain ? app.relaunch([]) : app.exit();
     setTimeout(app.exit, INSTALLER_MS);
     startInstaller();
   };
@@ -70,6 +73,7 @@ export function createQuit({ app, isDraining, askToCut, cutDelay, cleanUp }: Qui
       isCutConfirmed = true;
       app.quit();
     },
+    startAgain: () => void (isWantedAgain = true),
     quitAndInstall(start) {
       startInstaller = start;
       app.quit();

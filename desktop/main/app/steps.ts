@@ -4,8 +4,9 @@ import { errorText } from '#protocol/media-protocol.ts';
 /** Each stands under the beginning of its log line when it fails. */
 export type Steps = Readonly<Record<string, () => unknown>>;
 
-export async function runSteps(steps: Steps): Promise<void> {
+export async function runSteps(steps: Steps, isOver = () => false): Promise<void> {
   for (const [failure, run] of Object.entries(steps)) {
+    if (isOver()) return;
     try {
       await run();
     } catch (error) {

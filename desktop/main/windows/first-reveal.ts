@@ -85,6 +85,7 @@ export function createFirstReveal(world: FirstRevealWorld): FirstReveal {
   };
 
   const closeSplash = () => {
+    reached.alreadyRevealed = true; // Also when the app quits before anything was ready.
     clearTimeout(fallback);
     splash?.close();
     splash = undefined;

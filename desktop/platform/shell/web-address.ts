@@ -1,4 +1,4 @@
 /** Only web addresses are handed to the system: any other scheme could start a program. */
 export function isWebAddress(url: string): boolean {
-  return URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol);
+  return /^https?:\/\//i.test(url) && URL.canParse(url);
 }
