@@ -110,6 +110,8 @@ function randomStyle(random: Random): TextStyle {
 function randomCapture(random: Random) {
   return {
     ...(random.chance(0.8) && { obsKind: random.pick(['game_capture', 'window_capture', 'monitor_capture', '']) }),
-    ...(random.chance(0.7) && { nativeSettings: random.pick([null, {}, { window: 'Game:Class:game.exe' }]) }),
+    ...(random.chance(0.7) && {
+      nativeSettings: random.pick([null, {}, { window: 'cut in half \ud83d', handle: 2 ** 63 }]),
+    }),
   };
 }

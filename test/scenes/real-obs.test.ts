@@ -7,6 +7,8 @@ import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
 import { ADAPTERS } from '#shared/scene-io/index.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
+import { randomScene } from '#shared/testing/random-scene.ts';
+import { seededRandom } from '#shared/testing/random.ts';
 import { type ObsProcess, startObs } from '../obs/obs-process.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { managedCollection, sceneOps } from './managed-collection.ts';
@@ -52,10 +54,8 @@ const reasons = {
   slideshow: 'slideshow isn’t supported',
   wasapi_input_capture: 'wasapi_input_capture isn’t supported',
 };
-/** The last two would each make OBS refuse the whole file. */
-const nativeSettings = { file: '/a.png', window: 'cut in half \ud83d', handle: 2 ** 63 };
 const captures = Object.keys(reasons).map((obsKind, index): SceneSource => {
-  return { id: obsKind, type: 'obs-native', obsKind, nativeSettings, ...placed(7 + index) };
+  return { id: obsKind, type: 'obs-native', obsKind, nativeSettings: { file: '/a.png' }, ...placed(7 + index) };
 });
 
 const full: Scene = { version: 1, sources: [...survivors, ...captures], audio };
@@ -73,8 +73,7 @@ test('OBS shows a written collection as its operations say, and what it saves is
   for (const { obsName, ops } of scenes) expect(await itemsInObs(obs, obsName)).toEqual(itemsOf(ops));
   await obs.stop();
 
-  const file = join(base, 'config/obs-studio/basic/scenes/VeskStream.json');
-  const saved: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  const saved = savedCollection(base);
   expect(readCollectionSceneToModel(saved, 'VeskStream-3', { prevScene: feed })).toEqual(feed);
   expect(readCollectionSceneToModel(saved, 'VeskStream-12', { prevScene: full })).toEqual({
     version: 1,
@@ -83,6 +82,19 @@ test('OBS shows a written collection as its operations say, and what it saves is
     liveManaged: true,
     obsRaw: Object.values(reasons).map((reason) => expect.objectContaining({ reason })),
   });
+});
+
+test('random scenes come out of OBS as they went in, whatever their names and settings', async () => {
+  const base = temporaryFolder();
+  const scenes = Array.from({ length: 40 }, (_, id) => randomScene(seededRandom(id)));
+  const collection = { ...managedCollection(scenes.map((scene, id) => sceneOps(id, scene))) };
+  obs = await startObs({ base, collection });
+  await obs.stop();
+  const saved = savedCollection(base);
+  for (const [id, scene] of scenes.entries()) {
+    const read = (file: unknown) => readCollectionSceneToModel(file, `VeskStream-${id}`, { prevScene: scene });
+    expect(read(saved), `scene ${id}`).toEqual(read(collection));
+  }
 });
 
 test('OBS shows an exported collection in which a scene and an input would share a name', async () => {
@@ -100,6 +112,10 @@ test('OBS shows an exported collection in which a scene and an input would share
   expect(await itemsInObs(obs, 'Browser')).toMatchObject([{}, { name: 'Browser 3', x, y, w, h }]);
   expect(await itemsInObs(obs, 'Browser 2')).toMatchObject([{}, { name: 'Browser 4', x, y, w, h }]);
 });
+
+function savedCollection(base: string): unknown {
+  return JSON.parse(readFileSync(join(base, 'config/obs-studio/basic/scenes/VeskStream.json'), 'utf8'));
+}
 
 /** From the bottom of the stack up. */
 async function itemsInObs(connection: ObsProcess, sceneName: string) {
