@@ -41,14 +41,9 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
   const backup = backupObsProfile(profileDir, ts);
   try {
     const iniFile = join(profileDir, 'basic.ini');
-    const stored = existsSync(iniFile) ? readFileSync(iniFile) : Buffer.alloc(0);
-    // OBS reads nothing of a file in UTF-16, whose letters have NULs between them, and replaces it when it exits.
-    const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
-    const encoding = isUtf8(ini) ? 'utf8' : 'latin1'; // either way, the other bytes stay what they are
-    const newIni = applyOutputToIni(ini.toString(encoding), { encoder, ...video });
     const encoderFile = join(profileDir, 'streamEncoder.json');
     replaceFiles([
-      { path: iniFile, content: Buffer.from(newIni, encoding) },
+      { path: iniFile, content: iniWithOutput(iniFile, { encoder, ...video }) },
       { path: encoderFile, content: jsonInPlaceOf(encoderFile, buildStreamEncoderJson(encoder, bitrate)) },
     ]);
   } catch (error) {
@@ -69,6 +64,15 @@ function readCanvas({ width, height, fps, bitrate }: CanvasFromPage) {
     return Number.isSafeInteger(number) && number > 0 ? number : undefined;
   };
   return { width: read(width), height: read(height), fps: read(fps), bitrate: read(bitrate) };
+}
+
+/** What isn't set keeps its bytes, whatever their encoding. */
+function iniWithOutput(path: string, output: OutputForIni): Buffer {
+  const stored = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
+  // OBS reads nothing of a file in UTF-16, whose letters have NULs between them, and replaces it when it exits.
+  const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
+  const encoding = isUtf8(ini) ? 'utf8' : 'latin1';
+  return Buffer.from(applyOutputToIni(ini.toString(encoding), output), encoding);
 }
 
 export interface OutputForIni {
