@@ -13,6 +13,8 @@ export interface TranscodeOutput {
 const QUIET = '-hide_banner -loglevel error -nostats'.split(' ');
 /** On the graphics card where that works, and otherwise without it. */
 const DECODE = ['-hwaccel', 'auto'];
+/** Platforms want one every few seconds, as the program has them; left alone the encoder makes one in eight. */
+const KEY_FRAMES = ['-force_key_frames', 'source'];
 const PUBLISH = '-pix_fmt yuv420p -c:a copy -f flv'.split(' ');
 
 export function buildRenditionArgs({
@@ -26,7 +28,7 @@ export function buildRenditionArgs({
   const scale = `scale=${isCount(width) ? width : 1280}:${isCount(height) ? height : 720}`;
   const encoder = codecToEncoder(codec);
   const bitrate = isCount(bitrateKbps ?? 0) ? ['-b:v', `${bitrateKbps}k`] : [];
-  const encode = ['-vf', scale, '-c:v', encoder, '-preset', PRESETS[encoder], ...bitrate];
+  const encode = ['-vf', scale, '-c:v', encoder, '-preset', PRESETS[encoder], ...bitrate, ...KEY_FRAMES];
   return [...QUIET, ...DECODE, '-i', masterUrl, ...encode, ...PUBLISH, outUrl];
 }
 
