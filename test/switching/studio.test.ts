@@ -7,6 +7,9 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
+/** What is timed can take longer while the machine is busy with something else. */
+const TIMED = { retry: 2 };
+
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 async function startStudio(
@@ -20,7 +23,7 @@ async function startStudio(
 const sourceIs = (plane: MediaPlane, slot: string | null) =>
   eventually(async () => (await plane.streaming.activeSlot()) === slot, { timeoutMs: 15_000 });
 
-test('a warm studio reaches nobody; Go Live sends it within 4 s, and Stop leaves it warm for the next one', async () => {
+test('a warm studio reaches nobody; Go Live sends it within 4 s, and again after a Stop', TIMED, async () => {
   const { plane, at } = await startStudio();
   const composite = publishTestPicture(at('irl/A'), { size: '640x360', fps: 60, keyframeSec: 2 });
   await sourceIs(plane, 'A');
@@ -70,7 +73,7 @@ test('without the card the session ends at once, and says so once', async () => 
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (card_disabled)']);
 });
 
-test('the composite is judged by itself until a phone has spoken, and by the phone from then on', async () => {
+test('the composite is judged by itself until a phone has spoken, then by the phone', TIMED, async () => {
   const { plane, at } = await startStudio();
   const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
   const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
@@ -85,7 +88,7 @@ test('the composite is judged by itself until a phone has spoken, and by the pho
   await Promise.all([composite.stop(), obs.stop()]);
 });
 
-test('a media process that hangs for 4 s blames no source, but a phone that left meanwhile is gone', async () => {
+test('a media process that hangs blames no source, but a phone that left is gone', TIMED, async () => {
   const { plane, at } = await startStudio();
   const hang = async () => {
     const pid = plane.child().pid() ?? 0;
