@@ -101,8 +101,9 @@ function runReaders(port: string, path: string, count: string): void {
   let waiting = Number(count);
   for (let reader = 0; reader < Number(count); reader++) {
     let last: number | undefined;
-    play(Number(port), path, ({ payload }) => {
+    play(Number(port), path, ({ kind, payload }) => {
       if (payload.toString('latin1', 5, TIME_AT) !== MARK) return;
+      if (last === undefined && kind !== 'video') return; // nginx sends sound alone until the next key frame
       const number = payload.readUInt32BE(NUMBER_AT);
       ages.push(Number(process.hrtime.bigint() - payload.readBigUInt64BE(TIME_AT)) / 1e6);
       if (last !== undefined) lost += number - last - 1;
