@@ -98,9 +98,8 @@ test('a rejected publish ends without an event, and readers wait for the next', 
   const { server, events } = await startServer();
   const reader = startPlayer(server, '/live/one');
   server.once('prePublish', (id) => server.getSession(id)!.reject());
-  publish(server, '/live/one').stop();
-  const refused = connectRaw(server, connect, command('publish', 2, null, 'one'));
-  await once(refused, 'close');
+  const again = command('publish', 3, null, 'two'); // what comes after a refusal counts no more
+  await once(connectRaw(server, connect, command('publish', 2, null, 'one'), again), 'close');
   const client = publish(server, '/live/one');
   client.pushVideo(keyFrame(1), 0);
   await eventually(() => reader.messages.length).toBe(1);
@@ -213,9 +212,11 @@ test.each(Object.entries(hostile))('%s ends only the connection that sent it', a
 
 test("a web page's POST never becomes a publish", async () => {
   const { server, events } = await startServer();
-  const body = Buffer.concat([Buffer.alloc(2 * 1536), connect, command('publish', 2, null, 'one')]);
-  const request = fetch(`http://127.0.0.1:${server.port}/`, { method: 'POST', body });
-  await expect(request).rejects.toThrow();
+  const socket = net.connect(server.port, '127.0.0.1');
+  closers.push(() => socket.destroy());
+  const head = Buffer.alloc(1 + 2 * 1536, 'POST / HTTP/1.1\r\nContent-Type: text/plain\r\n\r\n'); // as long as a handshake
+  socket.write(Buffer.concat([head, connect, command('publish', 2, null, 'one')]));
+  await once(socket.resume(), 'close');
   expect(events).toEqual([]);
 });
 

@@ -5,9 +5,9 @@ import { Publish } from './publish.ts';
 
 export interface StreamEvents {
   /** A publish begins: now it can be rejected. */
-  publishing(id: string, path: string): void;
+  began(id: string, path: string): void;
   /** A publish that was let in has ended. */
-  published(id: string, path: string): void;
+  ended(id: string, path: string): void;
 }
 
 export class Streams {
@@ -33,10 +33,10 @@ export class Streams {
     const publish = new Publish(id, socket, stream, refuse, (wasLetIn) => {
       this.#publishes.delete(id);
       this.#release(stream);
-      if (wasLetIn) this.events.published(id, path);
+      if (wasLetIn) this.events.ended(id, path);
     });
     this.#publishes.set(id, publish);
-    this.events.publishing(id, path);
+    this.events.began(id, path);
     return publish.letIn() ? publish : undefined;
   }
 
