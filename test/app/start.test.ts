@@ -68,17 +68,22 @@ test('a second launch brings the first to the front and ends', async () => {
   expect(second.log().match(/media process started/g)).toHaveLength(1);
 });
 
-test('a service that cannot be reached does not keep the window back', async () => {
-  const app = await startApp({ service: { url: `http://127.0.0.1:${await freePort()}` } });
+test('a service that cannot be reached does not keep the window back, and its page comes when it can', async () => {
+  const port = await freePort();
+  const app = await startApp({ service: { url: `http://localhost:${port}` } });
   await eventually(async () => expect(await windows(app)).toEqual([[800, true]]), START);
+  const late = await startService(port);
+  onTestFinished(() => late.close());
+  await eventually(() => late.requests.some(({ path }) => path === '/app'));
 });
 
 test('a page that crashes comes back by itself', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
-  await isListening(app);
-  await app.run(({ windows }) => windows.all()[0]?.crashPage());
-  await eventually(() => service.requests.filter(({ path }) => path === '/app').length === 2);
   const version = () => app.run(({ windows }) => windows.all()[0]?.evaluate('zorv.appVersion()'));
+  await eventually(async () => expect(await version()).toBe('0.0.1'), START);
+  const { length } = service.requests;
+  await app.run(({ windows }) => windows.all()[0]?.crashPage());
+  await eventually(() => service.requests.slice(length).some(({ path }) => path === '/app'));
   await eventually(async () => expect(await version()).toBe('0.0.1'));
 });
 

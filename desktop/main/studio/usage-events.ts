@@ -4,6 +4,9 @@ import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
 
 const PLATFORM_WORDS: Partial<Record<NodeJS.Platform, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
 
+/** Off, the service hears nothing of how the app is used. */
+const USAGE_STATS_ENABLED = true;
+
 export interface UsageWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<StreamingProxy, 'activePlatforms' | 'shadow'>;
@@ -18,6 +21,7 @@ export function createUsageEvents({ apiFetch, streaming, appVersion, now = Date.
   let liveSince: number | undefined;
 
   const send = async (event: { type: string; durationSec?: number; os?: string | null; appVersion?: string }) => {
+    if (!USAGE_STATS_ENABLED) return;
     const mode = streaming.shadow.cloudRelay.enabled ? 'cloud' : 'local';
     const platforms = await streaming.activePlatforms().catch(() => []);
     await apiFetch('/api/analytics/desktop-event', { method: 'POST', body: { ...event, mode, platforms } });

@@ -56,7 +56,6 @@ export function createAppWindows(world: WindowsWorld) {
     workAreas: desktop.workAreas,
     firstReveal,
     deepLink: process.env['RERUDUDI_DEEPLINK_HASH'] ?? '',
-    hasMenuBar: !app.isPackaged,
     canHide,
     routeNavigation,
     onClosed: onMainWindowClosed,

@@ -3,12 +3,10 @@ import type { Rectangle, ShellWindow } from '#platform/shell/shell.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { FirstReveal } from './first-reveal.ts';
 import { MIN_SIZE, restoreMainBounds } from './main-bounds.ts';
-import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
+import { bringToFront, hideInsteadOfClosing, isLoadFailure, type OpenServiceWindow } from './service-window.ts';
 
 const SAVE_AFTER_MS = 500;
 const REVEAL_LIMIT_MS = 8000;
-/** A load that another one replaced. */
-const ABORTED = -3;
 
 export interface MainWindowWorld extends Preferences {
   readonly openServiceWindow: OpenServiceWindow;
@@ -16,7 +14,6 @@ export interface MainWindowWorld extends Preferences {
   readonly firstReveal: Pick<FirstReveal, 'reach' | 'isOver'>;
   /** The section of the web app to open at, as "#stream"; or nothing. */
   readonly deepLink: string;
-  readonly hasMenuBar: boolean;
   readonly canHide: () => boolean;
   readonly routeNavigation: (window: ShellWindow) => void;
   readonly onClosed: () => void;
@@ -47,16 +44,14 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
 
   const createMainWindow = ({ show = true } = {}) => {
     const { maximized, ...bounds } = restoreMainBounds(readPrefs().mainWindowBounds, workAreas);
-    const created = openServiceWindow(
-      {
-        title: 'Vesk.Stream',
-        ...bounds,
-        minWidth: MIN_SIZE.width,
-        minHeight: MIN_SIZE.height,
-        ...(world.hasMenuBar && { menuBar: 'shown' }),
-      },
-      world.deepLink,
-    );
+    const created = openServiceWindow({
+      title: 'Vesk.Stream',
+      ...bounds,
+      minWidth: MIN_SIZE.width,
+      minHeight: MIN_SIZE.height,
+      section: world.deepLink,
+      isPersistent: true, // A PC that has just started is often not online yet.
+    });
     window = created;
     world.routeNavigation(created);
     if (show && firstReveal.isOver()) showWhenReady(created);
@@ -87,7 +82,7 @@ function followFirstLoad(window: ShellWindow, firstReveal: Pick<FirstReveal, 're
     firstReveal.reach('shellLoaded');
   });
   window.on('load-failed', (code) => {
-    if (code === ABORTED || firstReveal.isOver()) return;
+    if (!isLoadFailure(code) || firstReveal.isOver()) return;
     console.warn(`[splash] main window load failed (code ${code}) — revealing anyway`);
     firstReveal.reach('loadFailed');
   });
@@ -104,7 +99,7 @@ function showWhenReady(window: ShellWindow): void {
   const listeners = [
     window.on('ready-to-show', show),
     window.on('load', show),
-    window.on('load-failed', (code) => code !== ABORTED && show()),
+    window.on('load-failed', (code) => isLoadFailure(code) && show()),
     window.on('closed', () => clearTimeout(limit)),
   ];
 }

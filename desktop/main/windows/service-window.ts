@@ -2,8 +2,10 @@
 import { envTitleSuffix, shellUrl, type Config } from '#platform/os/config.ts';
 import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
 
-/** One that crashes at once again must not take the whole PC. */
-const LOAD_AGAIN_MS = 1000;
+/** So long the next attempt waits, lest a page that crashes at once takes the whole PC. */
+const LOAD_AGAIN_MS = 3000;
+/** The failure of a load that another one replaced. */
+const REPLACED = -3;
 
 /** The service recognises the desktop app by it. */
 export const DESKTOP_UA_SUFFIX = ' ReruDudiDesktop/0.0.1';
@@ -16,13 +18,22 @@ export interface ServiceWindowWorld {
   readonly bridgeScript: string;
 }
 
-/** The title goes without the environment's name; the section is what follows the web app's address. */
-export type OpenServiceWindow = (options: Omit<WindowOptions, 'bridge' | 'icon'>, section: string) => ShellWindow;
+/** The title goes without the environment's name. */
+export interface ServiceWindowOptions extends Omit<WindowOptions, 'bridge' | 'icon'> {
+  /** What follows the web app's address. */
+  readonly section: string;
+  /** Tries again until the service can be reached. */
+  readonly isPersistent?: boolean;
+}
+
+export type OpenServiceWindow = (options: ServiceWindowOptions) => ShellWindow;
+
+export const isLoadFailure = (code: number) => code !== REPLACED;
 
 export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWindow {
   const { windows, session, config, icon, bridgeScript } = world;
   const webApp = shellUrl(config.apiBaseUrl);
-  return (options, section) => {
+  return ({ section, isPersistent, ...options }) => {
     const window = windows.create({
       backgroundColor: '#141110',
       ...options,
@@ -34,10 +45,16 @@ export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWind
     session.clearHttpCache().catch(() => undefined); // The headers alone keep the page itself fresh.
     const load = () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' });
     load();
+    let retry: NodeJS.Timeout | undefined;
+    const loadAgain = () => {
+      clearTimeout(retry);
+      retry = setTimeout(() => window.isDestroyed() || load(), LOAD_AGAIN_MS);
+    };
+    if (isPersistent) window.on('load-failed', (code) => isLoadFailure(code) && loadAgain());
     // Without its page the streamer could not stop a broadcast.
     window.on('page-gone', (reason) => {
       console.error(`[main] the page of "${options.title}" is gone (${reason}) and is loaded again`);
-      setTimeout(() => window.isDestroyed() || load(), LOAD_AGAIN_MS);
+      loadAgain();
     });
     return window;
   };

@@ -21,11 +21,15 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
   let previewWindow: ShellWindow | undefined;
 
   const createStreamerWindow = () => {
-    const title = 'Vesk.Stream — Streamer Mode';
-    const created = openServiceWindow(
-      { title, width: 1000, height: 720, minWidth: 1000, minHeight: 640, menuBar: 'on-alt' },
-      '/streaming',
-    );
+    const created = openServiceWindow({
+      title: 'Vesk.Stream — Streamer Mode',
+      width: 1000,
+      height: 720,
+      minWidth: 1000,
+      minHeight: 640,
+      hidesMenuBar: true,
+      section: '/streaming',
+    });
     streamerWindow = created;
     routeNavigation(created);
     hideInsteadOfClosing(created, canHide);
@@ -37,11 +41,16 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
 
   const createPreviewWindow = () => {
     const owner = streamerWindow ?? mainWindow();
-    const size = { width: 700, height: 420, minWidth: 320, minHeight: 200 };
-    const created = openServiceWindow(
-      { title: 'Vesk.Stream Preview', ...size, menuBar: 'on-alt', ...(owner && { owner }) },
-      '/streaming?preview=popout',
-    );
+    const created = openServiceWindow({
+      title: 'Vesk.Stream Preview',
+      width: 700,
+      height: 420,
+      minWidth: 320,
+      minHeight: 200,
+      hidesMenuBar: true,
+      section: '/streaming?preview=popout',
+      ...(owner && { owner }),
+    });
     previewWindow = created;
     created.on('closed', () => {
       previewWindow = undefined;

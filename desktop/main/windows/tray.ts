@@ -29,6 +29,7 @@ const SEPARATOR: MenuItem = { type: 'separator' };
 
 export function createAppTray(world: TrayWorld): AppTray {
   let tray: Tray | undefined;
+  let shownText = '';
   let isShownLive = false;
 
   const rebuildTrayMenu = () => {
@@ -47,8 +48,9 @@ export function createAppTray(world: TrayWorld): AppTray {
       rebuildTrayMenu();
     },
     refreshTray(snapshot) {
-      tray?.setToolTip(trayTooltip(snapshot));
-      // Status comes many times a second, and a rebuilt menu closes under the streamer's pointer.
+      // Status comes many times a second, and what is set anew flickers or closes under the streamer's pointer.
+      const text = trayTooltip(snapshot);
+      if (text !== shownText) tray?.setToolTip((shownText = text));
       if (world.isLive() !== isShownLive) rebuildTrayMenu();
     },
     destroyTray() {

@@ -75,7 +75,8 @@ export interface WindowOptions {
   readonly minHeight?: number;
   readonly icon?: string;
   readonly backgroundColor?: string;
-  readonly menuBar?: 'shown' | 'on-alt';
+  /** Until Alt is pressed. */
+  readonly hidesMenuBar?: boolean;
   /** The window stays above its owner and closes with it. */
   readonly owner?: ShellWindow;
   /**

@@ -63,9 +63,11 @@ export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
     });
   };
   const stop = async () => {
-    const browser = running?.browser;
+    if (!running) return;
+    const { browser, windows } = running;
     running = undefined;
-    await browser?.close();
+    for (const window of windows.all()) window.destroy();
+    await browser.close();
   };
 
   const app = createApp({

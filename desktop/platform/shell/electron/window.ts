@@ -21,7 +21,8 @@ export function pagePreferences({ bridge, kind }: WindowOptions, preload: string
 }
 
 export function frameOptions(options: WindowOptions): BrowserWindowConstructorOptions {
-  const { title, width, height, position, minWidth, minHeight, icon, backgroundColor, menuBar, owner, kind } = options;
+  const { title, width, height, position, minWidth, minHeight, icon, backgroundColor, hidesMenuBar, owner, kind } =
+    options;
   const parent = owner && nativeWindow(owner);
   return {
     title,
@@ -29,7 +30,7 @@ export function frameOptions(options: WindowOptions): BrowserWindowConstructorOp
     height,
     show: false,
     skipTaskbar: kind === 'splash' || kind === 'background',
-    autoHideMenuBar: menuBar === 'on-alt',
+    autoHideMenuBar: hidesMenuBar === true,
     ...position,
     ...(minWidth && { minWidth }),
     ...(minHeight && { minHeight }),
