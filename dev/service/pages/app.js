@@ -136,10 +136,12 @@ async function connect(zorv) {
   show(await zorv.streaming.snapshot());
   for (const selector of ['main', '#state', '#broadcast']) find(selector).hidden = false;
   find('#broadcast').addEventListener('click', () => void toggleBroadcast(zorv));
+  find('#popout').addEventListener('click', () => void zorv.studio.previewPopout());
   find('#copy').addEventListener('click', () => void navigator.clipboard.writeText(find('#command').textContent));
   showPreview(zorv, find('#preview'));
 }
 
+document.documentElement.classList.toggle('popout', location.search === '?preview=popout');
 /** @type {Zorv | undefined} */
 const zorv = Reflect.get(window, 'zorv');
 if (zorv) await connect(zorv);
