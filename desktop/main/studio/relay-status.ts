@@ -22,5 +22,5 @@ export async function refreshCloudRelayConfig({ apiFetch, streaming }: RelayStat
 }
 
 export function followRelayStatus(world: RelayStatusWorld): void {
-  setInterval(() => void refreshCloudRelayConfig(world), INTERVAL_MS);
+  setInterval(() => void refreshCloudRelayConfig(world), INTERVAL_MS).unref();
 }
