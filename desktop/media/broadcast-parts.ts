@@ -17,12 +17,7 @@ export function createBroadcastParts(
   const relay = new CloudRelayForward({
     host,
     setLastError,
-    restartBroadcast() {
-      const { fanOut, programPath } = engine.broadcast;
-      if (!fanOut.isLive || !programPath) return false;
-      fanOut.restart('cloud_recovered');
-      return true;
-    },
+    restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
   });
   return {
     relay,

@@ -79,6 +79,10 @@ export interface ShadowState {
   runsLocalSwitcher: boolean;
   irlWanted: boolean;
   delayDraining: boolean;
+  /** Go Live stands. */
+  isGoLiveOrdered: boolean;
+  /** The streamer's own OBS publishes, or will in a moment, and has been taken off air. */
+  isOwnObsStopped: boolean;
 }
 
 export interface StreamingSnapshot {

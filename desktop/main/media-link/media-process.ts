@@ -45,24 +45,21 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     started.onExit((code) => {
       console.log(`[media] media process exited code=${code}`);
       child = undefined;
-      const broadcast = streaming.detach();
+      const wasLive = streaming.detach();
       if (isQuitting) return;
-      console.log(`[media] respawning media process (was live=${broadcast.isOrdered})`);
-      setTimeout(() => void restart(broadcast), RESPAWN_MS);
+      console.log(`[media] respawning media process (was live=${wasLive})`);
+      setTimeout(() => void restart(), RESPAWN_MS);
     });
   }
 
-  async function restart({ isStopped, isOrdered }: ReturnType<StreamingProxy['detach']>): Promise<void> {
+  async function restart(): Promise<void> {
     if (isQuitting) return;
     start();
-    // Their own OBS connects again by itself; the new engine must know that it was taken off air.
-    if (isStopped) streaming.stopFanOutOnly();
     try {
       await streaming.start();
     } catch (error) {
       console.error(`[media] respawn start threw: ${errorText(error)}`);
     }
-    if (isOrdered) streaming.setBroadcastIntent(true);
   }
 
   return {

@@ -47,14 +47,15 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     runsLocalSwitcher: false,
     irlWanted: false,
     delayDraining: false,
+    isGoLiveOrdered: false,
+    isOwnObsStopped: false,
   };
   #port: MediaPort | undefined;
   #outbox: MediaMessage[] = [];
   readonly #memory = new EngineMemory();
   readonly #calls = new RemoteCalls('m', call, (message) => this.#post(message));
-  /** The latest order about the broadcast, and whether the engine has followed a Stop yet. */
-  #isGoLiveOrdered = false;
-  #isStopUnanswered = false;
+  /** The streamer's latest order is a Stop that the engine has not followed yet. */
+  #isStopPending = false;
 
   constructor(private readonly host: Implemented<HostCalls>) {
     super();
@@ -75,19 +76,24 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   /**
-   * The media process is gone. Answers what it takes for the next one to carry on: the streamer's Go Live to repeat, or
-   * the Stop to repeat first, lest their own OBS puts them back on air by connecting again.
+   * The media process is gone. The next one hears how its broadcast stood before it hears what the streamer has asked for
+   * since. True when it was live.
    */
-  detach(): { isStopped: boolean; isOrdered: boolean } {
+  detach(): boolean {
     this.#port = undefined;
     this.#calls.rejectAll('media process exited');
-    const { effectiveState, activeStreamPath, delayDraining } = this.shadow;
-    const wasOnAir = effectiveState === 'live' && !this.#isStopUnanswered && !delayDraining;
-    return { isStopped: !wasOnAir && activeStreamPath !== null, isOrdered: wasOnAir && this.#isGoLiveOrdered };
+    const { effectiveState, isGoLiveOrdered, isOwnObsStopped, delayDraining } = this.shadow;
+    const isStopped = this.#isStopPending || delayDraining;
+    const wasLive = effectiveState === 'live' && !isStopped;
+    // Their own OBS connects again by itself, which must not put them back on air.
+    if (isStopped || isOwnObsStopped) this.command('stopFanOutOnly', []);
+    if (wasLive && isGoLiveOrdered) this.command('setBroadcastIntent', [true]);
+    return wasLive;
   }
 
   command(method: keyof EngineCommands, args: readonly unknown[]): void {
-    this.#noteOrder(method, args);
+    if (method === 'stopFanOutOnly' || method === 'stop') this.#isStopPending = true;
+    if (method === 'setBroadcastIntent' && args[0] === true) this.#isStopPending = false;
     const isRemembered = this.#memory.note(method, args);
     if (isRemembered && !this.#port) return;
     try {
@@ -101,20 +107,14 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     return this.#calls.request(method, args);
   }
 
-  #noteOrder(method: keyof EngineCommands, args: readonly unknown[]): void {
-    if (method === 'setBroadcastIntent') this.#isGoLiveOrdered = args[0] === true;
-    if (method === 'stopFanOutOnly' || method === 'stop') {
-      this.#isGoLiveOrdered = false;
-      this.#isStopUnanswered = true;
-    }
-  }
-
   #post(message: MediaMessage): void {
     if (this.#port) this.#port.post(message);
     else this.#outbox.push(message);
   }
 
   #receive(port: MediaPort, value: unknown): void {
+    // The last words of a process that is gone would pass for those of its successor.
+    if (port !== this.#port) return;
     const message = readMessage(value);
     if (message?.t === TYPES.EVENT && message.name === 'status') this.#onStatus(message.payload as StatusEvent);
     else if (message?.t === TYPES.REPLY) this.#calls.settle(message);
@@ -123,9 +123,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
 
   #onStatus(status: StatusEvent): void {
     this.shadow = status._shadow;
-    // Anything sent before the engine heard of the Stop still says "live".
-    if (status.state !== 'live' || status.meta.reason === 'fanout-start') this.#isStopUnanswered = false;
-    if (status.meta.reason === 'studio-ended') this.#isGoLiveOrdered = false;
+    if (status.meta.reason === 'user_stop' || status.meta.reason === 'stopped') this.#isStopPending = false;
     this.emit('status', status);
   }
 

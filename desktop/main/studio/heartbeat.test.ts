@@ -13,6 +13,8 @@ const SHADOW: ShadowState = {
   runsLocalSwitcher: true,
   irlWanted: false,
   delayDraining: false,
+  isGoLiveOrdered: true,
+  isOwnObsStopped: false,
 };
 
 beforeEach(() => void vi.useFakeTimers());

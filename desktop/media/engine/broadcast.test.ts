@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
-import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import type { DestinationRecord } from '#shared/streaming/destination.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
-import { Broadcast } from './broadcast.ts';
 import { withoutFeatures, type CloudRelay } from './parts.ts';
+import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
 
 const DESTINATIONS: DestinationRecord[] = [
   { id: 1, platform: 'twitch', isEnabled: true },
@@ -11,64 +10,39 @@ const DESTINATIONS: DestinationRecord[] = [
   { id: 3, platform: 'kick', isEnabled: false },
 ];
 
-/** A broadcast whose ffmpegs exist on paper only, and end when they are told to. */
 function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> = {}) {
-  const running = new Set<string>();
   const reasons: string[] = [];
   const world = {
     mode,
     activeSource: null as string | null,
+    isSwitcherActive: false,
     destinations: DESTINATIONS as DestinationRecord[] | null,
     lastError: null as string | null,
-    /** A frozen ffmpeg ends only when the test lets it. */
-    isFrozen: false,
+    /** How long an ffmpeg takes to end. */
+    endsAfterMs: 0,
   };
-  const exits: (() => void)[] = [];
-
-  function startFfmpeg({ args, onExit }: FfmpegOptions): Ffmpeg {
-    const address = args.at(-1) ?? '';
-    running.add(address);
-    const exit = (how: Partial<FfmpegExit> = {}) => {
-      if (running.delete(address)) onExit({ code: 0, signal: null, launchError: null, ...how });
-    };
-    exits.push(exit);
-    const quit = () => {
-      if (!world.isFrozen) setImmediate(exit);
-    };
-    return { pid: 1, output: null, quit, interrupt: quit, kill: exit };
-  }
-
   const parts = withoutFeatures();
-  const broadcast = new Broadcast({
-    parts: {
-      ...parts,
-      switcher: { ...parts.switcher, activeSource: () => world.activeSource },
-      relay: { ...parts.relay, ...relay },
+  const switcher = {
+    ...parts.switcher,
+    get active() {
+      return world.isSwitcherActive;
     },
+    activeSource: () => world.activeSource,
+  };
+  const { broadcast, running } = createBroadcastOnPaper({
+    // Its relay remembers its settings in getters, which a copy would freeze.
+    parts: { ...parts, switcher, relay: Object.assign(parts.relay, relay) },
     mode: () => world.mode,
-    ownObs: { app: 'live', key: 'rerududi' },
-    fetchKeys: (id): Promise<DestinationRecord[] | DestinationKey | null> =>
+    fetchKeys: (id) =>
       Promise.resolve(
         id === '__list__' ? world.destinations : { serverUrl: `rtmp://platform-${id}/app`, streamKey: 'k' },
       ),
-    source: () => ({
-      sourceUrl: `rtmp://127.0.0.1:1935${broadcast.programPath}`,
-      delayedSourceUrl: null,
-      canvasSources: new Map(),
-      multitrack: false,
-      multitrackActive: false,
-      audioTrackCount: 1,
-      cloudRelay: { enabled: false },
-      cloudHost: null,
-    }),
-    audioMatrix: () => null,
-    reject: vi.fn(),
     emitStatus: ({ reason }) => void reasons.push(reason),
     setLastError: (message) => void (world.lastError = message),
-    startFfmpeg,
+    endsAfterMs: () => world.endsAfterMs,
   });
   const settled = () => vi.advanceTimersByTimeAsync(400);
-  return { broadcast, world, running, reasons, exits, settled };
+  return { broadcast, world, running, reasons, settled };
 }
 
 beforeEach(() => {
@@ -85,13 +59,13 @@ test("the streamer's own OBS is a broadcast of its own, for as long as it publis
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
-  expect([...running]).toEqual(['rtmp://platform-1/app/k', 'rtmp://platform-2/app/k']);
-  expect(broadcast.isWanted).toBe(true);
+  expect([...running].map(({ address }) => address)).toEqual(['rtmp://platform-1/app/k', 'rtmp://platform-2/app/k']);
+  expect(broadcast.permit.isGranted).toBe(true);
 
   broadcast.publishEnded('1');
   await settled();
   expect(running.size).toBe(0);
-  expect(broadcast.isWanted).toBe(false);
+  expect(broadcast.permit.isGranted).toBe(false);
 });
 
 test('a warm studio is never sent out before Go Live, whatever was on air before', async () => {
@@ -112,8 +86,11 @@ test('a warm studio is never sent out before Go Live, whatever was on air before
   expect(running.size).toBe(2);
 });
 
-test('the studio taking over from OBS ends the broadcast that only OBS had asked for', async () => {
-  const { broadcast, world, running, settled } = createBroadcast('studio');
+test.each<[string, SwitcherMode]>([
+  ['', 'studio'],
+  [', also when its picture comes before the news of it', '2b'],
+])('the studio taking over from OBS ends the broadcast that only OBS had asked for%s', async (_, mode) => {
+  const { broadcast, world, running, settled } = createBroadcast(mode);
   broadcast.publishBegan('obs', '/live/rerududi');
   world.activeSource = 'B';
   broadcast.publishBegan('mix', '/mixed/1');
@@ -122,6 +99,8 @@ test('the studio taking over from OBS ends the broadcast that only OBS had asked
 
   world.activeSource = 'A';
   broadcast.sourceCommitted('A');
+  world.mode = 'studio';
+  broadcast.studioBegan();
   await settled();
   expect(running.size).toBe(0);
 });
@@ -146,30 +125,40 @@ test('after a Stop only a Go Live or a new publish of OBS goes out', async () =>
 });
 
 test('Go Live right after a Stop waits until the platforms have seen the end', async () => {
-  const { broadcast, world, running, exits, settled } = createBroadcast();
+  const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
-  world.isFrozen = true;
+  const first = [...running];
+  world.endsAfterMs = 2000;
   broadcast.stopFanOutOnly();
   broadcast.order(true);
+  await vi.advanceTimersByTimeAsync(1999);
+  expect([...running]).toEqual(first);
   await settled();
-  expect(exits).toHaveLength(2);
-  exits.forEach((exit) => exit());
-  await settled();
-  expect(exits).toHaveLength(4);
   expect(running.size).toBe(2);
+  expect(first.some((ffmpeg) => running.has(ffmpeg))).toBe(false);
 });
 
 test('Stop reads as stopped from the first moment until the last destination is gone', async () => {
-  const { broadcast, world, exits, settled } = createBroadcast();
+  const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
-  world.isFrozen = true;
+  world.endsAfterMs = 1000;
   broadcast.stopFanOutOnly();
-  exits[0]?.();
-  expect([broadcast.fanOut.isLive, broadcast.isStopRequested]).toEqual([true, true]);
-  exits[1]?.();
-  expect([broadcast.fanOut.isLive, broadcast.isStopRequested]).toEqual([false, false]);
+  const [first, last] = [...running];
+  first?.end();
+  expect([broadcast.isLive, broadcast.isStopRequested]).toEqual([true, true]);
+  last?.end();
+  expect([broadcast.isLive, broadcast.isStopRequested]).toEqual([false, false]);
+});
+
+test('a broadcast whose program has ended is over at once, however long its destinations take', async () => {
+  const { broadcast, world, running, settled } = createBroadcast();
+  broadcast.publishBegan('1', '/live/rerududi');
+  await settled();
+  world.endsAfterMs = 1000;
+  broadcast.publishEnded('1');
+  expect([broadcast.isLive, running.size]).toEqual([false, 2]);
 });
 
 test('a destination list that cannot be read is asked for again while the broadcast is wanted', async () => {
@@ -224,7 +213,7 @@ test('a Stop while the keys are fetched starts nothing', async () => {
 
 test('OBS that comes back after a crash is held when its broadcast had been stopped, and a later one is not', async () => {
   const { broadcast, running, settled } = createBroadcast();
-  broadcast.expectStoppedObs();
+  broadcast.permit.expectStoppedObs();
   broadcast.publishBegan('back', '/live/rerududi');
   await settled();
   expect(running.size).toBe(0);
@@ -248,4 +237,40 @@ test('a program that may not go out waits for the end of the one that is on air'
   expect(broadcast.programPath).toBe('/mixed/1');
   expect(reasons.at(-1)).not.toBe('fanout-start');
   expect(running.size).toBe(0);
+});
+
+test('Go Live waits for a picture, and the card is none', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('studio');
+  broadcast.order(true);
+  world.activeSource = 'FB';
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  expect(running.size).toBe(0);
+  broadcast.sourceCommitted((world.activeSource = 'A'));
+  await settled();
+  expect(running.size).toBe(2);
+});
+
+test('a Stop that arrives as a setting of the relay holds the studio like any other', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('studio', { setConfig: () => true });
+  world.activeSource = 'A';
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.order(true);
+  await settled();
+  broadcast.setRelayConfig({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } });
+  broadcast.sourceCommitted('A');
+  await settled();
+  expect(running.size).toBe(0);
+});
+
+test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {
+  const { broadcast, world, running, settled } = createBroadcast();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  const before = [...running];
+  broadcast.publishBegan('phone', '/irl/A');
+  world.isSwitcherActive = true;
+  broadcast.setRelayConfig({ enabled: true });
+  await settled();
+  expect([...running]).toEqual(before);
 });

@@ -2,27 +2,21 @@
  * One program, and whether it is on air. Decides what becomes of every publish on the local ingest and sends the program
  * out when, and only when, the streamer has asked for it.
  */
-import type { BroadcastEndReason, StatusMeta } from '#protocol/streaming-snapshot.ts';
-import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
+import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { FanOut, type FanOutWorld } from '../fan-out/fan-out.ts';
 import { OnAirPermit } from './on-air-permit.ts';
 import type { Parts } from './parts.ts';
 import { routePublish, type PublishRoute } from './publish-route.ts';
 
-/** How long after a crash the streamer's own OBS may take to connect again. */
-const RECONNECT_MS = 60_000;
-
 export interface BroadcastWorld extends Pick<
   FanOutWorld,
-  'fetchKeys' | 'audioMatrix' | 'startFfmpeg' | 'setLastError'
+  'mode' | 'fetchKeys' | 'source' | 'audioMatrix' | 'emitStatus' | 'setLastError' | 'startFfmpeg'
 > {
   parts: Parts;
-  mode: () => SwitcherMode;
   /** Where the streamer's own OBS publishes. */
   ownObs: { app: string; key: string };
-  source: FanOutWorld['source'];
   reject: (publishId: string) => void;
-  emitStatus: (meta: StatusMeta) => void;
 }
 
 /** What is sent out, or waits for the order to be. */
@@ -35,24 +29,23 @@ interface Program {
 
 export class Broadcast {
   readonly fanOut: FanOut;
-  readonly #permit = new OnAirPermit();
+  readonly permit = new OnAirPermit();
   readonly #publishes = new Map<string, { path: string; route: PublishRoute }>();
   #program: Program | undefined;
-  /** The streamer pressed Stop; cleared once the last destination has ended. */
+  /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
   #isStopRequested = false;
-  /** Until then a publish of the streamer's own OBS carries on a broadcast that was stopped before a crash. */
-  #stoppedObsReturnsUntil = 0;
 
   constructor(private readonly world: BroadcastWorld) {
     this.fanOut = new FanOut({
       ...world,
-      wantedPath: () => (this.isWanted && !this.#isStopRequested && this.#program?.path) || null,
-      onDown: () => (this.#isStopRequested = false),
+      wantedPath: () => (this.permit.isGranted ? this.programPath : null),
+      onAllEnded: () => (this.#isStopRequested = false),
     });
   }
 
-  get isWanted(): boolean {
-    return this.#permit.isGranted;
+  /** The program goes out, or comes back by itself; after a Stop until the last destination has ended. */
+  get isLive(): boolean {
+    return this.fanOut.isLive || (this.#isStopRequested && this.fanOut.hasProcesses);
   }
 
   get isStopRequested(): boolean {
@@ -75,7 +68,7 @@ export class Broadcast {
       return;
     }
     this.#publishes.set(id, { path, route });
-    if (route.to === 'plain' || (route.to === 'switcher' && route.isOwnObs)) this.#ownObsBegan(id);
+    if (isOwnObs(route)) this.permit.ownObsBegan(id);
     if (route.to === 'hold' && route.note) console.log(`[streaming] ${route.note}`);
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
@@ -85,40 +78,37 @@ export class Broadcast {
   publishEnded(id: string): void {
     const publish = this.#publishes.get(id);
     this.#publishes.delete(id);
-    this.#permit.ownObsEnded(id);
+    this.permit.ownObsEnded(id);
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
     else if (this.#program?.publishId === id) this.#programEnded();
   }
 
-  /** The broadcast was stopped in a media process that died since: its OBS may come back, but not on air. */
-  expectStoppedObs(): void {
-    this.#stoppedObsReturnsUntil = Date.now() + RECONNECT_MS;
-  }
-
-  /** A publish of the streamer's own OBS is a broadcast of its own, unless it only carries on a stopped one. */
-  #ownObsBegan(id: string): void {
-    const isReturn = Date.now() < this.#stoppedObsReturnsUntil;
-    this.#stoppedObsReturnsUntil = 0;
-    if (isReturn) console.log('[streaming] OBS is back after a restart, but its broadcast was stopped: holding it');
-    else this.#permit.ownObsBegan(id);
-  }
-
   #beginProgram(program: Program): void {
     const { parts, emitStatus } = this.world;
-    const isAllowed = this.#permit.allows(this.#sourceOf(program));
+    const source = this.#sourceOf(program);
+    const isAllowed = this.permit.allows(source);
     // One that may not go out never takes the place of one that is on air; it waits for its end.
     if (!isAllowed && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     parts.relay.resetEpisode();
-    if (!program.isSwitched) parts.delay.armForward(program.publishId);
-    if (isAllowed) this.#putOnAir();
-    else emitStatus({ reason: 'studio-armed' });
+    if (program.isSwitched) parts.delay.disarmForward('publisher_done');
+    else parts.delay.armForward(program.publishId);
+    if (isAllowed) {
+      this.#putOnAir();
+      return;
+    }
+    if (source === 'A') {
+      console.log(
+        '[streaming] /mixed up + source committed but NO broadcast intent (warm composite) — holding fan-out (preview only)',
+      );
+    }
+    emitStatus({ reason: 'studio-armed' });
   }
 
   #programEnded(): void {
     this.#program = undefined;
     this.#endFanOut('publisher_done');
-    this.#permit.broadcastEnded();
+    this.permit.broadcastEnded();
     this.world.emitStatus({ reason: 'donePublish' });
     const waiting = [...this.#publishes].find(([, { route }]) => route.to === 'program' || route.to === 'plain');
     if (!waiting) return;
@@ -130,15 +120,17 @@ export class Broadcast {
 
   /** Go Live, or its withdrawal. The program goes out now, or as soon as it shows a real source. */
   order(wanted: boolean): void {
-    if (wanted !== this.isWanted) console.log(`[streaming] broadcast intent = ${wanted}`);
-    this.#permit.order(wanted);
-    if (!wanted || this.fanOut.isSending) return;
+    if (wanted !== this.permit.isGranted) console.log(`[streaming] broadcast intent = ${wanted}`);
+    this.permit.order(wanted);
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
-    if (isPicture(source)) {
+    if (this.fanOut.isSending) {
+      // Without a Go Live it goes on as the broadcast of the streamer's own OBS, if that is what it shows.
+      if (this.permit.allows(source)) this.permit.broadcastBegan();
+    } else if (wanted && this.permit.allows(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
       this.#putOnAir();
-    } else {
+    } else if (wanted) {
       console.log(
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
@@ -147,30 +139,36 @@ export class Broadcast {
 
   /** The switcher shows another source from now on. */
   sourceCommitted(source: string): void {
-    if (!this.#program?.isSwitched || !isPicture(source)) return;
-    const isAllowed = this.#permit.allows(source);
-    if (!this.fanOut.isSending && isAllowed) {
+    if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;
+    const { isSending } = this.fanOut;
+    if (this.permit.allows(source)) {
+      if (isSending) return this.permit.broadcastBegan();
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#putOnAir();
-    } else if (!this.fanOut.isSending) {
+    } else if (!isSending) {
       console.log(
         `[streaming] real source committed (${source}) but NOT authorized (no Go-Live intent, not a user OBS role-B) — staying WARM (local composite only, NO platform fan-out)`,
       );
-    } else if (!isAllowed && this.world.mode() === 'studio') {
+    } else if (this.world.mode() === 'studio') {
       // The streamer's own OBS was on air by itself; nobody has asked for the studio's picture.
       console.log('[streaming] the studio took over from OBS without a Go Live — ending the broadcast');
       this.#endFanOut('publisher_done');
-      this.#permit.broadcastEnded();
+      this.permit.broadcastEnded();
       this.world.emitStatus({ reason: 'studio-armed' });
     }
+  }
+
+  /** From now on source A is the studio's picture, and the phone's no longer. */
+  studioBegan(): void {
+    const source = this.#program && this.#sourceOf(this.#program);
+    if (source && this.fanOut.isSending) this.sourceCommitted(source);
   }
 
   /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
-    if (parts.delay.beginDrainOnStop({ kind: 'fanout' })) return;
+    if (parts.delay.beginDrainOnStop()) return;
     parts.delay.stopFullCountdown();
-    parts.relay.resetEpisode();
     this.#withdraw('user_stop');
     emitStatus({ reason: 'user_stop' });
   }
@@ -189,37 +187,65 @@ export class Broadcast {
     this.#withdraw('manual_stop');
   }
 
-  /** The cloud relay merges the sources from now on: the streamer's own OBS goes to it without the local switcher. */
-  rerouteSwitcherToPassthrough(): void {
-    const { parts, emitStatus } = this.world;
-    const ownObs = [...this.#publishes].find(([, { route }]) => route.to === 'switcher' && route.isOwnObs);
+  /** What the service says of its relay, every few seconds. */
+  setRelayConfig(config: CloudRelayConfig): void {
+    const { relay, switcher } = this.world.parts;
+    const isToggled = relay.setConfig(config);
+    if (this.world.mode() === null && switcher.active) {
+      this.#bypassSwitcher();
+    } else if (isToggled && this.fanOut.isSending) {
+      const { enabled, shared } = config;
+      if (!enabled && shared?.studioDesired === false && shared.cloudEnabled === false) {
+        console.log('[streaming] cloud toggle off + off desired-state — stop in progress, no fan-out restart');
+        this.stopFanOutOnly();
+      } else {
+        this.fanOut.restart('cloud_config_changed');
+      }
+    }
+  }
+
+  /** The relay merges the sources from now on: the streamer's own OBS goes to it without the switcher on this PC. */
+  #bypassSwitcher(): void {
+    this.world.parts.switcher.stop();
+    // Something reached the switcher while OBS was on its way to the relay, which goes on.
+    if (this.#program && !this.#program.isSwitched) return;
+    const ownObs = [...this.#publishes].find(([, { route }]) => isOwnObs(route));
     console.log(
       `[streaming] cloud→on (1b): tearing down stale local switcher → direct OBS passthrough (obsSessions=${ownObs ? 1 : 0})`,
     );
-    parts.switcher.stop();
-    parts.relay.resetEpisode();
     this.#program = undefined;
-    this.fanOut.stopAll('mode_flip_to_1b');
-    if (!ownObs) {
-      emitStatus({ reason: 'mode-flip-1b-idle' });
-      return;
+    if (ownObs) {
+      const [publishId, { path }] = ownObs;
+      if (this.permit.allows('B')) {
+        console.log(`[streaming] 1b passthrough: forwarding native OBS ${path} → relay fallback key (role B)`);
+      }
+      this.fanOut.stopAll('mode_flip_to_1b');
+      this.#publishes.set(publishId, { path, route: { to: 'plain' } });
+      this.#beginProgram({ publishId, path, isSwitched: false });
+    } else {
+      this.world.parts.relay.resetEpisode();
+      this.#endFanOut('publisher_done');
+      this.permit.broadcastEnded();
+      this.world.emitStatus({ reason: 'mode-flip-1b-idle' });
     }
-    const [publishId, { path }] = ownObs;
-    this.#publishes.set(publishId, { path, route: { to: 'plain' } });
-    if (this.#permit.allows('B')) {
-      console.log(`[streaming] 1b passthrough: forwarding native OBS ${path} → relay fallback key (role B)`);
-    }
-    this.#beginProgram({ publishId, path, isSwitched: false });
+  }
+
+  /** Sends the program out afresh; false when it isn't on air. */
+  restart(reason: string): boolean {
+    if (!this.fanOut.isSending) return false;
+    this.fanOut.restart(reason);
+    return true;
   }
 
   #putOnAir(): void {
     this.#isStopRequested = false;
-    this.#permit.broadcastBegan();
+    this.permit.broadcastBegan();
     void this.fanOut.start();
   }
 
   #withdraw(reason: BroadcastEndReason): void {
-    this.#permit.stop();
+    this.permit.stop();
+    this.world.parts.relay.resetEpisode();
     this.#isStopRequested = true;
     this.#endFanOut(reason);
   }
@@ -238,7 +264,6 @@ export class Broadcast {
   }
 }
 
-/** A source with a picture of its own, in contrast to the connection-lost card. */
-function isPicture(source: string | null): source is string {
-  return source === 'A' || source === 'B';
+function isOwnObs(route: PublishRoute): boolean {
+  return route.to === 'plain' || (route.to === 'switcher' && route.isOwnObs);
 }

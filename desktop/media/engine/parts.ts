@@ -44,20 +44,14 @@ export interface PhonePulls {
   stopHealthPull(): void;
 }
 
-/** A stop that can wait until delayed viewers have seen the end. */
-export interface DeferredStop {
-  /** The streamer's Stop, or the relay turned off in the service. */
-  kind: 'fanout' | 'dests';
-}
-
 export interface DelayControl {
   /** The local republish that the cloud forward reads while a delay stage is up. */
   readonly delayedSourceUrl: string | null;
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
-  /** True when the stop waits for the delay to play out; it then comes back by itself. */
-  beginDrainOnStop(stop: DeferredStop): boolean;
+  /** True when the streamer's Stop waits until delayed viewers have seen the end; it then comes back by itself. */
+  beginDrainOnStop(): boolean;
   stopFullCountdown(): void;
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict;
   delayState(): DelayState;

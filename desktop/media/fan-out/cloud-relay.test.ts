@@ -72,6 +72,12 @@ test('a relay in use is kept until the streamer wants something else', () => {
   expect(relay.chooseTarget()).toMatchObject({ hostname: 'b' });
 });
 
+test('a choice about the phone concerns only those who use the relay', () => {
+  const { relay } = createRelay({ enabled: false });
+  expect(relay.setConfig({ enabled: false, irl: { enabled: true } })).toBe(false);
+  expect(relay.setConfig({ ...RELAY, irl: { enabled: true } })).toBe(true);
+});
+
 test('one relay after the other, then this PC', async () => {
   const { relay, world } = createRelay();
   relay.chooseTarget();

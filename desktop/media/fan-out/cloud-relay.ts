@@ -68,8 +68,10 @@ export class CloudRelayForward implements CloudRelay {
     const before = this.#config;
     this.#config = config;
     this.#sessionId = config.activeSession?.id || this.#sessionId;
+    // With the relay off, a choice about its phone changes nothing for those who are on air from here.
     const isToggled =
-      config.enabled !== before.enabled || Boolean(config.irl?.enabled) !== Boolean(before.irl?.enabled);
+      config.enabled !== before.enabled ||
+      (config.enabled && Boolean(config.irl?.enabled) !== Boolean(before.irl?.enabled));
     // What failed or was chosen among the relays says nothing about a cloud studio, nor the other way round.
     if (isToggled || Boolean(config.pod) !== Boolean(before.pod)) this.resetEpisode();
     return isToggled;

@@ -4,6 +4,7 @@
  */
 import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
+import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Parts, RelayTarget } from '../engine/parts.ts';
 import { DestProc, type DestExit, type DestWorld, type ProgramSource } from './dest-proc.ts';
@@ -23,6 +24,8 @@ const CLOUD_STUDIO_MISSING: DestinationPlan = {
 export interface FanOutWorld {
   parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
   fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
+  /** For the log. */
+  mode: () => SwitcherMode;
   /** The path of the program, while the streamer wants it on air. */
   wantedPath: () => string | null;
   /** What a destination reads; none without a program. */
@@ -31,13 +34,13 @@ export interface FanOutWorld {
   emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
   setLastError: (message: string | null) => void;
-  /** Nothing runs any more and nothing will by itself. */
-  onDown: () => void;
+  /** The last ffmpeg that was sending has ended. */
+  onAllEnded: () => void;
   startFfmpeg?: DestWorld['startFfmpeg'];
 }
 
 export class FanOut {
-  #records = new Map<string | number, DestProc>();
+  #records: readonly DestProc[] = [];
   #skipped: readonly SkippedDestination[] = [];
   #isLive = false;
   /** Counts the starts; a start that waits for the service gives up once a later start or a stop has come. */
@@ -50,13 +53,13 @@ export class FanOut {
 
   constructor(private readonly world: FanOutWorld) {}
 
-  /** Destinations have been started, and not all of them have ended for good. */
+  /** Destinations have been started, and are kept supplied. */
   get isLive(): boolean {
     return this.#isLive;
   }
 
   get records(): readonly DestProc[] {
-    return [...this.#records.values()];
+    return this.#records;
   }
 
   get skipped(): readonly SkippedDestination[] {
@@ -65,17 +68,22 @@ export class FanOut {
 
   /** Something is being sent, or will be without anybody asking again. */
   get isSending(): boolean {
-    return (
-      this.#isStarting ||
-      this.#isRestarting ||
-      this.#startTimer !== undefined ||
-      this.records.some((record) => !record.isStopped && (record.isRunning || record.isWaitingToRetry))
-    );
+    return this.#isStarting || this.#isRestarting || this.#startTimer !== undefined || this.#isSupplying;
+  }
+
+  /** A destination that isn't stopped always has its ffmpeg, or gets another one. */
+  get #isSupplying(): boolean {
+    return this.#records.some(({ isStopped }) => !isStopped);
+  }
+
+  /** Some ffmpeg still runs, if only to end its output. */
+  get hasProcesses(): boolean {
+    return this.#records.some(({ isRunning }) => isRunning);
   }
 
   /** Starts sending the program. Failures are reported as `lastError`. */
   async start(): Promise<void> {
-    if (this.#hasProcesses) {
+    if (this.hasProcesses || this.#isSupplying) {
       // A platform refuses a second publish under the same key, so the first one has to end properly.
       this.restart('a new start');
       return;
@@ -83,9 +91,10 @@ export class FanOut {
     const start = ++this.#latestStart;
     this.#cancelTimer();
     const path = this.world.wantedPath();
+    console.log(`[streaming] _beginFanOut start path=${path ?? '-'} intent=${path !== null} mode=${this.world.mode()}`);
     const isWanted = () => start === this.#latestStart && path !== null && this.world.wantedPath() === path;
     this.#isStarting = true;
-    this.#records = new Map();
+    this.#records = [];
     this.#skipped = [];
 
     const plan = await this.#plan(isWanted);
@@ -93,12 +102,13 @@ export class FanOut {
     this.#isStarting = false;
     if (path === null || plan.outcome === 'withdrawn') {
       console.log('[streaming] fan-out not started: the broadcast is not wanted');
+      this.#isLive = false;
+      this.world.emitStatus({ reason: 'studio-armed' });
     } else if (plan.outcome === 'planned') {
       this.#launch(plan.destinations, plan.skipped, path);
     } else {
       this.#startFailed(plan);
     }
-    this.#settle();
   }
 
   /** Ends every destination and starts afresh once the last one is gone. */
@@ -111,11 +121,7 @@ export class FanOut {
   /** Ends everything that is sent. The records stay listed, "stopped", until the next start. */
   stopAll(reason: string): void {
     this.#endAll(reason);
-    this.#settle();
-  }
-
-  get #hasProcesses(): boolean {
-    return this.records.some(({ isRunning }) => isRunning);
+    this.#isLive = false;
   }
 
   #endAll(reason: string): void {
@@ -123,17 +129,10 @@ export class FanOut {
     this.#isStarting = false;
     this.#isRestarting = false;
     this.#cancelTimer();
-    if (this.#records.size > 0) console.log(`[streaming] stopping ${this.#records.size} destination(s): ${reason}`);
-    for (const record of this.#records.values()) record.stop();
+    if (this.#records.length > 0) console.log(`[streaming] stopping ${this.#records.length} destination(s): ${reason}`);
+    for (const record of this.#records) record.stop();
     this.world.parts.renditions.stopAll();
     this.#skipped = [];
-  }
-
-  /** Tells the engine when nothing is left; called after every change that may have been the last. */
-  #settle(): void {
-    if (this.isSending || this.#hasProcesses) return;
-    this.#isLive = false;
-    this.world.onDown();
   }
 
   async #plan(isWanted: () => boolean): Promise<DestinationPlan> {
@@ -166,14 +165,14 @@ export class FanOut {
     this.#failedStarts = 0;
     this.#skipped = skipped;
     parts.session.fanOutStarted(path);
-    for (const destination of destinations) {
+    this.#records = destinations.map((destination) => {
       const record = new DestProc(destination, { source, ...(startFfmpeg && { startFfmpeg }) });
       record.on('change', () => emitStatus({ reason: 'progress' }));
       record.on('exit', (exit) => this.#onExit(record, exit));
-      this.#records.set(destination.id, record);
-      record.spawn();
-    }
+      return record;
+    });
     this.#isLive = true;
+    for (const record of this.#records) record.spawn();
     setLastError(null);
     const program = source();
     if (program) parts.previews.start(program.sourceUrl);
@@ -188,19 +187,20 @@ export class FanOut {
     if (canRetry || this.world.parts.relay.fallbackState !== 'normal') {
       const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.#failedStarts++, LONGEST_RETRY_MS);
       this.#startLater(delayMs);
+    } else {
+      this.#isLive = false;
     }
     this.world.emitStatus({ reason: 'fanout-error' });
   }
 
   #onExit(record: DestProc, { code, signal, intentional }: DestExit): void {
-    const { parts, emitStatus } = this.world;
+    const { parts, onAllEnded, emitStatus } = this.world;
     parts.session.destinationExited(record);
     const isForward = record.destination.platform === 'cloud-relay';
     if (this.#isRestarting) this.#startWhenAllEnded();
+    // Without an exit code ffmpeg could not be launched, which says nothing about the relay.
     else if (isForward && !intentional && code !== null) this.#replaceRelay(record);
-    // One that wasn't stopped schedules its own retry right after this. So does a forward without an exit code, since an
-    // ffmpeg that can't be launched says nothing about the relay.
-    else if (record.isStopped) this.#settle();
+    if (!this.hasProcesses) onAllEnded();
     emitStatus({ reason: 'fanout-exit', code, signal });
   }
 
@@ -216,7 +216,7 @@ export class FanOut {
   }
 
   #startWhenAllEnded(): void {
-    if (this.#hasProcesses) return;
+    if (this.hasProcesses) return;
     this.#isRestarting = false;
     console.log('[streaming] all dests stopped → restarting fan-out');
     this.#startLater(RESTART_DELAY_MS);

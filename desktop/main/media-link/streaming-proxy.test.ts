@@ -1,0 +1,141 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  event,
+  hostCall,
+  reply,
+  type CallMessage,
+  type MediaMessage,
+  type MediaPort,
+} from '#protocol/media-protocol.ts';
+import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { createStreamingProxy } from './streaming-proxy.ts';
+
+const LIVE: Partial<ShadowState> = { state: 'live', effectiveState: 'live', activeStreamPath: '/mixed/1' };
+const STOPPED: Partial<ShadowState> = { state: 'listening', effectiveState: 'listening' };
+
+/** A proxy whose media processes are played by the test. */
+function createProxy() {
+  const streaming = createStreamingProxy({
+    fetchKeys: () => null,
+    cloudPickServer: () => null,
+    cloudProbe: () => Promise.reject(new Error('no network')),
+    cloudFetchSummary: () => null,
+    irlGuard: () => true,
+    onStudioEnd: () => undefined,
+    onStudioBothDark: () => undefined,
+    onStudioActiveSource: () => undefined,
+  });
+  /** Answers what the new process hears, and what it can say. */
+  const attach = () => {
+    const heard: MediaMessage[] = [];
+    let listener: (message: unknown) => void = () => undefined;
+    const port: MediaPort = { post: (message) => void heard.push(message), onMessage: (listen) => (listener = listen) };
+    streaming.attach(port);
+    const says = (message: MediaMessage) => listener(message);
+    const tells = (reason: string, shadow: Partial<ShadowState>) =>
+      says(event('status', { meta: { reason }, _shadow: { ...streaming.shadow, ...shadow } } as StatusEvent));
+    const calls = () => (heard as CallMessage[]).map(({ method, args }) => [method, ...args].join(' '));
+    return { heard, calls, says, tells };
+  };
+  return { streaming, attach };
+}
+
+beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue());
+afterEach(() => void vi.restoreAllMocks());
+
+test('a new media process hears all settings first, the relay before the rest, and then what was asked meanwhile', () => {
+  const { streaming, attach } = createProxy();
+  streaming.setStudioActive(true);
+  streaming.setCanvasSource('portrait', 'rtmp://a');
+  streaming.setCanvasSource('square', 'rtmp://b');
+  streaming.clearCanvasSource('square');
+  streaming.forgiveStall(2000);
+  streaming.setCloudRelayConfig({ enabled: false });
+  const settings = ['setCloudRelayConfig [object Object]', 'setStudioActive true', 'setCanvasSource portrait rtmp://a'];
+  expect(attach().calls()).toEqual([...settings, 'forgiveStall 2000']);
+  streaming.detach();
+  expect(attach().calls()).toEqual(settings);
+});
+
+type Proxy = ReturnType<typeof createProxy>['streaming'];
+const STOP = 'stopFanOutOnly';
+const GO_LIVE = 'setBroadcastIntent true';
+
+test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>([
+  ['a Go Live that was on air is repeated', { ...LIVE, isGoLiveOrdered: true }, () => {}, [GO_LIVE]],
+  ["the streamer's own OBS comes back by itself", LIVE, () => {}, []],
+  ['OBS that was waiting for its destinations comes back too', { activeStreamPath: '/live/rerududi' }, () => {}, []],
+  ['one that was off air is not put on air', { ...STOPPED, isGoLiveOrdered: true }, () => {}, []],
+  ['OBS that was stopped stays off air', { ...STOPPED, isOwnObsStopped: true }, () => {}, [STOP]],
+  [
+    'a Stop that was draining the delay is a Stop',
+    { ...LIVE, isGoLiveOrdered: true, delayDraining: true },
+    () => {},
+    [STOP],
+  ],
+  [
+    'a Stop that the dead process never read counts',
+    { ...LIVE, isGoLiveOrdered: true },
+    (s) => s.stopFanOutOnly(),
+    [STOP],
+  ],
+  [
+    'and so does a Go Live after it',
+    { ...LIVE, isGoLiveOrdered: true },
+    (streaming) => {
+      streaming.stopFanOutOnly();
+      streaming.setBroadcastIntent(true);
+    },
+    [GO_LIVE],
+  ],
+])('after a crash %s', (_, shadow, lastOrders, repeated) => {
+  const { streaming, attach } = createProxy();
+  attach().tells('progress', shadow);
+  lastOrders(streaming);
+  streaming.detach();
+  expect(attach().calls()).toEqual(repeated);
+  // The next one may die before it has said a word.
+  streaming.detach();
+  expect(attach().calls()).toEqual(repeated);
+});
+
+test('what the streamer orders between two media processes comes last and wins', () => {
+  const { streaming, attach } = createProxy();
+  attach().tells('progress', { ...LIVE, isGoLiveOrdered: true });
+  streaming.detach();
+  streaming.stopFanOutOnly();
+  const second = attach();
+  expect(second.calls()).toEqual([GO_LIVE, STOP]);
+  second.tells('user_stop', { ...STOPPED, isGoLiveOrdered: false, isOwnObsStopped: true });
+  streaming.detach();
+  streaming.setBroadcastIntent(true);
+  expect(attach().calls()).toEqual([STOP, GO_LIVE]);
+});
+
+test('a question is answered once, or fails with its media process', async () => {
+  const { streaming, attach } = createProxy();
+  const asked = streaming.activeSlot();
+  const { says } = attach();
+  says(reply('m1', 'A'));
+  await expect(asked).resolves.toBe('A');
+  const lost = streaming.activeSlot();
+  streaming.detach();
+  await expect(lost).rejects.toThrow('media process exited');
+  says(reply('m2', 'B'));
+});
+
+test("the engine's calls are answered, failures and strangers included", async () => {
+  const { heard, says } = createProxy().attach();
+  says(hostCall('irlGuard', [], 's1'));
+  says(hostCall('cloudProbe', ['a', 1935], 's2'));
+  says(hostCall('constructor', [], 's3'));
+  says(hostCall('irlGuard'));
+  await vi.waitFor(() => expect(heard).toHaveLength(3));
+  for (const answer of [
+    { reqId: 's1', result: true },
+    { reqId: 's2', error: 'no network' },
+    { reqId: 's3', error: 'unknown hostCall: constructor' },
+  ]) {
+    expect(heard).toContainEqual({ t: 'hostReply', ...answer });
+  }
+});

@@ -1,0 +1,257 @@
+/**
+ * Everything that can happen to a broadcast, in any order. After each step holds what the streamer relies on: on air is
+ * only what was asked for, once for each platform, and for as long as it is wanted.
+ *
+ * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
+ */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { desktopSwitcherMode } from '#shared/irl/switcher-mode.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import { CloudRelayForward } from '../fan-out/cloud-relay.ts';
+import { withoutFeatures, type SwitcherHost } from './parts.ts';
+import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
+
+const SEED = Number(process.env['SEED'] ?? 1);
+const SCENARIOS = Number(process.env['SCENARIOS'] ?? 150);
+const STEPS = 40;
+/** No retry waits longer. */
+const SETTLED_MS = 150_000;
+
+const OWN_OBS = '/live/rerududi';
+const MIXED = '/mixed/1';
+
+const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', key: 'relay' };
+const RELAY_SETTINGS: readonly CloudRelayConfig[] = [
+  RELAY,
+  { ...RELAY, hostname: 'b', irl: { enabled: true, fallbackKey: 'second' } },
+  { ...RELAY, hostname: 'pod', pod: true },
+  { enabled: true, pod: true },
+  { enabled: true },
+  { enabled: false },
+  { enabled: false, shared: { studioDesired: false, cloudEnabled: false } },
+];
+
+const ALL_IS_WELL = { answersAfterMs: 0, list: 'readable', relaysAnswer: true, endsAfterMs: 100, canLaunch: true };
+
+/** The same choices for the same seed. */
+function createChoice(seed: number) {
+  let state = seed;
+  const below = (limit: number): number => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) % limit;
+  };
+  const oneOf = <T>(choices: readonly [T, ...T[]]): T => choices[below(choices.length)] ?? choices[0];
+  return { below, oneOf };
+}
+
+function createScenario(seed: number) {
+  const { below, oneOf } = createChoice(seed);
+  const story: string[] = [];
+  const fail = (what: string): never => {
+    throw new Error(`seed ${seed}: ${what}\n${story.join('\n')}`);
+  };
+
+  /** Found between two checks. */
+  const wrongs: string[] = [];
+
+  const surroundings = { ...ALL_IS_WELL };
+  const answer = async <T>(read: () => T): Promise<T> => {
+    await new Promise((resolve) => setTimeout(resolve, surroundings.answersAfterMs));
+    return read();
+  };
+
+  /** What the streamer has asked for since the last Stop, and what of it may still be on air. */
+  const asked = { goLive: false, goLiveOnAir: false, ownObs: false };
+  const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, ownObs: false });
+
+  const publishing = new Map<string, string>();
+  const isPublishing = (path: string) => [...publishing.values()].includes(path);
+  let publishes = 0;
+  function begin(path: string): void {
+    if (isPublishing(path)) return;
+    const id = String((publishes += 1));
+    publishing.set(id, path);
+    if (path === OWN_OBS) asked.ownObs = true;
+    broadcast.publishBegan(id, path);
+  }
+  function end(path: string): void {
+    for (const [id] of [...publishing].filter(([, published]) => published === path)) {
+      publishing.delete(id);
+      broadcast.publishEnded(id);
+    }
+  }
+
+  const studio = { isActive: false };
+  const switching = { isActive: false, source: null as string | null };
+  const parts = withoutFeatures();
+  const switcher: SwitcherHost = {
+    ...parts.switcher,
+    get active() {
+      return switching.isActive;
+    },
+    activeSource: () => switching.source,
+    onRolePublish: () => void (switching.isActive = true),
+    stop() {
+      Object.assign(switching, { isActive: false, source: null });
+      setImmediate(end, MIXED);
+    },
+  };
+  const relay = new CloudRelayForward({
+    host: {
+      cloudPickServer: (failed) =>
+        answer(() => [{ hostname: 'a' }, { hostname: 'b' }].find(({ hostname }) => !failed.includes(hostname)) ?? null),
+      cloudProbe: () => answer(() => surroundings.relaysAnswer),
+    },
+    setLastError: () => undefined,
+    restartBroadcast: () => broadcast.restart('cloud_recovered'),
+  });
+  const mode = () => desktopSwitcherMode({ studioActive: studio.isActive, cloudEnabled: relay.config.enabled });
+
+  const { broadcast, running } = createBroadcastOnPaper({
+    parts: { ...parts, relay, switcher },
+    mode,
+    fetchKeys: (id) =>
+      answer(() => {
+        if (surroundings.list === 'failing') throw new Error('the main process is gone');
+        if (surroundings.list === 'unreadable') return null;
+        if (id !== '__list__') return { serverUrl: `rtmp://platform-${id}/app`, streamKey: 'k' };
+        return [1, 2].map((platform) => ({ id: platform, platform: 'custom', isEnabled: true }));
+      }),
+    emitStatus({ reason }) {
+      // A Stop can also come with the relay's settings.
+      if (reason === 'user_stop') stopped();
+      if (reason !== 'donePublish') return;
+      asked.goLiveOnAir = asked.goLive;
+      asked.ownObs &&= isPublishing(OWN_OBS);
+    },
+    setLastError: () => undefined,
+    endsAfterMs: () => surroundings.endsAfterMs,
+    onStart(ffmpeg) {
+      const { address } = ffmpeg;
+      if (!asked.goLiveOnAir && !asked.ownObs) wrongs.push(`sends to ${address} unasked`);
+      if ([...running].some((other) => other.address === address)) wrongs.push(`two send to ${address}`);
+      if (!surroundings.canLaunch) setImmediate(() => ffmpeg.end({ code: null, launchError: 'ENOENT' }));
+    },
+  });
+
+  const switchTo = (source: string) => {
+    if (!switching.isActive) return;
+    switching.source = source;
+    if (source !== 'FB') broadcast.sourceCommitted(source);
+  };
+  const order = (wanted: boolean) => {
+    asked.goLive = wanted;
+    asked.goLiveOnAir ||= wanted;
+    broadcast.order(wanted);
+  };
+  const stop = (how: () => void) => {
+    stopped();
+    how();
+  };
+  const changeRelay = () => {
+    const config = RELAY_SETTINGS[below(RELAY_SETTINGS.length)] ?? RELAY;
+    story.push(JSON.stringify(config));
+    broadcast.setRelayConfig(config);
+  };
+  const beginStudio = () => {
+    studio.isActive = true;
+    broadcast.studioBegan();
+  };
+  const trouble = () =>
+    Object.assign(surroundings, {
+      answersAfterMs: oneOf([0, 50, 4000]),
+      list: oneOf(['readable', 'unreadable', 'failing']),
+      relaysAnswer: oneOf([true, false]),
+      endsAfterMs: oneOf([0, 400, 10_000]),
+      canLaunch: oneOf([true, true, false]),
+    });
+  /** With how often each happens: what keeps a broadcast going more often than what ends it. */
+  const events: readonly [string, number, () => unknown][] = [
+    ['OBS publishes', 8, () => begin(OWN_OBS)],
+    ['OBS ends', 2, () => end(OWN_OBS)],
+    ['the phone or the studio publishes', 3, () => begin('/irl/A')],
+    ['the phone or the studio ends', 1, () => end('/irl/A')],
+    ['the switcher publishes', 8, () => switching.isActive && begin(MIXED)],
+    ['the switcher ends', 1, () => end(MIXED)],
+    ['switch to A', 4, () => switchTo('A')],
+    ['switch to OBS', 4, () => switchTo('B')],
+    ['switch to the card', 1, () => switchTo('FB')],
+    ['Go Live', 6, () => order(true)],
+    ['Go Live is withdrawn', 1, () => order(false)],
+    ['Stop', 2, () => stop(() => broadcast.stopFanOutOnly())],
+    ['the switcher ends the broadcast', 1, () => stop(() => broadcast.endStudioBroadcast('grace_expired'))],
+    ['the studio is there', 2, beginStudio],
+    ['the studio is gone', 2, () => (studio.isActive = false)],
+    ['the relay is set', 3, changeRelay],
+    ['trouble', 3, trouble],
+    ['all is well', 3, () => Object.assign(surroundings, ALL_IS_WELL)],
+    ['an ffmpeg crashes', 8, () => [...running][below(3)]?.end({ code: 1 })],
+    ['an ffmpeg is killed', 4, () => [...running][below(3)]?.end({ code: null, signal: 'SIGKILL' })],
+  ];
+  const draw = events.flatMap((event) => Array<typeof event>(event[1]).fill(event));
+
+  function check(): void {
+    if (wrongs[0]) fail(wrongs[0]);
+    const { permit, fanOut, programPath, isLive } = broadcast;
+    const sent = [...running].filter(({ isTold }) => !isTold);
+    const isStudioShown = mode() === 'studio' && switching.source === 'A';
+    if (isStudioShown && !asked.goLiveOnAir && sent.some(({ source }) => source.endsWith(MIXED))) {
+      fail("the studio's picture is on air unasked");
+    }
+    const showsPicture = programPath !== MIXED || switching.source === 'A' || switching.source === 'B';
+    if (permit.isGranted && programPath && showsPicture && !fanOut.isSending) fail('wanted, and nothing happens');
+    if (isLive && !fanOut.isSending && running.size === 0) fail('"live", and nothing happens');
+  }
+
+  async function step(name: string, happen: () => unknown, waitMs: number): Promise<void> {
+    story.push(name);
+    happen();
+    check();
+    story.push(`  ${waitMs} ms`);
+    await vi.advanceTimersByTimeAsync(waitMs);
+    check();
+  }
+
+  return {
+    async play() {
+      for (let count = 0; count < STEPS; count += 1) {
+        const [name, , happen] = draw[below(draw.length)] ?? fail('nothing can happen');
+        await step(name, happen, oneOf([0, 0, 10, 350, 3000, below(20_000)]));
+      }
+    },
+    async settle() {
+      Object.assign(surroundings, ALL_IS_WELL);
+      await step('all is well for good', () => broadcast.setRelayConfig(RELAY), SETTLED_MS);
+      const isOnAir = running.size > 0;
+      if (broadcast.isLive !== isOnAir) fail(`on air: ${isOnAir}, but live: ${broadcast.isLive}`);
+      const isAsked =
+        mode() === null && isPublishing(OWN_OBS)
+          ? asked.goLive || asked.ownObs
+          : asked.goLive && isPublishing(MIXED) && (switching.source === 'A' || switching.source === 'B');
+      if (isAsked && !isOnAir) fail('asked for, and not on air');
+      await step('the app ends', () => broadcast.stop(), SETTLED_MS);
+      if (running.size > 0) fail('on air without the app');
+    },
+  };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('on air is what was asked for, once, and for as long as it is wanted', async () => {
+  for (let seed = SEED; seed < SEED + SCENARIOS; seed += 1) {
+    const scenario = createScenario(seed);
+    await scenario.play();
+    await scenario.settle();
+    vi.clearAllTimers();
+  }
+  expect.assertions(0);
+});
