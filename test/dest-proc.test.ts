@@ -136,7 +136,7 @@ test('a platform that is down is a crash with its reason, and never shows the ke
   const { record, exits } = start({ port: await freePort(), platform: 'cloud-relay' });
   await eventually(() => exits.length === 1);
   expect(exits).toEqual([{ code: 1, signal: null, intentional: false }]);
-  expect(record).toMatchObject({ status: 'errored', lastError: 'ffmpeg exited code=1', isWaitingToRetry: true });
+  expect(record).toMatchObject({ status: 'errored', lastError: 'ffmpeg exited code=1', isStopped: false });
   expect(said.join('\n')).toContain('/app/***: Connection refused');
 });
 

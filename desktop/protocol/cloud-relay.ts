@@ -9,10 +9,10 @@ export interface RelayServer {
 export interface RelaySessionSummary {
   dests: readonly {
     platform: string;
-    bytesOut?: number;
-    peakKbps?: number;
-    droppedFrames?: number;
-    peakFps?: number;
-    errorMessage?: string;
+    bytesOut: number;
+    peakKbps: number;
+    droppedFrames: number;
+    peakFps: number;
+    errorMessage: string | null;
   }[];
 }

@@ -1,9 +1,10 @@
 /** What the main process does for the media process: everything that needs the signed-in session. */
 import { connect } from 'node:net';
+import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
-import { isRecord } from '#shared/outside-data.ts';
+import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { parseDestinationKey, parseDestinations } from '#shared/streaming/destination.ts';
 
 const PROBE_MS = 2000;
@@ -57,6 +58,21 @@ function parseRelayServer(data: unknown): RelayServer | null {
 }
 
 function parseSessionSummary(data: unknown): RelaySessionSummary | null {
-  if (!isRecord(data) || !Array.isArray(data.dests)) return null;
-  return { dests: data.dests.filter((row) => isRecord(row) && typeof row.platform === 'string') };
+  if (!isRecord(data)) return null;
+  const dests = listOf(data.dests)
+    .map(recordOf)
+    .flatMap(({ platform, errorMessage, ...totals }) => {
+      if (typeof platform !== 'string') return [];
+      const error = filledText(errorMessage);
+      return {
+        platform,
+        bytesOut: finiteNumber(totals.bytesOut) ?? 0,
+        peakKbps: finiteNumber(totals.peakKbps) ?? 0,
+        droppedFrames: finiteNumber(totals.droppedFrames) ?? 0,
+        peakFps: finiteNumber(totals.peakFps) ?? 0,
+        // It may quote the address that the relay publishes to.
+        errorMessage: error ? maskSecrets(error) : null,
+      };
+    });
+  return { dests };
 }

@@ -37,3 +37,11 @@ test.each<[SwitcherMode, string, string]>([
   const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isOwnObs ? ['own'] : [])] : [];
   expect([found.to, ...words].join(' ')).toBe(expected);
 });
+
+test.each([
+  ['/irl/Ahealth', 'irl', 'Ahealth'],
+  ['/live/live_4711', 'live', '***'],
+  ['/live_4711', '***', undefined],
+])('what is told of the refused %s holds no key', (streamPath, app, key) => {
+  expect(route(null, streamPath)).toEqual({ to: 'refuse', app, key });
+});

@@ -10,6 +10,7 @@ export type PublishRoute =
   | { to: 'program' }
   /** The streamer's own OBS without a switcher. */
   | { to: 'plain' }
+  /** With the names that are ours. Any other may be a platform's stream key, left in OBS by mistake. */
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {
@@ -44,7 +45,11 @@ export function routePublish(streamPath: string, { mode, ownObs, isRenditionOutp
   // A copy of the program in another size, of the switched program as well as of the plain one.
   if (isRenditionOutput(streamPath)) return { to: 'hold' };
   if (app === 'mixed') return { to: 'program' };
-  if (!isOwnObs) return { to: 'refuse', app, key };
+  if (!isOwnObs) {
+    const ownNames = [ownObs.app, ownObs.key, 'irl', 'Ahealth'];
+    const masked = (name?: string) => (name === undefined || ownNames.includes(name) ? name : '***');
+    return { to: 'refuse', app: masked(app), key: masked(key) };
+  }
   if (mode === '2b') return { to: 'switcher', role: 'B', channel: 'combined', isOwnObs };
   return { to: 'plain' };
 }

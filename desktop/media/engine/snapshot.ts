@@ -1,4 +1,5 @@
 /** Builds what the windows see of the destinations. */
+import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
@@ -8,7 +9,8 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    serverUrl: destination.resolvedKey.serverUrl,
+    // A server of the streamer's own may want its key in the address.
+    serverUrl: maskSecrets(destination.resolvedKey.serverUrl),
     status,
     startedAt,
     bytes: lastProgress?.bytes ?? 0,

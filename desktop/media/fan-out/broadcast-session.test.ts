@@ -97,9 +97,10 @@ test.each<[string, [FallbackState, string | null, number][], object]>([
 });
 
 test("the relay's figures for each platform replace the one row of the forward, unless a newer summary is there", async () => {
+  const nothing = { peakKbps: 0, droppedFrames: 0, peakFps: 0, errorMessage: null };
   const dests = [
-    { platform: 'twitch', bytesOut: 7, peakFps: 60 },
-    { platform: 'kick', bytesOut: 5, errorMessage: 'refused' },
+    { ...nothing, platform: 'twitch', bytesOut: 7, peakFps: 60 },
+    { ...nothing, platform: 'kick', bytesOut: 5, errorMessage: 'refused' },
   ];
   const { session, run, fetchSummary, onEnriched } = createSession({ dests });
   run('normal', 'a', 10);

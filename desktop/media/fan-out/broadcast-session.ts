@@ -124,12 +124,12 @@ function relayRow(totals: RelaySessionSummary['dests'][number]): SummaryRow {
   return {
     platform: totals.platform,
     label: totals.platform,
-    totalBytes: totals.bytesOut ?? 0,
-    peakKbps: totals.peakKbps ?? 0,
-    dropFrames: totals.droppedFrames ?? 0,
-    fps: totals.peakFps ?? 0,
+    totalBytes: totals.bytesOut,
+    peakKbps: totals.peakKbps,
+    dropFrames: totals.droppedFrames,
+    fps: totals.peakFps,
     errorCount: totals.errorMessage ? 1 : 0,
-    lastError: totals.errorMessage ?? null,
+    lastError: totals.errorMessage,
   };
 }
 

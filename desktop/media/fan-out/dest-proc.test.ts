@@ -81,7 +81,7 @@ test.each([
 ])('an end by %j is announced once, with a retry to come', (end, shown, intentional) => {
   const { record, events, say, exit } = createDestination();
   say('bitrate=500.0kbits/s');
-  record.on('exit', () => expect(record.isWaitingToRetry).toBe(true));
+  record.on('exit', () => expect(record.isStopped).toBe(false));
   exit(end);
   expect(record).toMatchObject({ ...shown, isRunning: false });
   expect(events.filter((event) => event !== 'change')).toEqual([{ code: end.code, signal: end.signal, intentional }]);
@@ -93,7 +93,7 @@ test('an exit whose handling vetoes it is the last', () => {
   exit(CRASH);
   vi.advanceTimersByTime(100_000);
   expect(runs).toHaveLength(1);
-  expect(record).toMatchObject({ isStopped: true, isWaitingToRetry: false, status: 'errored' });
+  expect(record).toMatchObject({ isStopped: true, isRunning: false, status: 'errored' });
 });
 
 test('a stop while a retry waits ends it without a word', () => {
@@ -134,7 +134,7 @@ test('without a program it waits for one', () => {
   world.source = () => null;
   exit(CRASH);
   vi.advanceTimersByTime(3000);
-  expect(record).toMatchObject({ status: 'errored', isWaitingToRetry: true });
+  expect(record).toMatchObject({ status: 'errored', isStopped: false, isRunning: false });
   world.source = () => program;
   vi.advanceTimersByTime(6000);
   expect(runs).toHaveLength(2);

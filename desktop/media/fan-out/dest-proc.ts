@@ -61,11 +61,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.#ffmpeg !== null;
   }
 
-  /** Whoever isn't stopped always gets another try. */
-  get isWaitingToRetry(): boolean {
-    return !this.isRunning && !this.isStopped;
-  }
-
+  /** Until then it always has its ffmpeg, or gets another one. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -87,7 +83,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const start = this.world.startFfmpeg ?? startFfmpeg;
     const ffmpeg = start({
       args,
-      secrets: [streamKey],
+      secrets: [streamKey, ...secretsIn(serverUrl)],
       pipeOutput: tsUplink !== null,
       onLine: (line) => this.#onLine(line),
       onExit: (exit) => this.#onExit(exit),
@@ -189,4 +185,11 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   get #lastWords(): string {
     return this.#logTail.trim().split('\n').slice(-6).join('\n');
   }
+}
+
+/** A server of the streamer's own can have a password or a token in its address. */
+function secretsIn(serverUrl: string): string[] {
+  if (!URL.canParse(serverUrl)) return [];
+  const { password, search } = new URL(serverUrl);
+  return [password, search.slice(1)];
 }
