@@ -14,7 +14,10 @@ export interface PlanRequest {
   /** The broadcast that this plan is for is still wanted; asked after every wait. */
   isWanted: () => boolean;
   masterUrl: string;
+  /** Of the main program. */
   canvas: Size | null;
+  /** Where the pictures of the other canvases are read, by canvas id. */
+  canvasSources: ReadonlyMap<string, string>;
   audioMatrix: AudioMatrixConfig | null;
   audioTrackCount: number;
   renditions: Renditions;
@@ -34,7 +37,10 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   }
 
   const enabled = list.filter(({ isEnabled }) => isEnabled === true);
-  const { kept, skipped, renditionExemptIds } = splitDestinationsForCanvas(enabled, request.canvas);
+  // The size of the main canvas is no matter of those who get the picture of another one.
+  const getMainPicture = enabled.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
+  const { skipped, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
+  const kept = enabled.filter(({ id }) => !skipped.some((row) => row.id === id));
   const height = request.canvas ? shortEdge(request.canvas) : 0;
   logGate(skipped, enabled.length, request.canvas);
   if (kept.length === 0) {

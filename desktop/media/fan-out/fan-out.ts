@@ -149,6 +149,7 @@ export class FanOut {
         isWanted,
         masterUrl: program.sourceUrl,
         canvas: parts.switcher.lockedCanvas(),
+        canvasSources: program.canvasSources,
         audioMatrix: audioMatrix(),
         audioTrackCount: program.audioTrackCount,
         renditions: parts.renditions,

@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import { planDestinations, type PlanRequest } from './destination-plan.ts';
+
+const CANVAS_1440 = { width: 2560, height: 1440 };
+const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
+
+/** Each destination gets its key, and a copy in every size that it asks for. */
+function plan(destinations: DestinationRecord[] | null, request: Partial<PlanRequest> = {}) {
+  return planDestinations({
+    fetchKeys: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),
+    isWanted: () => true,
+    masterUrl: 'rtmp://127.0.0.1:1935/mixed/1',
+    canvas: null,
+    canvasSources: new Map(),
+    audioMatrix: null,
+    audioTrackCount: 1,
+    renditions: {
+      serve: (all) =>
+        new Map(all.filter(({ resolution }) => resolution).map(({ id }) => [String(id), `copy for ${id}`])),
+      isOutputPath: () => false,
+      stopAll: () => undefined,
+    },
+    ...request,
+  });
+}
+
+const on = (id: string, wishes: Partial<DestinationRecord> = {}) => ({ id, platform: id, isEnabled: true, ...wishes });
+const ids = (rows: readonly { id: unknown }[]) => rows.map(({ id }) => id);
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+test('a 1440p program goes to those who take it, as a copy to those who ask for one, and past the rest', async () => {
+  const kick = on('kick', { resolution: '1920x1080' });
+  const planned = await plan([on('youtube'), on('twitch'), kick, { ...on('custom'), isEnabled: false }], {
+    canvas: CANVAS_1440,
+  });
+  expect(planned).toMatchObject({
+    outcome: 'planned',
+    destinations: [{ id: 'youtube' }, { id: 'kick', renditionSourceUrl: 'copy for kick' }],
+    skipped: [
+      {
+        id: 'twitch',
+        reason: '1440p canvas — set a 1080p output on this destination, lower your canvas, or use cloud studio',
+      },
+    ],
+  });
+});
+
+test('who has a canvas of its own is not judged by the size of the main one', async () => {
+  const tiktok = on('tiktok', { canvasId: 'portrait' });
+  const canvasSources = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/A']]);
+  expect(await plan([tiktok], { canvas: CANVAS_1440, canvasSources })).toMatchObject({ outcome: 'planned' });
+  expect(await plan([tiktok], { canvas: CANVAS_1440 })).toMatchObject({ outcome: 'failed' });
+});
+
+test('without its copy nobody gets a picture that the platform refuses', async () => {
+  const serve = () => {
+    throw new Error('no encoder');
+  };
+  const renditions = { serve, isOutputPath: () => false, stopAll: vi.fn() };
+  const kick = on('kick', { resolution: '1920x1080' });
+  const planned = await plan([on('youtube'), kick], { canvas: CANVAS_1440, renditions });
+  expect(planned.outcome === 'planned' && [ids(planned.destinations), ids(planned.skipped)]).toEqual([
+    ['youtube'],
+    ['kick'],
+  ]);
+  expect(renditions.stopAll).toHaveBeenCalled();
+  expect(await plan([kick], { canvas: CANVAS_1440, renditions })).toMatchObject({
+    message: expect.stringContaining('rendition planning failed at the 1440p canvas'),
+    canRetry: false,
+  });
+});
+
+test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boolean]>([
+  ['the list cannot be read', null, {}, /^Could not read your destinations/, true],
+  ['nobody is enabled', [{ id: 1 }], {}, /^No enabled destinations\. Add one in Settings/, false],
+  [
+    'all are too small',
+    [on('kick')],
+    { canvas: CANVAS_1440 },
+    /skipped by the resolution gate \(1440p canvas\)/,
+    false,
+  ],
+  [
+    'no key can be read',
+    [on('kick')],
+    { fetchKeys: (id) => Promise.resolve(id === '__list__' ? [on('kick')] : null) },
+    /^No destinations could be resolved/,
+    true,
+  ],
+])(
+  'when %s the streamer reads why, and it is tried again if that can help',
+  async (_, list, request, why, canRetry) => {
+    expect(await plan(list, request)).toMatchObject({
+      outcome: 'failed',
+      message: expect.stringMatching(why),
+      canRetry,
+    });
+  },
+);
+
+test('a Stop between two keys ends the planning', async () => {
+  const asked: unknown[] = [];
+  const isWanted = () => asked.length < 2;
+  const fetchKeys = (id: string | number) => {
+    asked.push(id);
+    return Promise.resolve(id === '__list__' ? [on('kick'), on('twitch')] : KEY);
+  };
+  expect(await plan(null, { fetchKeys, isWanted })).toEqual({ outcome: 'withdrawn' });
+  expect(asked).toEqual(['__list__', 'kick']);
+});
