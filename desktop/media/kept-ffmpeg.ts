@@ -6,6 +6,8 @@ const LAUNCH_RETRY_MS = 2000;
 const KILL_AFTER_MS = 800;
 
 export interface KeptFfmpegOptions {
+  /** Begins its log lines. */
+  readonly name: string;
   readonly args: readonly string[];
   readonly onLine?: (line: string) => void;
   /** May answer how long the next one has to wait. Doesn't come any more once it is stopped. */
@@ -20,6 +22,7 @@ export class KeptFfmpeg {
   #startedAt = 0;
   #retry: NodeJS.Timeout | undefined;
   #isStopped = false;
+  #isTroubleTold = false;
 
   constructor(private readonly options: KeptFfmpegOptions) {
     this.#start();
@@ -55,6 +58,10 @@ export class KeptFfmpeg {
     if (this.#isStopped) {
       this.options.onGone?.();
       return;
+    }
+    if (exit.launchError !== null && !this.#isTroubleTold) {
+      console.warn(`[${this.options.name}] ffmpeg launch error: ${exit.launchError}`);
+      this.#isTroubleTold = true;
     }
     const retryMs = this.options.onExit?.(exit, ranMs) ?? (exit.launchError === null ? RETRY_MS : LAUNCH_RETRY_MS);
     this.#retry = setTimeout(() => this.#start(), retryMs).unref();

@@ -72,6 +72,7 @@ function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld):
 
   console.log(`[rendition] transcoding ${masterUrl} → ${outUrl} (${width}x${height} ${codec})`);
   const transcode = new KeptFfmpeg({
+    name: 'rendition',
     args: buildRenditionArgs(rendition),
     ...(world.startFfmpeg && { startFfmpeg: world.startFfmpeg }),
     onLine(line) {

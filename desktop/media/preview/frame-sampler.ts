@@ -20,6 +20,7 @@ export class FrameSampler {
     const { framePath, startFfmpeg } = this.world;
     console.log(`[preview] sampler armed → ${sourceUrl} (rolling JPEG → ${framePath})`);
     this.#ffmpeg = new KeptFfmpeg({
+      name: 'preview',
       args: frameArgs(sourceUrl, framePath),
       // It may have written once more since it was told to stop.
       onGone: () => this.#sourceUrl ?? this.#removeFrame(),

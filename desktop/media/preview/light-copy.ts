@@ -50,6 +50,7 @@ export class LightCopy {
     this.#sourceUrl = sourceUrl;
     console.log(`[lowres-preview] transcoding ${sourceUrl} → ${publishUrl} (~480p/24fps)`);
     this.#transcode = new KeptFfmpeg({
+      name: 'lowres-preview',
       args: buildPreviewTranscodeArgs({ sourceUrl, publishUrl }),
       onLine: (line) => looksLikeFfmpegError(line) && console.warn(`[lowres-preview] ${line}`),
       ...(this.world.startFfmpeg && { startFfmpeg: this.world.startFfmpeg }),
