@@ -4,7 +4,7 @@
  *
  * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
  */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, test, vi } from 'vitest';
 import { desktopSwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { CloudRelayForward } from '../fan-out/cloud-relay.ts';
@@ -253,5 +253,4 @@ test('on air is what was asked for, once, and for as long as it is wanted', asyn
     await scenario.settle();
     vi.clearAllTimers();
   }
-  expect.assertions(0);
 });
