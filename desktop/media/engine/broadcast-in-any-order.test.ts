@@ -7,6 +7,7 @@
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { desktopSwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import { seededRandom } from '#shared/testing/random.ts';
 import { CloudRelayForward } from '../fan-out/cloud-relay.ts';
 import { withoutFeatures, type SwitcherHost } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
@@ -21,7 +22,7 @@ const OWN_OBS = '/live/rerududi';
 const MIXED = '/mixed/1';
 
 const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', key: 'relay' };
-const RELAY_SETTINGS: readonly CloudRelayConfig[] = [
+const RELAY_SETTINGS: readonly [CloudRelayConfig, ...CloudRelayConfig[]] = [
   RELAY,
   { ...RELAY, hostname: 'b', irl: { enabled: true, fallbackKey: 'second' } },
   { ...RELAY, hostname: 'pod', pod: true },
@@ -33,21 +34,8 @@ const RELAY_SETTINGS: readonly CloudRelayConfig[] = [
 
 const ALL_IS_WELL = { answersAfterMs: 0, list: 'readable', relaysAnswer: true, endsAfterMs: 100, canLaunch: true };
 
-/** The same choices for the same seed. */
-function createChoice(seed: number) {
-  let state = seed;
-  const below = (limit: number): number => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % limit;
-  };
-  const oneOf = <T>(choices: readonly [T, ...T[]]): T => choices[below(choices.length)] ?? choices[0];
-  return { below, oneOf };
-}
-
 function createScenario(seed: number) {
-  const { below, oneOf } = createChoice(seed);
+  const random = seededRandom(seed);
   const story: string[] = [];
   const fail = (what: string): never => {
     throw new Error(`seed ${seed}: ${what}\n${story.join('\n')}`);
@@ -151,7 +139,7 @@ function createScenario(seed: number) {
     how();
   };
   const changeRelay = () => {
-    const config = RELAY_SETTINGS[below(RELAY_SETTINGS.length)] ?? RELAY;
+    const config = random.pick(RELAY_SETTINGS);
     story.push(JSON.stringify(config));
     broadcast.setRelayConfig(config);
   };
@@ -161,11 +149,11 @@ function createScenario(seed: number) {
   };
   const trouble = () =>
     Object.assign(surroundings, {
-      answersAfterMs: oneOf([0, 50, 4000]),
-      list: oneOf(['readable', 'unreadable', 'failing']),
-      relaysAnswer: oneOf([true, false]),
-      endsAfterMs: oneOf([0, 400, 10_000]),
-      canLaunch: oneOf([true, true, false]),
+      answersAfterMs: random.pick([0, 50, 4000]),
+      list: random.pick(['readable', 'unreadable', 'failing']),
+      relaysAnswer: random.pick([true, false]),
+      endsAfterMs: random.pick([0, 400, 10_000]),
+      canLaunch: random.pick([true, true, false]),
     });
   /** With how often each happens: what keeps a broadcast going more often than what ends it. */
   const events: readonly [string, number, () => unknown][] = [
@@ -187,8 +175,8 @@ function createScenario(seed: number) {
     ['the relay is set', 3, changeRelay],
     ['trouble', 3, trouble],
     ['all is well', 3, () => Object.assign(surroundings, ALL_IS_WELL)],
-    ['an ffmpeg crashes', 8, () => [...running][below(3)]?.end({ code: 1 })],
-    ['an ffmpeg is killed', 4, () => [...running][below(3)]?.end({ code: null, signal: 'SIGKILL' })],
+    ['an ffmpeg crashes', 8, () => [...running][random.int(0, 2)]?.end({ code: 1 })],
+    ['an ffmpeg is killed', 4, () => [...running][random.int(0, 2)]?.end({ code: null, signal: 'SIGKILL' })],
   ];
   const draw = events.flatMap((event) => Array<typeof event>(event[1]).fill(event));
 
@@ -217,8 +205,8 @@ function createScenario(seed: number) {
   return {
     async play() {
       for (let count = 0; count < STEPS; count += 1) {
-        const [name, , happen] = draw[below(draw.length)] ?? fail('nothing can happen');
-        await step(name, happen, oneOf([0, 0, 10, 350, 3000, below(20_000)]));
+        const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');
+        await step(name, happen, random.pick([0, 0, 10, 350, 3000, random.int(0, 20_000)]));
       }
     },
     async settle() {
