@@ -13,7 +13,9 @@ const layProgram = (path: string, script: string): void => {
 /** A stand-in on the search path that notes how it was called and prints what the file `prints` holds at that time. */
 function layPowershell(): string {
   const folder = temporaryFolder();
-  layProgram(join(folder, 'powershell'), `cd ${folder}; printf '%s\\n' "$VESK_FOLDERS" "$@" >called; cat prints`);
+  // Noted in one step: the next call may come while the test reads.
+  const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
+  layProgram(join(folder, 'powershell'), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');
   vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`);
   vi.stubEnv('ProgramFiles', folder);
