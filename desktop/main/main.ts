@@ -2,8 +2,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { readConfig, withoutTrailingSlash } from '#platform/os/config.ts';
 import type { Shell } from '#platform/shell/index.ts';
+import { errorText } from '#shared/error-text.ts';
 import { appId } from '../../electron-builder.json';
-import { errorText } from '#protocol/media-protocol.ts';
 import { createApiFetch } from './app/backend-client.ts';
 import { bootListenerWithRetry } from './app/boot-listener.ts';
 import { catchStrayErrors } from './app/error-nets.ts';

@@ -10,7 +10,6 @@ import {
 } from '#protocol/engine-methods.ts';
 import {
   TYPES,
-  errorText,
   event,
   hostCall,
   readMessage,
@@ -21,6 +20,7 @@ import {
 } from '#protocol/media-protocol.ts';
 import { RemoteCalls } from '#protocol/remote-calls.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { errorText } from '#shared/error-text.ts';
 
 const ENGINE_METHODS: ReadonlySet<string> = new Set([...FIRE_AND_FORGET, ...REQUEST_REPLY]);
 

@@ -65,12 +65,6 @@ export function event(name: string, payload: unknown): EventMessage {
   return { t: TYPES.EVENT, name, payload };
 }
 
-/** The text under which a failure crosses to the other process; never empty. */
-export function errorText(error: unknown): string {
-  const message = error instanceof Error ? error.message : '';
-  return message || String(error) || 'unknown error';
-}
-
 /** Reads what arrived on a port: one of the messages above, or nothing. */
 export function readMessage(value: unknown): MediaMessage | undefined {
   if (typeof value !== 'object' || value === null) return undefined;

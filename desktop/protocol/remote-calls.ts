@@ -1,5 +1,6 @@
 /** The calling end of a port: posts calls, pairs the answers with them and fails what can no longer be answered. */
-import { errorText, makeIdGen, type CallMessage, type MediaMessage, type ReplyMessage } from './media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
+import { makeIdGen, type CallMessage, type MediaMessage, type ReplyMessage } from './media-protocol.ts';
 
 interface Waiting {
   resolve: (result: unknown) => void;

@@ -1,5 +1,5 @@
 /** Runs the stand-in service on its own port, with three sinks as the streamer's platforms, until it is interrupted. */
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import { startSink } from '../sinks/sink.ts';
 import { startService } from './service.ts';
 

@@ -1,4 +1,5 @@
 /** The part of the program that its viewers have not seen yet: what a spool holds, and where it can be played from. */
+import { errorText } from '../error-text.ts';
 import type { DelaySpool } from './delay-spool.ts';
 import { writeFlvTag, type FlvTag } from './flv.ts';
 import { isRealKeyframe, type SequenceHeaders } from './program-output.ts';
@@ -47,7 +48,7 @@ export class HeldProgram {
     try {
       if (!this.#spool.append(writeFlvTag({ ...tag, timestamp: at }))) return 'spool-full';
     } catch (error) {
-      return `spool-write: ${error instanceof Error ? error.message : String(error)}`;
+      return `spool-write: ${errorText(error)}`;
     }
     this.#end = Math.max(this.#end, at);
     if (tag.kind === 'video' && isRealKeyframe(tag.payload)) this.#keyframes.push({ at, headers });

@@ -2,7 +2,7 @@
 import type { ShellSession } from '#platform/shell/shell.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 
 /** A service that accepts and never answers would otherwise pile up requests, a new one every few seconds. */
 const IDLE_LIMIT_MS = 30_000;

@@ -1,6 +1,6 @@
 /** Brings the local ingest up, also when a program that is just ending still holds its port. */
+import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
-import { errorText } from '#protocol/media-protocol.ts';
 
 const ATTEMPTS = 12;
 const PAUSE_MS = 5000;

@@ -1,6 +1,6 @@
 /** Asks before quitting while viewers still watch the end of a delayed broadcast. */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 
 /** True: cut the delay and quit, also when nobody can be asked. */
 export async function askToCutDelay(

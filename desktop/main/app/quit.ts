@@ -3,7 +3,7 @@
  * whatever a step of that has come to.
  */
 import type { ShellApp } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import { runSteps, type Steps } from './steps.ts';
 
 export interface QuitWorld {

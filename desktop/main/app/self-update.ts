@@ -1,7 +1,7 @@
 /** Keeps an installed app current: it loads new versions in the background and never restarts a broadcast away. */
 import { createUpdater } from '#platform/shell/electron/updater.ts';
 import type { Shell, ShellWindow, Updater } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 
 const FIRST_CHECK_MS = 8000;
 const CHECK_EVERY_MS = 4 * 60 * 60 * 1000;

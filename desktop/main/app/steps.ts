@@ -1,5 +1,5 @@
 /** Runs a sequence in order. No step can stop the ones behind it, and `within` keeps it from holding them up. */
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 
 /** Each stands under the beginning of its log line when it fails. */
 export type Steps = Readonly<Record<string, () => unknown>>;

@@ -1,7 +1,7 @@
 /** Pictures of what goes out. A preview that fails is just none, and never touches the broadcast. */
 import { readFile, stat } from 'node:fs/promises';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
 
 /** Frames come twice a second. An older one was left by a media process that could not clear up any more. */

@@ -1,5 +1,5 @@
 /** Measures how long this process stood still, so that the switcher takes no frozen interval for a lost source. */
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 
 const TICK_MS = 500;
 const STALL_MS = 1500;

@@ -1,7 +1,7 @@
 /** Runs the media process: starts it, joins the proxy to it, and starts another one whenever it dies. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { UtilityProcess, UtilityProcessOptions } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
 const RESPAWN_MS = 500;

@@ -1,7 +1,7 @@
 /** Passes each status of the media process on: to the streamer, the tray and every window. */
 import type { Shell } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
 import type { FallbackState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { errorText } from '#shared/error-text.ts';
 
 export interface StatusListenerWorld {
   readonly windows: Pick<Shell['windows'], 'all'>;

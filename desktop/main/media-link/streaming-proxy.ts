@@ -16,7 +16,6 @@ import {
 import {
   TYPES,
   call,
-  errorText,
   hostReply,
   readMessage,
   type CallMessage,
@@ -25,6 +24,7 @@ import {
 } from '#protocol/media-protocol.ts';
 import { RemoteCalls } from '#protocol/remote-calls.ts';
 import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { errorText } from '#shared/error-text.ts';
 import { EngineMemory } from './engine-memory.ts';
 
 export type StreamingProxy = EngineCommands & Remote<EngineQueries> & ProxyCore;

@@ -6,7 +6,7 @@ import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, stat
 import { basename, dirname, join } from 'node:path';
 import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
 import type { Outcome } from '#protocol/engine-methods.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import { readJson } from './files.ts';
 import { BACKUP_MARK, obsRoot } from './folders.ts';

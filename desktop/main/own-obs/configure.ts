@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '#platform/os/replace-file.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import { keepOwnService } from './backups.ts';
 import { jsonInPlaceOf } from './files.ts';
 import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.ts';

@@ -2,7 +2,7 @@
  * Decides when the splash gives way to the main window: once per process, as soon as the page and the studio are there,
  * and in any case before the streamer gives up waiting.
  */
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { Splash } from './splash.ts';
 
 export interface RevealState {

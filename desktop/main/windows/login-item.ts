@@ -1,6 +1,6 @@
 /** Starting with Windows: hidden in the tray, switched on once and then left to the streamer. */
 import type { Shell } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { Preferences } from '../app/preferences.ts';
 
 /** The system tells the item's state only for exactly these. */

@@ -1,6 +1,6 @@
 /** Streamer Mode and the preview pop-out: the web app's streaming page in windows of its own. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
 
 export interface StreamerWindowWorld {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import type { Config } from '#platform/os/config.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
+import { errorText } from '#shared/error-text.ts';
 
 export type ListenerConfig = Pick<
   Config,
@@ -35,7 +36,7 @@ export async function openIngest(config: ListenerConfig, flvOrigin: string): Pro
     await server.listen();
     return { ok: true, server, isFlvServed };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     return { ok: false, message, lastError: `Could not bind ${host}:${port} — ${message}` };
   }
 }

@@ -1,6 +1,7 @@
 /** Keeps the figures of a broadcast while it runs, over all restarts of its destinations, and sums them up at its end. */
 import type { RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import type { BroadcastEndReason, BroadcastSummary, SummaryRow } from '#protocol/streaming-snapshot.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { BroadcastSession, CloudRelay, DestinationFigures } from '../engine/parts.ts';
 import { BroadcastModes } from './broadcast-modes.ts';
@@ -73,7 +74,7 @@ export function createBroadcastSession({ relay, fetchSummary, onEnriched }: Broa
       session = undefined;
       if (summary.cloudUptimeMs === 0 || relay.sessionId === null) return;
       enrich(summary, relay.sessionId).catch((error: unknown) =>
-        console.warn(`[streaming] the relay's summary could not be read: ${String(error)}`),
+        console.warn(`[streaming] the relay's summary could not be read: ${errorText(error)}`),
       );
     },
     clearLastSummary() {

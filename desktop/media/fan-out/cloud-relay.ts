@@ -5,6 +5,7 @@
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { FallbackState } from '#protocol/streaming-snapshot.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, RelayTarget } from '../engine/parts.ts';
 import { RelayRecovery } from './relay-recovery.ts';
@@ -150,7 +151,7 @@ export class CloudRelayForward implements CloudRelay {
     try {
       return await answer;
     } catch (error) {
-      console.warn(`[streaming] ${what} threw: ${error instanceof Error ? error.message : String(error)}`);
+      console.warn(`[streaming] ${what} threw: ${errorText(error)}`);
       return null;
     }
   }

@@ -2,6 +2,7 @@
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
+import { errorText } from '#shared/error-text.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
 import { activeIs1440p } from '#shared/streaming/res-caps.ts';
@@ -126,7 +127,7 @@ function withRenditions(destinations: ResolvedDestination[], request: PlanReques
       return renditionSourceUrl ? { ...destination, renditionSourceUrl } : destination;
     });
   } catch (error) {
-    console.warn(`[streaming] rendition fan-out plan failed (every dest reads the master): ${String(error)}`);
+    console.warn(`[streaming] rendition fan-out plan failed (every dest reads the master): ${errorText(error)}`);
     renditions.stopAll();
     return destinations;
   }

@@ -4,6 +4,7 @@
  */
 import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Parts, RelayTarget } from '../engine/parts.ts';
@@ -156,7 +157,7 @@ export class FanOut {
       });
     } catch (error) {
       // The main process could not be asked; it may be back in a moment.
-      const message = error instanceof Error ? error.message : String(error);
+      const message = errorText(error);
       return isWanted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
     }
   }
@@ -212,7 +213,7 @@ export class FanOut {
     const start = this.#latestStart;
     void this.world.parts.relay
       .forwardFailed()
-      .catch((error: unknown) => console.warn(`[streaming] choosing another relay failed: ${String(error)}`))
+      .catch((error: unknown) => console.warn(`[streaming] choosing another relay failed: ${errorText(error)}`))
       .then(() => (start === this.#latestStart ? this.start() : undefined));
   }
 

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sharedFile } from '#platform/os/app-folders.ts';
 import { startFfmpeg } from '#platform/os/ffmpeg.ts';
+import { errorText } from '#shared/error-text.ts';
 import { fitConnectionCardArgs } from '#shared/irl/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
@@ -27,7 +28,7 @@ export function loadConnectionLostCard(): ConnectionLostCard {
     builtIn = parseFlvFile(readFileSync(cardPath));
     console.log(`[irl-desktop] loaded Connection Lost card: ${builtIn.length} tags`);
   } catch (error) {
-    console.warn(`[irl-desktop] card load failed (FB shows nothing): ${String(error)}`);
+    console.warn(`[irl-desktop] card load failed (FB shows nothing): ${errorText(error)}`);
   }
 
   return {

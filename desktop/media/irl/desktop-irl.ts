@@ -5,6 +5,7 @@
  */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { SwitcherState } from '#protocol/engine-methods.ts';
+import { errorText } from '#shared/error-text.ts';
 import {
   NO_DELAY,
   NO_STUDIO,
@@ -177,7 +178,9 @@ export class DesktopIrl implements SwitcherHost {
       const card = await this.options.card.fitTo(canvas);
       if (session === this.#session) session.setFallbackTags(card);
     } catch (error) {
-      console.warn(`[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${String(error)}`);
+      console.warn(
+        `[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${errorText(error)}`,
+      );
     }
   }
 
@@ -365,7 +368,7 @@ export class DesktopIrl implements SwitcherHost {
     try {
       return this.options.delaySpoolFactory?.();
     } catch (error) {
-      console.warn(`[irl-desktop] delay spool unavailable (no delay this session): ${String(error)}`);
+      console.warn(`[irl-desktop] delay spool unavailable (no delay this session): ${errorText(error)}`);
       return undefined;
     }
   }

@@ -1,7 +1,7 @@
 /** Joins source switching and the phone's pulls to the engine. */
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
-import { errorText } from '#protocol/media-protocol.ts';
+import { errorText } from '#shared/error-text.ts';
 import { MemoryDelaySpool } from '#shared/irl/delay-spool-memory.ts';
 import type { Parts, PhonePulls } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';

@@ -1,5 +1,6 @@
 /** Keeps the latest picture of what goes out in one file, for pages that can't play the stream itself. */
 import { rmSync } from 'node:fs';
+import { errorText } from '#shared/error-text.ts';
 import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
 
 export interface FrameSamplerWorld {
@@ -40,7 +41,7 @@ export class FrameSampler {
     try {
       rmSync(this.world.framePath, { force: true });
     } catch (error) {
-      console.warn(`[preview] the last frame stays: ${String(error)}`); // a page may be reading it
+      console.warn(`[preview] the last frame stays: ${errorText(error)}`); // a page may be reading it
     }
   }
 }

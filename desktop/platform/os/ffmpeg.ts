@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { errorText } from '#shared/error-text.ts';
 import { ffmpegPath } from './ffmpeg-path.ts';
 import { createLineSplitter } from './line-splitter.ts';
 import { maskSecrets } from './mask-secrets.ts';
@@ -46,7 +47,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
   let child: ChildProcess | undefined;
 
   const failLaunch = (error: unknown): void => {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     onExit({ code: null, signal: null, launchError: maskSecrets(message, secrets) });
   };
   const send = (signal: NodeJS.Signals): void => {

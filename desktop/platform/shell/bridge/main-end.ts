@@ -1,4 +1,5 @@
 /** The main process's end of the bridge: one handler for each channel, and answers for nobody but the app's own pages. */
+import { errorText } from '#shared/error-text.ts';
 import type { BridgeOptions, RequestHandler, Sender } from '../shell.ts';
 import type { BridgeAnswer, BridgeRequest } from './messages.ts';
 import { originOf } from './origin.ts';
@@ -25,7 +26,7 @@ export function createMainEnd(): MainEnd {
         if (!handler) throw new Error(`Nothing handles ${channel}`);
         return { id, answer: await handler(argument, from) };
       } catch (error) {
-        return { id, error: error instanceof Error ? error.message : String(error) };
+        return { id, error: errorText(error) };
       }
     },
   };

@@ -4,6 +4,7 @@
  * Also handed to pages as text: it may use nothing from outside itself but types.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
+import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage, BridgeRequest } from './messages.ts';
 
 export interface PageEndOptions {
@@ -46,7 +47,7 @@ export function createPageEnd({ launchArgs, post, publish, reportError }: PageEn
       try {
         subscription.listener(payload);
       } catch (error) {
-        reportError(error instanceof Error ? error.message : String(error));
+        reportError(errorText(error));
       }
     }
   };

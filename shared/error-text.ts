@@ -1,0 +1,5 @@
+/** What went wrong, in words; never empty, whatever was thrown. */
+export function errorText(error: unknown): string {
+  const message = error instanceof Error ? error.message : '';
+  return message || String(error) || 'unknown error';
+}
