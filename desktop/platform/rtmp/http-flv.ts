@@ -6,7 +6,7 @@ import { type Streams, streamPath } from './streams.ts';
 
 export interface HttpFlvOptions {
   readonly port: number;
-  /** The one origin whose pages may read the streams, such as `https://service.example`. */
+  /** The one origin whose pages may read the streams, such as `https://service.example`; "*" lets in every page. */
   readonly allowOrigin: string;
 }
 
@@ -39,7 +39,8 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
  * made to lead here; but then the Host header holds that name.
  */
 function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string): boolean {
-  return /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '') && (origin === undefined || origin === allowOrigin);
+  const isAllowed = origin === undefined || allowOrigin === '*' || origin === allowOrigin;
+  return isAllowed && /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');
 }
 
 /** A reader with too long a backlog is sent nothing more, so that its socket falls silent when it has stopped reading. */

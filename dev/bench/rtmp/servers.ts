@@ -32,7 +32,7 @@ export async function startOurs(): Promise<MeasuredServer> {
   return { port: report, process: child };
 }
 
-/** None when it isn't installed. */
+/** With the settings that it comes with. None when it isn't installed. */
 export async function startNginx(): Promise<MeasuredServer | undefined> {
   if (!existsSync(NGINX) || !existsSync(NGINX_MODULE)) return undefined;
   const folder = mkdtempSync(join(tmpdir(), 'rtmp-bench-'));
@@ -46,7 +46,7 @@ export async function startNginx(): Promise<MeasuredServer | undefined> {
      pid ${folder}/pid;
      error_log ${folder}/error.log;
      events {}
-     rtmp { access_log off; server { listen 127.0.0.1:${port}; chunk_size 60000; application live { live on; } } }`,
+     rtmp { access_log off; server { listen 127.0.0.1:${port}; application live { live on; } } }`,
   );
   const child = own(spawn(NGINX, ['-c', config, '-e', join(folder, 'error.log')], { stdio: 'inherit' }));
   child.on('exit', () => rmSync(folder, { recursive: true, force: true }));
