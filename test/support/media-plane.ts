@@ -2,8 +2,9 @@
  * The real media process with the real link to it, and this test in the place of the main process: it gives the
  * streamer's orders, reads what the windows would be told, and stands in for the platforms and the service.
  */
+import { PassThrough } from 'node:stream';
 import { fileURLToPath } from 'node:url';
-import { onTestFinished } from 'vitest';
+import { onTestFailed, onTestFinished } from 'vitest';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import { createServiceCalls } from '../../desktop/main/media-link/host-calls.ts';
 import { createMediaProcess } from '../../desktop/main/media-link/media-process.ts';
@@ -75,11 +76,14 @@ export async function startMediaPlane({
     startUtilityProcess(options) {
       child = startUtilityProcess(options);
       for (const output of [child.stdout, child.stderr]) output.on('data', (chunk) => said.push(String(chunk)));
-      return child;
+      // Printed only when a test fails.
+      return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),
     env: { ...process.env, RERUDUDI_RTMP_PORT: String(rtmpPort), RERUDUDI_FLV_PORT: String(flvPort) },
   });
+  const isLogLine = (text: string) => !text.startsWith('{');
+  onTestFailed(() => console.error(said.filter(isLogLine).slice(-50).join('')));
   onTestFinished(async () => {
     streaming.stop();
     mediaProcess.prepareQuit();

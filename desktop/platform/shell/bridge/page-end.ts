@@ -4,7 +4,6 @@
  * Also handed to pages as text: it may use nothing from outside itself but types.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
-import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage, BridgeRequest } from './messages.ts';
 
 export interface PageEndOptions {
@@ -47,7 +46,7 @@ export function createPageEnd({ launchArgs, post, publish, reportError }: PageEn
       try {
         subscription.listener(payload);
       } catch (error) {
-        reportError(errorText(error));
+        reportError(error instanceof Error ? error.message : String(error));
       }
     }
   };
