@@ -2,6 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
+    // What a test says is shown when it fails.
+    silent: 'passed-only',
     projects: [
       { test: { name: 'unit', include: ['{shared,desktop,dev,scripts}/**/*.test.ts'] } },
       {

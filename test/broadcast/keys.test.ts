@@ -1,12 +1,10 @@
 /** Every kind of key, in every trouble that makes somebody repeat it, and none of them in the log or in a window. */
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-
-vi.spyOn(console, 'log').mockReturnValue();
 
 const KEYS = {
   relay: 'relay_secret_0815',

@@ -1,5 +1,5 @@
 /** The streamer's own OBS publishes, and every platform receives its picture, whatever breaks on the way. */
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { Sink } from '../../dev/sinks/sink.ts';
 import { startObs } from '../obs/obs-process.ts';
 import { eventually } from '../support/eventually.ts';
@@ -8,8 +8,6 @@ import { decode } from '../support/media.ts';
 import { startMediaPlane, STREAM_KEY, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-
-vi.spyOn(console, 'log').mockReturnValue();
 
 const isReceiving = (sink: Sink): boolean => sink.isReceiving;
 

@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { openOwnObs } from '../../desktop/main/own-obs/testing/open-own-obs.ts';
 import { filesIn, layRoamingFolder } from '../../desktop/main/own-obs/testing/roaming-folder.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -24,7 +24,6 @@ const ORIGINAL: Readonly<Record<string, string>> = {
 };
 
 test.skipIf(process.getuid?.() !== 0)('wherever it runs out of room, each file is the old or the new one', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
   const disk = temporaryFolder();
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=256k', 'tmpfs', disk]);
   onTestFinished(() => void execFileSync('umount', [disk]));

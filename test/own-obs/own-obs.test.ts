@@ -3,15 +3,13 @@ import { execFile } from 'node:child_process';
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { openOwnObs } from '../../desktop/main/own-obs/testing/open-own-obs.ts';
 import { filesIn, layRoamingFolder } from '../../desktop/main/own-obs/testing/roaming-folder.ts';
 import { launchObs } from '../obs/obs-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
-
-vi.spyOn(console, 'log').mockReturnValue();
 
 const PROFILES = 'obs-studio/basic/profiles';
 const TWITCH = '{"settings":{"key":"live_secret","server":"auto","service":"Twitch"},"type":"rtmp_common"}';

@@ -5,8 +5,6 @@ import { probe } from '../support/media.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-vi.spyOn(console, 'log').mockReturnValue();
-
 test('pages play a small copy of the program as soon as there is one, and it is never broadcast', async () => {
   vi.stubEnv('RERUDUDI_LOWRES_PREVIEW', '1');
   onTestFinished(() => void vi.unstubAllEnvs());

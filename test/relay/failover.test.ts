@@ -1,11 +1,9 @@
 /** A relay fails in the middle of a broadcast and comes back. Both relays listen on RTMP's own port, as real ones do. */
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-
-vi.spyOn(console, 'log').mockReturnValue();
 
 const KEY = 'relay_secret_0815';
 const FLV_TAG_BYTES = 15;

@@ -1,12 +1,10 @@
 /** A broadcast over the cloud relay loses the relays, the service and the platforms all at once. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { startMediaPlane, STREAM_KEY } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-
-vi.spyOn(console, 'log').mockReturnValue();
 
 const KEY = 'relay_secret_0815';
 

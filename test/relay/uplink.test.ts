@@ -16,8 +16,6 @@ import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-vi.spyOn(console, 'log').mockReturnValue();
-
 const KEY = 'relay_secret_0815';
 
 function runFfmpeg(args: string) {

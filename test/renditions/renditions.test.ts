@@ -2,15 +2,13 @@
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { watchProcesses } from '../support/left-behind.ts';
 import { probe } from '../support/media.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-
-vi.spyOn(console, 'log').mockReturnValue();
 
 function setWishes({ service }: MediaPlane, wishes: readonly object[]): void {
   service.state.destinations = service.state.destinations.map((row, index) => ({ ...row, ...wishes[index] }));

@@ -9,7 +9,6 @@ let path: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'prefs-'));
   path = join(folder, 'app-prefs.json');
-  vi.spyOn(console, 'warn').mockReturnValue();
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 

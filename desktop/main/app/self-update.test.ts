@@ -13,8 +13,6 @@ let emit: ReturnType<typeof createEvents<UpdaterEvents>>['emit'];
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.spyOn(console, 'log').mockReturnValue();
-  vi.spyOn(console, 'error').mockReturnValue();
   const events = createEvents<UpdaterEvents>();
   ({ emit } = events);
   isLive = false;

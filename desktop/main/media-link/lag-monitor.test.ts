@@ -1,10 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startEventLoopLagMonitor } from './lag-monitor.ts';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-});
+beforeEach(() => void vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
 test('only a stall of 1.5 s or more is forgiven, and by its full length', () => {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   event,
   hostCall,
@@ -39,9 +39,6 @@ function createProxy() {
   };
   return { streaming, attach };
 }
-
-beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue());
-afterEach(() => void vi.restoreAllMocks());
 
 test('a new media process hears all settings first, the relay before the rest, and then what was asked meanwhile', () => {
   const { streaming, attach } = createProxy();

@@ -82,7 +82,6 @@ test('says what is missing, and makes no OBS appear where none is', async () => 
 });
 
 test('writes our entry into the list of services again when OBS has lost it or the ingest has moved', () => {
-  vi.spyOn(console, 'log').mockReturnValue();
   const folder = layRoamingFolder({ 'obs-studio/global.ini': '' });
   openOwnObs().reinjectService();
   expect(Object.keys(filesIn(folder))).toEqual(['obs-studio/global.ini']);

@@ -5,7 +5,6 @@ let seen: string[];
 let isObsAtLaunch: boolean;
 beforeEach(() => {
   vi.useFakeTimers();
-  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
   seen = [];
   isObsAtLaunch = true;
 });

@@ -227,6 +227,7 @@ function createScenario(seed: number) {
 
 beforeEach(() => {
   vi.useFakeTimers();
+  // The log of all scenarios would bury the story of the one that failed.
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 afterEach(() => {

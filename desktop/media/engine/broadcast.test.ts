@@ -45,15 +45,8 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
   return { broadcast, world, running, reasons, settled };
 }
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'log').mockReturnValue();
-  vi.spyOn(console, 'warn').mockReturnValue();
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test("the streamer's own OBS is a broadcast of its own, for as long as it publishes", async () => {
   const { broadcast, running, settled } = createBroadcast();

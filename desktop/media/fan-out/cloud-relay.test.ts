@@ -38,15 +38,8 @@ function createRelay(config: CloudRelayConfig = RELAY) {
   return { relay, world };
 }
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'log').mockReturnValue();
-  vi.spyOn(console, 'warn').mockReturnValue();
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test.each<[string, CloudRelayConfig, unknown]>([
   ['the preferred relay', RELAY, { hostname: 'a', region: 'eu', port: 1935, key: 'k' }],

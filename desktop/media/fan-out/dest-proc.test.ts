@@ -43,15 +43,8 @@ function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
   };
 }
 
-beforeEach(() => {
-  vi.useFakeTimers({ now: 50_000 });
-  vi.spyOn(console, 'log').mockReturnValue();
-  vi.spyOn(console, 'warn').mockReturnValue();
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+beforeEach(() => void vi.useFakeTimers({ now: 50_000 }));
+afterEach(() => void vi.useRealTimers());
 
 test.each([
   ['crashes', CRASH],

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import { planDestinations, type PlanRequest } from './destination-plan.ts';
 
@@ -27,11 +27,6 @@ function plan(destinations: DestinationRecord[] | null, request: Partial<PlanReq
 
 const on = (id: string, wishes: Partial<DestinationRecord> = {}) => ({ id, platform: id, isEnabled: true, ...wishes });
 const ids = (rows: readonly { id: unknown }[]) => rows.map(({ id }) => id);
-
-beforeEach(() => {
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
-});
-afterEach(() => void vi.restoreAllMocks());
 
 test('a 1440p program goes to those who take it, as a copy to those who ask for one, and past the rest', async () => {
   const kick = on('kick', { resolution: '1920x1080' });

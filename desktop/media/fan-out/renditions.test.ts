@@ -35,14 +35,8 @@ function create() {
   return { renditions: createRenditions(world), started, quits, ...world };
 }
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
 
 test('one encode for all who want the same; a new plan ends only what nobody wants any more', () => {
   const { renditions, started, quits } = create();

@@ -29,12 +29,10 @@ function create({ hasLightCopy = true } = {}) {
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubEnv('TMPDIR', folder);
-  vi.spyOn(console, 'log').mockReturnValue();
 });
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllEnvs();
-  vi.restoreAllMocks();
 });
 
 test('pages play the program until its light copy is there, and again when that breaks', () => {
