@@ -1,14 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createDeviceId } from './device-id.ts';
-
-let folder: string;
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'device-'));
-});
-afterEach(() => rmSync(folder, { recursive: true }));
 
 const without = () => Promise.reject(new Error('no identifier'));
 
@@ -22,6 +16,7 @@ test('a PC keeps its id without a saved one, and no two share it', async () => {
 });
 
 test('without an identifier the id is made once and saved', async () => {
+  const folder = temporaryFolder();
   const path = join(folder, 'device-id.json');
   writeFileSync(path, '{"deviceId":""}');
   const first = await createDeviceId(folder, without)();
@@ -30,6 +25,6 @@ test('without an identifier the id is made once and saved', async () => {
 });
 
 test('an id that cannot be saved holds for the run', async () => {
-  const getDeviceId = createDeviceId(join(folder, 'missing'), without);
+  const getDeviceId = createDeviceId(join(temporaryFolder(), 'missing'), without);
   expect(await getDeviceId()).toBe(await getDeviceId());
 });

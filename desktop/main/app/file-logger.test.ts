@@ -1,11 +1,11 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { setupFileLogger } from './file-logger.ts';
 
 test('mirrors every line in order, an error as its message, and survives what cannot be formatted', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'log-'));
+  const folder = temporaryFolder();
   const shown: unknown[][] = [];
   const target: Pick<Console, 'log' | 'warn' | 'error'> = {
     log: (...args: unknown[]) => void shown.push(args),
@@ -35,5 +35,4 @@ test('mirrors every line in order, an error as its message, and survives what ca
     'LOG last',
   ]);
   expect(shown).toHaveLength(4);
-  await rm(folder, { recursive: true });
 });

@@ -1,16 +1,15 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createPreferences } from './preferences.ts';
 
 let folder: string;
 let path: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'prefs-'));
+  folder = temporaryFolder();
   path = join(folder, 'app-prefs.json');
 });
-afterEach(() => rmSync(folder, { recursive: true }));
 
 test('a write keeps every other key, also those that this version does not know', () => {
   const { readPrefs, writePref } = createPreferences(folder);

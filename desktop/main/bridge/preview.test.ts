@@ -1,13 +1,11 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { previewHandlers } from './preview.ts';
 
 test('a page gets the frame that is going out now, and no other', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'frame-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const path = join(folder, 'frame.jpg');
+  const path = join(temporaryFolder(), 'frame.jpg');
   const handlers = previewHandlers({
     previewFramePath: async () => path,
     previewFlvUrl: () => Promise.reject(new Error('media process exited')),

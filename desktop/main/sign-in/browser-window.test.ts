@@ -1,12 +1,11 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createBrowserOpener } from './browser-window.ts';
 
 test('the first browser that starts gets web addresses alone, and the default browser stands in for it', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'browser-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder();
   const [broken, working, seen] = [join(folder, 'broken'), join(folder, 'working'), join(folder, 'seen')];
   writeFileSync(broken, '#!/nowhere\n', { mode: 0o700 });
   writeFileSync(working, `#!/bin/sh\necho "$@" > ${seen}.new\nmv ${seen}.new ${seen}\n`, { mode: 0o700 });
