@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { setupFileLogger } from './file-logger.ts';
 
@@ -22,7 +23,7 @@ test('mirrors every line in order, an error as its message, and survives what ca
   target.log('last');
 
   const path = join(folder, 'VeskStream.log');
-  const lines = await vi.waitFor(async () => {
+  const lines = await eventually(async () => {
     const text = await readFile(path, 'utf8');
     expect(text).toContain('last');
     return text.trimEnd().split('\n');

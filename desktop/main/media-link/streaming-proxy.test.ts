@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   event,
   hostCall,
@@ -8,6 +8,7 @@ import {
   type MediaPort,
 } from '#protocol/media-protocol.ts';
 import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { eventually } from '../../../test/support/eventually.ts';
 import { createStreamingProxy } from './streaming-proxy.ts';
 
 const LIVE: Partial<ShadowState> = { state: 'live', effectiveState: 'live', activeStreamPath: '/mixed/1' };
@@ -127,7 +128,7 @@ test("the engine's calls are answered, failures and strangers included", async (
   says(hostCall('cloudProbe', ['a', 1935], 's2'));
   says(hostCall('constructor', [], 's3'));
   says(hostCall('irlGuard'));
-  await vi.waitFor(() => expect(heard).toHaveLength(3));
+  await eventually(() => expect(heard).toHaveLength(3));
   for (const answer of [
     { reqId: 's1', result: true },
     { reqId: 's2', error: 'no network' },

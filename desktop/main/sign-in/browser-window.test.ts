@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createBrowserOpener } from './browser-window.ts';
 
@@ -19,7 +20,7 @@ test('the first browser that starts gets web addresses alone, and the default br
   );
   expect(await open('file:///C:/Windows/System32/calc.exe')).toBeUndefined();
   expect(await open('HTTPS://site.example/a "b"')).toBeDefined();
-  await vi.waitFor(() => expect(existsSync(seen)).toBe(true));
+  await eventually(() => existsSync(seen));
   expect(readFileSync(seen, 'utf8')).toBe('--app=https://site.example/a%20%22b%22\n');
 
   expect(await createBrowserOpener(openInBrowser, [{ path: broken, args }])('https://site.example/')).toBeUndefined();

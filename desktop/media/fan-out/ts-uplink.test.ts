@@ -3,6 +3,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
+import { eventually } from '../../../test/support/eventually.ts';
 import { openTsUplink } from './ts-uplink.ts';
 
 const closers: (() => unknown)[] = [];
@@ -31,7 +32,7 @@ async function stall() {
 
   for (let before = -1; before !== taken; await sleep(40)) before = taken;
   const stalledAt = taken;
-  return { uplink, relaySide, onLost, isTakenAgain: () => vi.waitUntil(() => taken > stalledAt + 10) };
+  return { uplink, relaySide, onLost, isTakenAgain: () => eventually(() => taken > stalledAt + 10) };
 }
 
 test('when the connection is lost, ffmpeg can write on and so react to the interrupt', async () => {

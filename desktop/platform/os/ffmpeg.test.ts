@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { eventually } from '../../../test/support/eventually.ts';
 import { type Ffmpeg, type FfmpegExit, type FfmpegOptions, startFfmpeg } from './ffmpeg.ts';
 
 interface Run {
@@ -22,8 +23,8 @@ function run(script: string, options: Partial<FfmpegOptions> = {}): Run {
   return { ffmpeg, lines, exits };
 }
 
-const hasExited = ({ exits }: Run) => vi.waitFor(() => expect(exits).not.toEqual([]), { timeout: 5000 });
-const isReady = ({ lines }: Run) => vi.waitFor(() => expect(lines).toContain('ready'), { timeout: 5000 });
+const hasExited = ({ exits }: Run) => eventually(() => exits.length > 0);
+const isReady = ({ lines }: Run) => eventually(() => lines.includes('ready'));
 
 test('a key that arrives in two pieces is masked, and the last words come before the exit', async () => {
   const script = `
