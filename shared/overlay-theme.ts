@@ -1,5 +1,7 @@
-// Completes a stored overlay theme: every token and every kind's presentation is there and safe to put into a style
-// sheet, whatever was stored.
+/**
+ * Completes a stored overlay theme: every token and every kind's presentation is there and safe to put into a style
+ * sheet, whatever was stored.
+ */
 import { filledText, recordOf } from './outside-data.ts';
 
 const ANIMATIONS = ['none', 'fade', 'slide', 'pop', 'wipe', 'bounce'] as const;

@@ -1,5 +1,7 @@
-// The size, the sound and the OBS name that a new source gets for each of the service's overlays. Installed sources
-// never change with these tables.
+/**
+ * The size, the sound and the OBS name that a new source gets for each of the service's overlays. Installed sources
+ * never change with these tables.
+ */
 import { asText, finiteNumber } from './outside-data.ts';
 import { REFERENCE_FRAME } from './scene-schema/scene.ts';
 

@@ -1,5 +1,7 @@
-// The steps that build one OBS scene. The same list is replayed over obs-websocket into a running OBS and written to
-// disk as a scene collection, so a scene looks alike whichever road built it.
+/**
+ * The steps that build one OBS scene. The same list is replayed over obs-websocket into a running OBS and written to
+ * disk as a scene collection, so a scene looks alike whichever road built it.
+ */
 
 export type ObsSceneOp = EnsureSceneOp | CreateInputOp | TransformOp | OrderOp;
 

@@ -1,5 +1,7 @@
-// Turns a scene into what a compositor can draw: each text, image and overlay becomes a browser source on the page that
-// the service draws it with. Scenes come as they were stored; a source with missing or wrong values does no harm.
+/**
+ * Turns a scene into what a compositor can draw: each text, image and overlay becomes a browser source on the page that
+ * the service draws it with. Scenes come as they were stored; a source with missing or wrong values does no harm.
+ */
 import { filledText, isRecord } from '../outside-data.ts';
 import { isSourceLockedIn } from '../scene-schema/env-support.ts';
 import type { SceneEnv, UncheckedScene, UncheckedSource } from '../scene-schema/scene.ts';

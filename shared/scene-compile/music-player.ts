@@ -1,4 +1,4 @@
-// The source that plays the service's music in the cloud. It is parked in a corner; no one places or sizes it.
+/** The source that plays the service's music in the cloud. It is parked in a corner; no one places or sizes it. */
 import { asText } from '../outside-data.ts';
 import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/scene.ts';
 

@@ -1,5 +1,7 @@
-// The addresses of the service's overlay pages, which draw text, images, alerts, widgets and music, and what an
-// address found in OBS says about the source it came from.
+/**
+ * The addresses of the service's overlay pages, which draw text, images, alerts, widgets and music, and what an address
+ * found in OBS says about the source it came from.
+ */
 import { asText, finiteNumber, recordOf } from '../outside-data.ts';
 import type { TextStyle, UncheckedSource } from '../scene-schema/scene.ts';
 

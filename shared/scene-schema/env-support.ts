@@ -1,6 +1,5 @@
-// Where a source can run. The cloud has no capture devices, and the PC plays the service's music itself.
-import type { SceneEnv, UncheckedSource } from './scene.ts';
-import { MAX_DEVICE_ID_LEN } from './scene.ts';
+/** Where a source can run. The cloud has no capture devices, and the PC plays the service's music itself. */
+import { MAX_DEVICE_ID_LEN, type SceneEnv, type UncheckedSource } from './scene.ts';
 
 type SourceLook = Pick<UncheckedSource, 'type' | 'deviceId'> | null | undefined;
 

@@ -1,4 +1,4 @@
-// The two marks on a scene as a whole: which framing it is for, and whether it is edited in the running OBS.
+/** The two marks on a scene as a whole: which framing it is for, and whether it is edited in the running OBS. */
 import type { SceneCanvasId, UncheckedScene } from './scene.ts';
 
 /** A stray tag never selects a framing that doesn't exist. */

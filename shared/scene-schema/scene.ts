@@ -1,5 +1,7 @@
-// The portable scene: one streaming layout as the service stores it. The managed OBS and the service's own compositor
-// draw the same document. Defaults are expressed by absent keys.
+/**
+ * The portable scene: one streaming layout as the service stores it. The managed OBS and the service's own compositor
+ * draw the same document. Defaults are expressed by absent keys.
+ */
 
 /** A source's place is given in this frame, also in a portrait scene; each canvas stretches it to its own size. */
 export const REFERENCE_FRAME = { w: 1920, h: 1080 } as const;

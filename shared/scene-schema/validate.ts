@@ -1,5 +1,7 @@
-// Says whether a document is a scene, and if not, which rule it breaks first. Presence and type are all it checks: a
-// box may lie off the frame, and two sources may have one id.
+/**
+ * Says whether a document is a scene, and if not, which rule it breaks first. Presence and type are all it checks: a
+ * box may lie off the frame, and two sources may have one id.
+ */
 import { asText, isHttpsUrl, isRecord } from '../outside-data.ts';
 import {
   MAX_DEVICE_ID_LEN,

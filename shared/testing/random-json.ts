@@ -1,4 +1,4 @@
-// Spoils a JSON document at random places, as a truncated write, an older program or a careless peer would.
+/** Spoils a JSON document at random places, as a truncated write, an older program or a careless peer would. */
 import type { Random } from './random.ts';
 
 const WRONG_VALUES = [

@@ -1,5 +1,7 @@
-// Makes valid scenes at random, with the names and values that have tripped programs before: keys of Object.prototype,
-// digits only, other scripts, lone surrogates, equal ids, hidden, tiny and off-screen boxes.
+/**
+ * Makes valid scenes at random, with the names and values that have tripped programs before: keys of Object.prototype,
+ * digits only, other scripts, lone surrogates, equal ids, hidden, tiny and off-screen boxes.
+ */
 import {
   SCENE_CANVAS_IDS,
   SOURCE_TYPES,

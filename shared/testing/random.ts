@@ -1,4 +1,4 @@
-// Random values that repeat: the same seed gives the same run, so a failing case can be run again alone.
+/** Random values that repeat: the same seed gives the same run, so a failing case can be run again alone. */
 
 export interface Random {
   /** A whole number from `low` to `high`, both included. */

@@ -1,5 +1,7 @@
-// Turns one compiled scene into the steps that build it as an OBS scene, and answers what else can be told about such a
-// scene without asking OBS.
+/**
+ * Turns one compiled scene into the steps that build it as an OBS scene, and answers what else can be told about such a
+ * scene without asking OBS.
+ */
 import type { CreateInputOp, ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { forObs } from '#shared/obs-import/for-obs.ts';
 import { scaleOut, type Rect, type Size } from '#shared/obs-import/canvas-scaling.ts';

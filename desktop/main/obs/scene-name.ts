@@ -1,4 +1,4 @@
-// Names the scenes that the app keeps in its managed OBS, one for each scene of the service, and knows them again.
+/** Names the scenes that the app keeps in its managed OBS, one for each scene of the service, and knows them again. */
 import { asText } from '#shared/outside-data.ts';
 
 export const SCENE_PREFIX = 'VeskStream';
