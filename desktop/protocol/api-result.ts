@@ -1,17 +1,17 @@
 /** What every request to the service backend answers; it never fails by exception. */
 export interface ApiResult {
   /** The HTTP status lies between 200 and 299. */
-  ok: boolean;
+  readonly ok: boolean;
   /** 0 when no response arrived. */
-  status: number;
+  readonly status: number;
   /** The parsed JSON body, null when there is none; `{error}` with the transport's message when no response arrived. */
-  data: unknown;
+  readonly data: unknown;
 }
 
 export interface ApiRequest {
-  method?: string;
+  readonly method?: string;
   /** Sent as JSON whenever the key is present, null included. */
-  body?: unknown;
+  readonly body?: unknown;
 }
 
 export type ApiFetch = (path: string, request?: ApiRequest) => Promise<ApiResult>;

@@ -4,75 +4,75 @@ export type Result<Details> = ({ ok: true } & Details) | { ok: false; error: str
 
 export interface GoLiveOptions {
   /** "cloud" or "cloud-studio"; anything else broadcasts from this PC. */
-  mode?: string;
+  readonly mode?: string;
 }
 
 export interface GoLiveAnswer {
-  ok: boolean;
-  mode?: 'local' | 'cloud' | 'cloud-studio';
-  error?: string;
+  readonly ok: boolean;
+  readonly mode?: 'local' | 'cloud' | 'cloud-studio';
+  readonly error?: string;
   /** With the error "input_busy": who holds the cloud studio's input. */
-  owner?: string;
-  ownerName?: string;
+  readonly owner?: string;
+  readonly ownerName?: string;
 }
 
 export type StudioState = 'offline' | 'warm' | 'live';
 
 export interface StopReason {
-  reason: string;
+  readonly reason: string;
   /** Milliseconds since the epoch. */
-  ts: number;
+  readonly ts: number;
 }
 
 export interface DesktopState {
-  agent: true;
+  readonly agent: true;
   /** The managed OBS is up, on air or not. */
-  studioActive: boolean;
-  studioState: StudioState;
+  readonly studioActive: boolean;
+  readonly studioState: StudioState;
   /** Destinations are being sent to. */
-  studioLive: boolean;
-  cloudEnabled: boolean;
-  liveSlots: readonly string[];
+  readonly studioLive: boolean;
+  readonly cloudEnabled: boolean;
+  readonly liveSlots: readonly string[];
   /** The streamer's own OBS. */
-  obsRunning: boolean;
-  appVersion: string;
-  lastStopReason: StopReason | null;
-  cloudStudioWaiting: boolean;
-  cloudStudioWaitReason: 'provisioning' | 'booting' | 'failed' | null;
+  readonly obsRunning: boolean;
+  readonly appVersion: string;
+  readonly lastStopReason: StopReason | null;
+  readonly cloudStudioWaiting: boolean;
+  readonly cloudStudioWaitReason: 'provisioning' | 'booting' | 'failed' | null;
 }
 
 export type StudioArmed = Result<{ already?: true; arming?: true }>;
 
 /** Whether the managed OBS's own window is open to the streamer. */
 export interface AdvancedState {
-  open: boolean;
+  readonly open: boolean;
 }
 
 export interface ManagedNotice {
-  text: string;
-  reasons: readonly string[];
-  ts: number;
+  readonly text: string;
+  readonly reasons: readonly string[];
+  readonly ts: number;
 }
 
 /** How stream controllers on this PC reach the managed OBS. */
 export interface ExternalControl {
-  host: string;
-  port: number;
-  password: string;
-  studioRunning: boolean;
+  readonly host: string;
+  readonly port: number;
+  readonly password: string;
+  readonly studioRunning: boolean;
   /** The running studio was started with an older password. */
-  pendingRestart: boolean;
+  readonly pendingRestart: boolean;
 }
 
 export interface Video {
-  width: number;
-  height: number;
-  fps: number;
+  readonly width: number;
+  readonly height: number;
+  readonly fps: number;
 }
 
 export interface Canvas extends Video {
   /** kbit/s. */
-  bitrate: number;
+  readonly bitrate: number;
 }
 
 // The service's scenes in the managed OBS
@@ -83,155 +83,155 @@ export type SceneId = number | string;
 export type Applied = Result<{ applied: boolean }>;
 
 export interface ManagedScenes {
-  seeded: boolean;
-  hasCollections: boolean;
-  localCollections: unknown;
-  studioRunning: boolean;
+  readonly seeded: boolean;
+  readonly hasCollections: boolean;
+  readonly localCollections: unknown;
+  readonly studioRunning: boolean;
 }
 
 export interface OverlayPlaces {
-  via: 'live' | 'disk';
-  scenes: readonly { name: string }[];
-  canvas: { width: number; height: number };
+  readonly via: 'live' | 'disk';
+  readonly scenes: readonly { name: string }[];
+  readonly canvas: { width: number; height: number };
 }
 
 export interface NewOverlay {
   /** One of those that `zorv` lists; anything else is an alert box. */
-  kind?: string;
-  sceneName: string;
-  overlayToken: string;
-  widgetId?: number | string;
-  widgetType?: string;
-  width?: number;
-  height?: number;
+  readonly kind?: string;
+  readonly sceneName: string;
+  readonly overlayToken: string;
+  readonly widgetId?: number | string;
+  readonly widgetType?: string;
+  readonly width?: number;
+  readonly height?: number;
 }
 
 export interface AddedOverlay {
-  via: 'live' | 'disk';
-  action: string;
-  inputName: string;
-  sceneItemId?: number | null;
+  readonly via: 'live' | 'disk';
+  readonly action: string;
+  readonly inputName: string;
+  readonly sceneItemId?: number | null;
 }
 
 // The managed OBS as it runs, under its own names
 
 /** An entry of a list to pick from. */
 export interface Choice {
-  id: string;
-  label: string;
+  readonly id: string;
+  readonly label: string;
 }
 
 export interface NamedInput {
-  name: string;
-  kind: string;
+  readonly name: string;
+  readonly kind: string;
 }
 
 export interface NewInput {
-  sceneName?: string;
-  inputKind: string;
-  overrides?: object;
-  name?: string;
+  readonly sceneName?: string;
+  readonly inputKind: string;
+  readonly overrides?: object;
+  readonly name?: string;
 }
 
 export interface LiveScenes {
-  scenes: readonly { name: string; index: number }[];
-  currentProgramSceneName: string | null;
+  readonly scenes: readonly { name: string; index: number }[];
+  readonly currentProgramSceneName: string | null;
 }
 
 export interface SceneItem {
-  id: number;
-  name: string;
-  kind: string;
-  enabled: boolean;
-  index: number;
+  readonly id: number;
+  readonly name: string;
+  readonly kind: string;
+  readonly enabled: boolean;
+  readonly index: number;
 }
 
 export interface ItemRef {
   /** Without it: the scene on program. */
-  sceneName?: string;
-  sceneItemId: number;
+  readonly sceneName?: string;
+  readonly sceneItemId: number;
 }
 
 export interface Transform {
-  positionX: number;
-  positionY: number;
-  scaleX: number;
-  scaleY: number;
-  rotation: number;
-  sourceWidth: number;
-  sourceHeight: number;
-  width: number;
-  height: number;
+  readonly positionX: number;
+  readonly positionY: number;
+  readonly scaleX: number;
+  readonly scaleY: number;
+  readonly rotation: number;
+  readonly sourceWidth: number;
+  readonly sourceHeight: number;
+  readonly width: number;
+  readonly height: number;
 }
 
 export interface Filter {
-  name: string;
-  kind: string;
-  enabled: boolean;
-  index: number;
+  readonly name: string;
+  readonly kind: string;
+  readonly enabled: boolean;
+  readonly index: number;
 }
 
 export interface FilterRef {
-  inputName: string;
-  filterName: string;
+  readonly inputName: string;
+  readonly filterName: string;
 }
 
 export interface FilterState extends Omit<Filter, 'name'> {
-  settings: object;
+  readonly settings: object;
 }
 
 export interface NewFilter {
-  inputName: string;
-  kind: string;
-  name?: string;
-  settings?: object;
+  readonly inputName: string;
+  readonly kind: string;
+  readonly name?: string;
+  readonly settings?: object;
 }
 
 export interface Screenshot {
   /** A scene or a source; without it the scene on program. */
-  name?: string;
-  format?: string;
-  width?: number;
-  height?: number;
-  quality?: number;
+  readonly name?: string;
+  readonly format?: string;
+  readonly width?: number;
+  readonly height?: number;
+  readonly quality?: number;
 }
 
 // The streamer's own OBS and Streamlabs
 
 export interface StreamingSoftware {
-  installed: boolean;
-  profiles: readonly string[];
+  readonly installed: boolean;
+  readonly profiles: readonly string[];
 }
 
 export interface ConfiguredProfiles {
-  patched: readonly string[];
-  failed: readonly { profile: string; error: string }[];
-  softwareName: string;
+  readonly patched: readonly string[];
+  readonly failed: readonly { profile: string; error: string }[];
+  readonly softwareName: string;
 }
 
 /** One line of the comparison between a profile's output and what a broadcast needs, as shown. */
 export interface OutputCheckRow {
-  key: string;
-  label: string;
-  ok: boolean;
-  want: string;
-  got: string;
+  readonly key: string;
+  readonly label: string;
+  readonly ok: boolean;
+  readonly want: string;
+  readonly got: string;
 }
 
 export interface OutputCheck {
-  profile: string;
-  rows: readonly OutputCheckRow[];
+  readonly profile: string;
+  readonly rows: readonly OutputCheckRow[];
   /** There are earlier settings to roll back to. */
-  hasBackup: boolean;
+  readonly hasBackup: boolean;
 }
 
 export interface AppliedOutput {
-  profile: string;
-  encoder: string;
+  readonly profile: string;
+  readonly encoder: string;
   /** kbit/s. */
-  bitrate: number;
+  readonly bitrate: number;
   /** The folder that holds the profile as it was. */
-  backup: string;
+  readonly backup: string;
 }
 
 /** What comes of a dialog in which the streamer picks a file or folder. */
@@ -239,53 +239,53 @@ export type Picked<Details> = Result<Details> | { ok: false; canceled: true };
 
 /** A scene collection as listed before it is read. */
 export interface ListedCollection {
-  name: string;
-  fileName: string;
-  path: string;
+  readonly name: string;
+  readonly fileName: string;
+  readonly path: string;
   /** Milliseconds since the epoch. */
-  mtime: number | null;
-  sceneCount: number;
-  sourceCount: number;
+  readonly mtime: number | null;
+  readonly sceneCount: number;
+  readonly sourceCount: number;
   /** The file holds no scene collection. */
-  parseError?: true;
+  readonly parseError?: true;
 }
 
 export interface CollectionRef {
-  file: string;
-  dir?: string;
+  readonly file: string;
+  readonly dir?: string;
 }
 
 export interface CollectionImport {
-  filePath: string;
-  selections: readonly {
+  readonly filePath: string;
+  readonly selections: readonly {
     sceneName: string;
     /** Places in that scene's list of items. */
     itemIdxs?: readonly number[];
   }[];
   /** Puts the first imported scene on program. */
-  activate?: boolean;
+  readonly activate?: boolean;
 }
 
 export interface ImportedScene {
-  scene: string;
-  ok: boolean;
-  error?: string;
+  readonly scene: string;
+  readonly ok: boolean;
+  readonly error?: string;
   /** The service's. */
-  id?: number | string;
-  action?: 'created' | 'updated';
+  readonly id?: number | string;
+  readonly action?: 'created' | 'updated';
 }
 
 // What else runs on this PC
 
 export interface MediaSession {
   /** Without it: the one that Windows calls current. */
-  sessionId?: string;
+  readonly sessionId?: string;
 }
 
 export interface ChatQuery {
-  platform: string;
-  channelId: string;
-  q?: string;
-  viewerId?: string;
-  limit?: number;
+  readonly platform: string;
+  readonly channelId: string;
+  readonly q?: string;
+  readonly viewerId?: string;
+  readonly limit?: number;
 }

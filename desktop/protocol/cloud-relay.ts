@@ -1,13 +1,13 @@
 /** What the engine asks the service about its cloud relays. */
 
 export interface RelayServer {
-  hostname: string;
-  region?: string;
+  readonly hostname: string;
+  readonly region?: string;
 }
 
 /** The relay's own totals of a finished session, one row for each platform. */
 export interface RelaySessionSummary {
-  dests: readonly {
+  readonly dests: readonly {
     platform: string;
     bytesOut: number;
     peakKbps: number;

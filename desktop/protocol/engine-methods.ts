@@ -8,31 +8,31 @@ import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { StreamingSnapshot } from './streaming-snapshot.ts';
 
 export interface SwitcherState {
-  sourcePriority?: readonly string[];
-  manualActive?: string | null;
-  autoPreemptOnRecovery?: boolean;
+  readonly sourcePriority?: readonly string[];
+  readonly manualActive?: string | null;
+  readonly autoPreemptOnRecovery?: boolean;
 }
 
 export interface StopFanOutOptions {
   /** Keeps a held studio program ready for the next Go Live. */
-  rehold?: boolean;
+  readonly rehold?: boolean;
 }
 
 export type StartResult = { ok: true } | { ok: false; error: { code?: string; message: string } };
 export type Outcome = { ok: true } | { ok: false; error: string };
 
 export interface DelayCardReply {
-  ok: true;
-  source: 'card' | 'builtin';
-  error: string;
-  countdown: boolean;
+  readonly ok: true;
+  readonly source: 'card' | 'builtin';
+  readonly error: string;
+  readonly countdown: boolean;
 }
 
 export interface DelayPreflight {
-  ok: boolean;
-  needBytes: number;
-  freeBytes: number | null;
-  message: string;
+  readonly ok: boolean;
+  readonly needBytes: number;
+  readonly freeBytes: number | null;
+  readonly message: string;
 }
 
 /** Orders that are never answered. */

@@ -12,23 +12,23 @@ export const TYPES = Object.freeze({
 
 /** A call without `reqId` is never answered. */
 export interface CallMessage {
-  t: typeof TYPES.CALL | typeof TYPES.HOSTCALL;
-  method: string;
-  args: readonly unknown[];
-  reqId?: string;
+  readonly t: typeof TYPES.CALL | typeof TYPES.HOSTCALL;
+  readonly method: string;
+  readonly args: readonly unknown[];
+  readonly reqId?: string;
 }
 
 export interface ReplyMessage {
-  t: typeof TYPES.REPLY | typeof TYPES.HOSTREPLY;
-  reqId: string;
-  result?: unknown;
-  error?: string;
+  readonly t: typeof TYPES.REPLY | typeof TYPES.HOSTREPLY;
+  readonly reqId: string;
+  readonly result?: unknown;
+  readonly error?: string;
 }
 
 export interface EventMessage {
-  t: typeof TYPES.EVENT;
-  name: string;
-  payload: unknown;
+  readonly t: typeof TYPES.EVENT;
+  readonly name: string;
+  readonly payload: unknown;
 }
 
 export type MediaMessage = CallMessage | ReplyMessage | EventMessage;

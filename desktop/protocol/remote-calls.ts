@@ -3,8 +3,8 @@ import { errorText } from '#shared/error-text.ts';
 import { makeIdGen, type CallMessage, type MediaMessage, type ReplyMessage } from './media-protocol.ts';
 
 interface Waiting {
-  resolve: (result: unknown) => void;
-  reject: (error: Error) => void;
+  readonly resolve: (result: unknown) => void;
+  readonly reject: (error: Error) => void;
 }
 
 export class RemoteCalls {

@@ -9,99 +9,99 @@ export type FallbackState = 'normal' | 'cloud-failover' | 'local-fallback' | 're
 export type DestinationStatus = 'starting' | 'active' | 'errored' | 'stopped';
 
 export interface DestinationRow {
-  id: string | number;
-  platform: string;
-  label: string;
-  serverUrl: string;
-  status: DestinationStatus;
-  startedAt: number | null;
-  bytes: number;
+  readonly id: string | number;
+  readonly platform: string;
+  readonly label: string;
+  readonly serverUrl: string;
+  readonly status: DestinationStatus;
+  readonly startedAt: number | null;
+  readonly bytes: number;
   /** kbit/s as ffmpeg prints it. */
-  bitrate: string | null;
-  fps: string | null;
-  drops: number;
-  sourceBitrateKbps: number | null;
-  lastError: string | null;
+  readonly bitrate: string | null;
+  readonly fps: string | null;
+  readonly drops: number;
+  readonly sourceBitrateKbps: number | null;
+  readonly lastError: string | null;
 }
 
 export interface SkippedDestination {
-  id: string | number;
-  platform: string;
-  label: string;
-  reason: string;
+  readonly id: string | number;
+  readonly platform: string;
+  readonly label: string;
+  readonly reason: string;
 }
 
 /** Over all destinations: the greatest rates stand for the program, bytes and drops are sums. */
 export interface ProgressTotals {
-  time: string | null;
-  bitrate: string | null;
-  fps: string | null;
-  speed: string | null;
-  bytes: number;
-  drops: number;
-  at: number;
+  readonly time: string | null;
+  readonly bitrate: string | null;
+  readonly fps: string | null;
+  readonly speed: string | null;
+  readonly bytes: number;
+  readonly drops: number;
+  readonly at: number;
 }
 
 export interface BroadcastSummary {
-  endedAt: number;
-  startedAt: number;
-  durationMs: number;
-  totalBytes: number;
-  dests: readonly SummaryRow[];
-  failoverCount: number;
-  recoveryCount: number;
-  cloudUptimeMs: number;
-  cloudUptimePct: number;
-  endReason: BroadcastEndReason;
+  readonly endedAt: number;
+  readonly startedAt: number;
+  readonly durationMs: number;
+  readonly totalBytes: number;
+  readonly dests: readonly SummaryRow[];
+  readonly failoverCount: number;
+  readonly recoveryCount: number;
+  readonly cloudUptimeMs: number;
+  readonly cloudUptimePct: number;
+  readonly endReason: BroadcastEndReason;
 }
 
 export type BroadcastEndReason = 'publisher_done' | 'manual_stop' | 'user_stop' | 'studio_ended';
 
 export interface SummaryRow {
-  platform: string;
-  label: string;
-  totalBytes: number;
-  peakKbps: number;
-  dropFrames: number;
-  fps: number;
-  errorCount: number;
-  lastError: string | null;
+  readonly platform: string;
+  readonly label: string;
+  readonly totalBytes: number;
+  readonly peakKbps: number;
+  readonly dropFrames: number;
+  readonly fps: number;
+  readonly errorCount: number;
+  readonly lastError: string | null;
 }
 
 /** What the main process must know at once, without asking the media process. */
 export interface ShadowState {
   /** The engine's own state; `effectiveState` reads "listening" after the streamer's Stop. */
-  state: EngineState;
-  effectiveState: EngineState;
+  readonly state: EngineState;
+  readonly effectiveState: EngineState;
   /** Without its keys: this record reaches windows. */
-  cloudRelay: CloudRelayConfig;
-  activeStreamPath: string | null;
-  runsLocalSwitcher: boolean;
-  irlWanted: boolean;
-  delayDraining: boolean;
+  readonly cloudRelay: CloudRelayConfig;
+  readonly activeStreamPath: string | null;
+  readonly runsLocalSwitcher: boolean;
+  readonly irlWanted: boolean;
+  readonly delayDraining: boolean;
   /** Go Live stands. */
-  isGoLiveOrdered: boolean;
+  readonly isGoLiveOrdered: boolean;
   /** The streamer's own OBS publishes, or will in a moment, and has been taken off air. */
-  isOwnObsStopped: boolean;
+  readonly isOwnObsStopped: boolean;
 }
 
 export interface StreamingSnapshot {
-  state: EngineState;
-  userRequestedStop: boolean;
-  listenAddress: string;
-  streamKey: string;
-  destinations: readonly DestinationRow[];
-  skippedDestinations: readonly SkippedDestination[];
-  lastError: string | null;
-  lastProgress: ProgressTotals | null;
-  delay: DelayState | null;
-  delayDrain: DrainNotice | null;
-  fallbackState: FallbackState;
-  activeCloudHost: string | null;
-  preferredCloudHost: string | null;
-  failedHosts: readonly string[];
-  lastSummary: BroadcastSummary | null;
-  _shadow: ShadowState;
+  readonly state: EngineState;
+  readonly userRequestedStop: boolean;
+  readonly listenAddress: string;
+  readonly streamKey: string;
+  readonly destinations: readonly DestinationRow[];
+  readonly skippedDestinations: readonly SkippedDestination[];
+  readonly lastError: string | null;
+  readonly lastProgress: ProgressTotals | null;
+  readonly delay: DelayState | null;
+  readonly delayDrain: DrainNotice | null;
+  readonly fallbackState: FallbackState;
+  readonly activeCloudHost: string | null;
+  readonly preferredCloudHost: string | null;
+  readonly failedHosts: readonly string[];
+  readonly lastSummary: BroadcastSummary | null;
+  readonly _shadow: ShadowState;
 }
 
 /** Why a status was sent, with what belongs to that reason. */

@@ -17,26 +17,26 @@ import { eventually } from './eventually.ts';
 import { freePort } from './free-port.ts';
 
 export interface MediaPlane {
-  streaming: StreamingProxy;
-  service: Service;
+  readonly streaming: StreamingProxy;
+  readonly service: Service;
   /** One for each platform, in the order of the destinations. */
-  sinks: Sink[];
+  readonly sinks: Sink[];
   /** Where the streamer's own OBS publishes. */
-  ingestUrl: string;
-  rtmpPort: number;
-  flvPort: number;
+  readonly ingestUrl: string;
+  readonly rtmpPort: number;
+  readonly flvPort: number;
   /** The media process that runs now. */
-  child: () => UtilityProcess;
+  readonly child: () => UtilityProcess;
   /** All that was logged and all that windows were told, as text. */
-  said: () => string;
+  readonly said: () => string;
 }
 
 export interface MediaPlaneOptions {
-  platforms?: number;
+  readonly platforms?: number;
   /** Records what every platform receives. */
-  recordTo?: string;
+  readonly recordTo?: string;
   /** The service's relay status; the plain broadcast when left out. */
-  relayStatus?: object;
+  readonly relayStatus?: object;
 }
 
 export const STREAM_KEY = 'live_secret_4711';

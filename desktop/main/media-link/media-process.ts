@@ -7,19 +7,19 @@ import type { StreamingProxy } from './streaming-proxy.ts';
 const RESPAWN_MS = 500;
 
 export interface MediaProcessWorld {
-  streaming: StreamingProxy;
-  startUtilityProcess: (options: UtilityProcessOptions) => UtilityProcess;
+  readonly streaming: StreamingProxy;
+  readonly startUtilityProcess: (options: UtilityProcessOptions) => UtilityProcess;
   /** The media process's entry module. */
-  module: string;
-  env: NodeJS.ProcessEnv;
+  readonly module: string;
+  readonly env: NodeJS.ProcessEnv;
 }
 
 export interface MediaProcess {
-  start: () => void;
+  readonly start: () => void;
   /** From now on its end is for good. */
-  prepareQuit: () => void;
+  readonly prepareQuit: () => void;
   /** With every ffmpeg that it runs. Answers when it has ended. */
-  kill: () => Promise<void>;
+  readonly kill: () => Promise<void>;
 }
 
 export function createMediaProcess({ streaming, startUtilityProcess, module, env }: MediaProcessWorld): MediaProcess {

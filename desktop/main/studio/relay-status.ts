@@ -7,8 +7,8 @@ import { isRecord, recordOf } from '#shared/outside-data.ts';
 const INTERVAL_MS = 5000;
 
 export interface RelayStatusWorld {
-  apiFetch: ApiFetch;
-  streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig'>;
+  readonly apiFetch: ApiFetch;
+  readonly streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig'>;
 }
 
 /** One reading. A failed one changes nothing: an instant of "cloud off" would tear a broadcast apart. */

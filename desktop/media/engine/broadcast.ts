@@ -13,18 +13,18 @@ export interface BroadcastWorld extends Pick<
   FanOutWorld,
   'mode' | 'fetchKeys' | 'source' | 'audioMatrix' | 'emitStatus' | 'setLastError' | 'startFfmpeg'
 > {
-  parts: Parts;
+  readonly parts: Parts;
   /** Where the streamer's own OBS publishes. */
-  ownObs: { app: string; key: string };
-  reject: (publishId: string) => void;
+  readonly ownObs: { app: string; key: string };
+  readonly reject: (publishId: string) => void;
 }
 
 /** What is sent out, or waits for the order to be. */
 interface Program {
-  publishId: string;
-  path: string;
+  readonly publishId: string;
+  readonly path: string;
   /** The switcher's output; else the streamer's own OBS as it is. */
-  isSwitched: boolean;
+  readonly isSwitched: boolean;
 }
 
 export class Broadcast {

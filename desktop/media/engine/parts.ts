@@ -64,9 +64,9 @@ export interface DelayControl {
 }
 
 export interface RelayTarget extends RelayServer {
-  port: number;
+  readonly port: number;
   /** A credential. */
-  key: string;
+  readonly key: string;
 }
 
 /** Where the program is forwarded to when the service's cloud relay sends it on. */
@@ -125,13 +125,13 @@ export interface Previews {
 }
 
 export interface Parts {
-  switcher: SwitcherHost;
-  phone: PhonePulls;
-  delay: DelayControl;
-  relay: CloudRelay;
-  renditions: Renditions;
-  session: BroadcastSession;
-  previews: Previews;
+  readonly switcher: SwitcherHost;
+  readonly phone: PhonePulls;
+  readonly delay: DelayControl;
+  readonly relay: CloudRelay;
+  readonly renditions: Renditions;
+  readonly session: BroadcastSession;
+  readonly previews: Previews;
 }
 
 const nothing = (): void => {};

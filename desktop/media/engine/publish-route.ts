@@ -14,9 +14,9 @@ export type PublishRoute =
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {
-  mode: SwitcherMode;
-  ownObs: { app: string; key: string };
-  isRenditionOutput: (streamPath: string) => boolean;
+  readonly mode: SwitcherMode;
+  readonly ownObs: { app: string; key: string };
+  readonly isRenditionOutput: (streamPath: string) => boolean;
 }
 
 const PORTRAIT_APP = 'portrait';

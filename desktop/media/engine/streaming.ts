@@ -20,15 +20,15 @@ import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
 const PLATFORMS = ['twitch', 'youtube', 'kick', 'tiktok'];
 
 export interface StreamingWorld {
-  config: ListenerConfig;
+  readonly config: ListenerConfig;
   /** Answered by the main process. */
-  host: Remote<HostCalls>;
+  readonly host: Remote<HostCalls>;
   /** The web origin whose pages may read the HTTP-FLV previews. */
-  flvOrigin: string;
+  readonly flvOrigin: string;
   /** The RERUDUDI_DESKTOP_MULTITRACK flag. */
-  multitrack: boolean;
+  readonly multitrack: boolean;
   /** The features beyond the plain broadcast. */
-  parts?: (engine: Streaming) => Partial<Parts>;
+  readonly parts?: (engine: Streaming) => Partial<Parts>;
 }
 
 export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implements Engine {

@@ -15,7 +15,7 @@ export interface BroadcastSessionWorld {
 
 /** What one destination got, over all the ffmpegs that served it. */
 interface Tally {
-  readonly row: SummaryRow;
+  row: SummaryRow;
   /** Sent by ffmpegs that have ended; each counts from 0. */
   bytesBefore: number;
 }
@@ -88,15 +88,18 @@ function newTally({ platform = '', label = '' }: ResolvedDestination): Tally {
   return { row: { platform, label, ...nothing }, bytesBefore: 0 };
 }
 
-function note({ row, bytesBefore }: Tally, { lastProgress, lastError }: DestinationFigures): void {
+function note(tally: Tally, { lastProgress, lastError }: DestinationFigures): void {
+  const { row, bytesBefore } = tally;
   const { bytes = 0, bitrate, drops = 0, fps } = lastProgress ?? {};
-  row.totalBytes = Math.max(row.totalBytes, bytesBefore + bytes);
-  row.peakKbps = Math.max(row.peakKbps, Number(bitrate) || 0);
-  row.dropFrames = Math.max(row.dropFrames, drops);
-  row.fps = Number(fps) || row.fps;
-  if (lastError === null || lastError === row.lastError) return;
-  row.errorCount += 1;
-  row.lastError = lastError;
+  const isNewError = lastError !== null && lastError !== row.lastError;
+  tally.row = {
+    ...row,
+    totalBytes: Math.max(row.totalBytes, bytesBefore + bytes),
+    peakKbps: Math.max(row.peakKbps, Number(bitrate) || 0),
+    dropFrames: Math.max(row.dropFrames, drops),
+    fps: Number(fps) || row.fps,
+    ...(isNewError && { errorCount: row.errorCount + 1, lastError }),
+  };
 }
 
 function summarize(

@@ -11,17 +11,17 @@ import { skipMasterFedExemptDests, splitDestinationsForCanvas } from './resoluti
 
 export interface PlanRequest {
   /** "__list__" answers the destination list, an id that destination's key; null where it could not be read. */
-  fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
+  readonly fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
   /** The broadcast that this plan is for is still wanted; asked after every wait. */
-  isWanted: () => boolean;
-  masterUrl: string;
+  readonly isWanted: () => boolean;
+  readonly masterUrl: string;
   /** Of the main program. */
-  canvas: Size | null;
+  readonly canvas: Size | null;
   /** Where the pictures of the other canvases are read, by canvas id. */
-  canvasSources: ReadonlyMap<string, string>;
-  audioMatrix: AudioMatrixConfig | null;
-  audioTrackCount: number;
-  renditions: Renditions;
+  readonly canvasSources: ReadonlyMap<string, string>;
+  readonly audioMatrix: AudioMatrixConfig | null;
+  readonly audioTrackCount: number;
+  readonly renditions: Renditions;
 }
 
 export type DestinationPlan =

@@ -23,21 +23,21 @@ const CLOUD_STUDIO_MISSING: DestinationPlan = {
 };
 
 export interface FanOutWorld {
-  parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
-  fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
+  readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
+  readonly fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
   /** For the log. */
-  mode: () => SwitcherMode;
+  readonly mode: () => SwitcherMode;
   /** The path of the program, while the streamer wants it on air. */
-  wantedPath: () => string | null;
+  readonly wantedPath: () => string | null;
   /** What a destination reads; none without a program. */
-  source: () => ProgramSource | null;
-  audioMatrix: () => AudioMatrixConfig | null;
-  emitStatus: (meta: StatusMeta) => void;
+  readonly source: () => ProgramSource | null;
+  readonly audioMatrix: () => AudioMatrixConfig | null;
+  readonly emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
-  setLastError: (message: string | null) => void;
+  readonly setLastError: (message: string | null) => void;
   /** The last ffmpeg that was sending has ended. */
-  onAllEnded: () => void;
-  startFfmpeg?: DestWorld['startFfmpeg'];
+  readonly onAllEnded: () => void;
+  readonly startFfmpeg?: DestWorld['startFfmpeg'];
 }
 
 export class FanOut {

@@ -5,10 +5,10 @@ import type { DestinationRecord, ResolvedDestination } from '#shared/streaming/d
 import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts';
 
 export interface GateResult {
-  kept: DestinationRecord[];
-  skipped: SkippedDestination[];
+  readonly kept: DestinationRecord[];
+  readonly skipped: SkippedDestination[];
   /** Kept only because a smaller copy will be made for them. */
-  renditionExemptIds: string[];
+  readonly renditionExemptIds: string[];
 }
 
 export function splitDestinationsForCanvas(
