@@ -3,6 +3,7 @@
  * there is a main process.
  */
 import { readConfig } from '#platform/os/config.ts';
+import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';
 import { createBroadcastParts } from './broadcast-parts.ts';
@@ -10,8 +11,7 @@ import { Streaming } from './engine/streaming.ts';
 import { createIrlParts } from './irl/irl-parts.ts';
 import { createMediaHost } from './media-host.ts';
 
-const LAG_TICK_MS = 500;
-const LAG_LIMIT_MS = 1000;
+const STALL_MS = 1000;
 /** Time for an orderly end at the platforms. */
 const LAST_WORDS_MS = 2000;
 
@@ -40,22 +40,17 @@ const hasParent = receiveParentPort((port) => {
     streaming.stop();
     setTimeout(() => void killProcessTree(process.pid), LAST_WORDS_MS);
   });
-  if (process.env['RERUDUDI_MEDIA_PERF'] === '1') monitorLag();
+  if (process.env['RERUDUDI_MEDIA_PERF'] === '1') monitorEventLoop();
   console.log('[media-process] media plane online (ingest, switcher, fan-out)');
 });
 if (!hasParent)
   console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
 
 /** Says when this process could not keep up; it forgives nothing. */
-function monitorLag(): void {
+function monitorEventLoop(): void {
   console.log('[media-perf] media-process event-loop-lag monitor armed (acceptance diagnostic)');
-  let lastTick = Date.now();
-  setInterval(() => {
-    const lateness = Date.now() - lastTick - LAG_TICK_MS;
-    lastTick = Date.now();
-    if (lateness < LAG_LIMIT_MS) return;
-    console.warn(
-      `[media-perf] media event-loop stalled ~${lateness}ms (ingestion should be unaffected by a MAIN stall)`,
-    );
-  }, LAG_TICK_MS).unref();
+  watchEventLoop(STALL_MS, (stallMs) => {
+    const length = Math.round(stallMs);
+    console.warn(`[media-perf] media event-loop stalled ~${length}ms (ingestion should be unaffected by a MAIN stall)`);
+  });
 }
