@@ -55,6 +55,34 @@ test('messages on two chunk streams interleave, and short headers go on from the
   ]);
 });
 
+test('the chunk size may change within a message', () => {
+  const picture = [6, 0, 0, 0, 0, 1, 0, 9, 1, 0, 0, 0]; // 256 bytes
+  const resize = [2, 0, 0, 0, 0, 0, 4, 1, 0, 0, 0, 0, 0, 0, 0, 100];
+  const rest = [0xc6, ...Buffer.alloc(100, 2), 0xc6, ...Buffer.alloc(28, 3)];
+  const sizes: number[] = [];
+  const reader = new ChunkReader(({ type, payload }) => {
+    if (type === MessageType.setChunkSize) reader.setChunkSize(payload.readUInt32BE());
+    else sizes.push(payload.filter((byte) => byte === 2).length, payload.length);
+  });
+  reader.push(Buffer.from([...picture, ...Buffer.alloc(128, 1), ...resize, ...rest]));
+  expect(sizes).toEqual([100, 256]);
+});
+
+test('after 4 h 39 min it takes publishers that do not repeat the time within a message', () => {
+  const begin = (length: number): number[] => [6, 0xff, 0xff, 0xff, 0, 0, length, 9, 1, 0, 0, 0, 1, 0, 0, 7];
+  const sent = [129, 132, 200].map((length) => Buffer.alloc(length, length));
+  const bytes = sent.flatMap((payload) => [
+    ...begin(payload.length),
+    ...payload.subarray(0, 128),
+    0xc6,
+    ...payload.subarray(128),
+  ]);
+  const messages = readAll(cut(Buffer.from([...bytes, ...begin(0)]), 50));
+  expect(withText(messages.slice(0, 3))).toEqual(
+    withText(sent.map((payload) => ({ type: MessageType.video, streamId: 1, timestamp: 0x1000007, payload }))),
+  );
+});
+
 test('announced lengths cost nothing before their bytes arrive', () => {
   const before = process.memoryUsage().arrayBuffers;
   const announce = (chunkStream: number): Buffer => Buffer.of(chunkStream, 0, 0, 0, 0xff, 0xff, 0xff, 9, 1, 0, 0, 0, 0);
