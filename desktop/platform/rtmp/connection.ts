@@ -193,7 +193,10 @@ export class RtmpConnection {
     this.handler.command({ name, transaction, args });
   }
 
-  /** Pings the peer, and drops it when it has been silent or stuck for too long. Answers how to end that. */
+  /**
+   * Pings the peer, and drops it when it has been silent or stuck for too long. What comes before the end of the
+   * handshake doesn't count: it could go on for a day. Answers how to end that.
+   */
   #keepAlive({ pingMs, timeoutMs }: Timing): () => void {
     const { socket } = this;
     let heard = 0;
@@ -202,7 +205,7 @@ export class RtmpConnection {
     let stuckMs = 0;
     const timer = setInterval(() => {
       const takenNow = socket.bytesWritten - socket.writableLength;
-      silentMs = this.#received === heard ? silentMs + pingMs : 0;
+      silentMs = this.#received === heard || this.#handshake ? silentMs + pingMs : 0;
       stuckMs = socket.writableLength > 0 && takenNow === taken ? stuckMs + pingMs : 0;
       heard = this.#received;
       taken = takenNow;
