@@ -119,6 +119,22 @@ test('a second publisher is refused without an event and costs the first nothing
   expect(events).toEqual(['begin 1 /live/one']);
 });
 
+test('a publisher that lost its connection without a word gets its path back at once', async () => {
+  const { server, events } = await startServer();
+  vi.useFakeTimers({ toFake: ['performance'] });
+  closers.push(() => vi.useRealTimers());
+  connectRaw(server, connect, command('publish', 2, null, 'one'));
+  await nextSession(server);
+  vi.advanceTimersByTime(1900);
+  await once(connectRaw(server, connect, command('publish', 2, null, 'one')), 'close');
+  vi.advanceTimersByTime(200);
+  publish(server, '/live/one').pushVideo(keyFrame(1), 0);
+  await eventually(() => events).toEqual(['begin 1 /live/one', 'end 1 /live/one', 'begin 2 /live/one']);
+  await eventually(() => warn.mock.calls).toEqual([
+    ['[rtmp] publish 1 was dropped: it fell silent, and another publisher has come'],
+  ]);
+});
+
 test('taps and listeners that throw are logged and cost nobody the stream', async () => {
   const { server } = await startServer();
   const fail = (): never => {
@@ -224,6 +240,14 @@ test('a taken port rejects listen()', async () => {
   const { server } = await startServer();
   const second = new RtmpServer({ host: '127.0.0.1', port: server.port });
   await expect(second.listen()).rejects.toMatchObject({ code: 'EADDRINUSE' });
+});
+
+test('close() ends a listen() that is under way', async () => {
+  const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
+  const listening = server.listen();
+  await server.close();
+  await expect(listening).rejects.toThrow('aborted');
+  expect(server.port).toBe(0);
 });
 
 test('close() resolves when every publish has ended', async () => {
