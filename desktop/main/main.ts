@@ -1,6 +1,6 @@
 /** The app from its start to its end, readable top to bottom. */
-import { setTimeout as pause } from 'node:timers/promises';
 import { readConfig, withoutTrailingSlash } from '#platform/os/config.ts';
+import { sleep } from '#platform/os/sleep.ts';
 import type { Shell } from '#platform/shell/index.ts';
 import { errorText } from '#shared/error-text.ts';
 import { appId } from '../../electron-builder.json';
@@ -181,7 +181,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   };
   /** Whatever it is doing, it must not outlive the app and hold its ports. */
   const endMediaProcess = async () => {
-    await pause(600);
+    await sleep(600);
     await mediaProcess.kill();
   };
   /** Else the service would hold the viewers on its reconnect card. */

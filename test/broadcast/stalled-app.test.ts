@@ -1,4 +1,5 @@
 /** The whole app, whose window side stops dead for five seconds while it broadcasts. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -32,7 +33,7 @@ test('viewers see no gap while the main process hangs', async () => {
   const stream = await eventually(() => ((sink.streams[0]?.keyFrames ?? 0) > 1 ? sink.streams[0] : false));
   const before = stream?.video.messages ?? 0;
   app.process.kill('SIGSTOP');
-  await new Promise((resolve) => setTimeout(resolve, 5000));
+  await sleep(5000);
   app.process.kill('SIGCONT');
   expect(stream?.video.messages).toBeGreaterThan(before + 4.5 * 30);
   expect(stream?.longestSilenceMs).toBeLessThan(500);

@@ -1,4 +1,5 @@
 /** Brings the local ingest up, also when a program that is just ending still holds its port. */
+import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
 
@@ -18,7 +19,7 @@ export async function bootListenerWithRetry(streaming: Pick<StreamingProxy, 'sta
     } catch (error) {
       console.warn(`[main] RTMP bind attempt ${attempt} threw: ${errorText(error)}`);
     }
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    await sleep(PAUSE_MS);
   }
   console.error(`[main] gave up after ${ATTEMPTS} RTMP bind attempts; user must intervene`);
   return false;

@@ -2,6 +2,7 @@
  * How the app quits: it asks first while viewers still watch a delayed ending, then cleans up once, and then ends,
  * whatever a step of that has come to.
  */
+import { sleep } from '#platform/os/sleep.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import { runSteps, type Steps } from './steps.ts';
@@ -42,7 +43,7 @@ export function createQuit({ app, isDraining, askToCut, cutDelay, cleanUp }: Qui
     if (!isDraining()) return true;
     if (!isCutConfirmed && !(await askToCut())) return false;
     cutDelay().catch((error: unknown) => console.error(`[delay] cutDelay on quit threw: ${errorText(error)}`));
-    await new Promise((resolve) => setTimeout(resolve, CUT_MS));
+    await sleep(CUT_MS);
     return true;
   };
 

@@ -1,4 +1,5 @@
 /** Keeps an installed app current: it loads new versions in the background and never restarts a broadcast away. */
+import { sleep } from '#platform/os/sleep.ts';
 import { createUpdater } from '#platform/shell/electron/updater.ts';
 import type { Shell, ShellWindow, Updater } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -32,7 +33,7 @@ export function startSelfUpdate(world: SelfUpdateWorld): void {
   let prompting: Promise<void> | undefined;
 
   const promptUpdate = async (): Promise<void> => {
-    while (isLive()) await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS).unref());
+    while (isLive()) await sleep(ASK_AGAIN_MS);
     const parent = mainWindow();
     const answer = await messageBox({
       type: 'info',

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { createPhone } from './phone.ts';
 
@@ -13,7 +14,7 @@ function setUp() {
   const service = { isSignedIn: true, delayMs: 0 };
   const apiFetch: ApiFetch = async (path) => {
     done.push(path.replace('/api/streaming/relay/', ''));
-    if (service.delayMs > 0) await new Promise((resolve) => setTimeout(resolve, service.delayMs));
+    if (service.delayMs > 0) await sleep(service.delayMs);
     if (!service.isSignedIn) return { ok: false, status: 401, data: { error: 'not_signed_in' } };
     return { ok: true, status: 200, data: { host: 'relay.example', rtmpPort: 1936, studioKey: 'phone_secret' } };
   };

@@ -5,6 +5,7 @@
  * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
  */
 import { afterEach, beforeEach, test, vi } from 'vitest';
+import { sleep } from '#platform/os/sleep.ts';
 import { desktopSwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { seededRandom } from '#shared/testing/random.ts';
@@ -46,7 +47,7 @@ function createScenario(seed: number) {
 
   const surroundings = { ...ALL_IS_WELL };
   const answer = async <T>(read: () => T): Promise<T> => {
-    await new Promise((resolve) => setTimeout(resolve, surroundings.answersAfterMs));
+    await sleep(surroundings.answersAfterMs);
     return read();
   };
 

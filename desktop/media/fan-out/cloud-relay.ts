@@ -2,6 +2,7 @@
  * Where the program goes when the service's cloud relay sends it on: to the relay that the service prefers, to another
  * one when it fails, to this PC's own fan-out when all have failed, and back once a relay can be trusted again.
  */
+import { sleep } from '#platform/os/sleep.ts';
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { FallbackState } from '#protocol/streaming-snapshot.ts';
@@ -101,7 +102,7 @@ export class CloudRelayForward implements CloudRelay {
       console.log(
         '[streaming] pod forward failed — retrying the reconciled pod target (no relay swap, no local fallback)',
       );
-      await new Promise((resolve) => setTimeout(resolve, POD_RETRY_MS).unref());
+      await sleep(POD_RETRY_MS);
       return;
     }
     if (!failedHost) return;

@@ -2,11 +2,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
 import type { Readable } from 'node:stream';
-import { setTimeout as delay } from 'node:timers/promises';
 import { errorText } from '#shared/error-text.ts';
 import { ffmpegPath } from './ffmpeg-path.ts';
 import { createLineSplitter } from './line-splitter.ts';
 import { maskSecrets } from './mask-secrets.ts';
+import { sleep } from './sleep.ts';
 
 export interface FfmpegOptions {
   readonly args: readonly string[];
@@ -65,8 +65,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
       if (child?.pid === undefined) failLaunch(error);
     });
     child.once('exit', (code, signal) => {
-      const timeout = delay(LAST_LINES_MS, undefined, { ref: false });
-      void Promise.race([lastLine, timeout]).then(() =>
+      void Promise.race([lastLine, sleep(LAST_LINES_MS)]).then(() =>
         onExit({ code, signal: signal ?? sentSignal, launchError: null }),
       );
     });
