@@ -1,8 +1,8 @@
 /** The identifier that the operating system gave this PC when it was installed. */
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { windowsProgram } from './windows-program.ts';
 
 const run = promisify(execFile);
 const LIMIT_MS = 5000;
@@ -11,9 +11,8 @@ const LIMIT_MS = 5000;
 export async function readMachineId(): Promise<string> {
   if (process.platform === 'linux') return (await readFile('/etc/machine-id', 'utf8')).trim();
   if (process.platform !== 'win32') throw new Error(`no machine identifier on ${process.platform}`);
-  const reg = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'reg.exe');
   const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
-  const { stdout } = await run(reg, ['query', key, '/v', 'MachineGuid', '/reg:64'], {
+  const { stdout } = await run(windowsProgram('reg.exe'), ['query', key, '/v', 'MachineGuid', '/reg:64'], {
     timeout: LIMIT_MS,
     windowsHide: true,
   });

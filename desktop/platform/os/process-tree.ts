@@ -1,6 +1,6 @@
 /** Ends a process together with all that it started, and tells a child when its parent is gone. */
 import { spawn } from 'node:child_process';
-import { join } from 'node:path';
+import { windowsProgram } from './windows-program.ts';
 
 /**
  * At once and without asking, a frozen process included. Elsewhere than on Windows it takes a process that leads a group
@@ -11,8 +11,8 @@ export async function killProcessTree(pid: number): Promise<void> {
     killGroup(pid);
     return;
   }
-  const taskkill = join(process.env['SystemRoot'] ?? 'C:\\Windows', 'System32', 'taskkill.exe');
-  const killer = spawn(taskkill, ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+  const args = ['/PID', String(pid), '/T', '/F'];
+  const killer = spawn(windowsProgram('taskkill.exe'), args, { stdio: 'ignore', windowsHide: true });
   await new Promise((resolve) => killer.once('exit', resolve).once('error', resolve));
 }
 
