@@ -6,11 +6,11 @@ import { errorText } from '#shared/error-text.ts';
 import { appId } from '../../electron-builder.json';
 import { createApiFetch } from './app/backend-client.ts';
 import { bootListenerWithRetry } from './app/boot-listener.ts';
+import { askToCutDelay } from './app/delay-question.ts';
 import { catchStrayErrors } from './app/error-nets.ts';
 import { setupFileLogger } from './app/file-logger.ts';
 import { MEDIA_PROCESS } from './app/files.ts';
 import { createPreferences } from './app/preferences.ts';
-import { askToCutDelay } from './app/delay-question.ts';
 import { createQuit } from './app/quit.ts';
 import { chooseRendering } from './app/rendering.ts';
 import { loadUpdater, startSelfUpdate, wantsSelfUpdate } from './app/self-update.ts';
@@ -33,6 +33,7 @@ import { createSignIn } from './sign-in/index.ts';
 import { goLiveHandlers } from './studio/go-live.ts';
 import { createHeartbeat } from './studio/heartbeat.ts';
 import { createPhone } from './studio/phone.ts';
+import { endRelaySession } from './studio/relay-session.ts';
 import { followRelayStatus, refreshCloudRelayConfig } from './studio/relay-status.ts';
 import { createUsageEvents } from './studio/usage-events.ts';
 import { createAppWindows } from './windows/index.ts';
@@ -176,7 +177,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
       '[quit] phone pull': () => streaming.stopIrl(),
       '[quit] broadcast': () => streaming.stop(),
       '[quit] tray': windows.destroyTray,
-      '[quit] last words': within(2500, () => Promise.all([endMediaProcess(), wasLive && endRelaySession()])),
+      '[quit] last words': within(2500, () => Promise.all([endMediaProcess(), wasLive && endRelaySession(apiFetch)])),
     };
   };
   /** Whatever it is doing, it must not outlive the app and hold its ports. */
@@ -184,8 +185,6 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     await sleep(600);
     await mediaProcess.kill();
   };
-  /** Else the service would hold the viewers on its reconnect card. */
-  const endRelaySession = () => apiFetch('/api/streaming/relay/stop', { method: 'POST', body: {} });
 
   // One app at a time, from the moment the desktop is ready until it is asked to quit
 

@@ -6,6 +6,7 @@ import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState } from '#protocol/streaming-snapshot.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
+import { endRelaySession } from './relay-session.ts';
 
 const RETRY_MS = 15_000;
 
@@ -55,8 +56,7 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
         wish = new AbortController();
         clearTimeout(retry);
         streaming.stopIrl();
-        // Else the relay would hold the viewers on its reconnect card.
-        await apiFetch('/api/streaming/relay/stop', { method: 'POST', body: {} });
+        await endRelaySession(apiFetch);
         return { ok: true };
       },
     },

@@ -1,8 +1,8 @@
 /** Follows the service's relay status, on which depends what the engine does with the streamer's sources. */
 import type { ApiFetch } from '#protocol/api-result.ts';
-import { parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
+import { parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 
 const INTERVAL_MS = 5000;
 
