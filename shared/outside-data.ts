@@ -18,6 +18,21 @@ export function filledText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
+/** Text that says something: more than blanks. */
+export function isWritten(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}
+
+/** The service gives ids as numbers or texts; here they are texts. */
+export function idText(id: unknown): string | undefined {
+  return typeof id === 'number' ? String(id) : filledText(id);
+}
+
+/** A whole number above 0. */
+export function isCount(value: unknown): value is number {
+  return typeof value === 'number' && Number.isInteger(value) && value > 0;
+}
+
 /** A finite number, or text that reads wholly as one. */
 export function finiteNumber(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;

@@ -1,4 +1,5 @@
 /** Which audio track of the program each destination takes. */
+import { isCount } from '../outside-data.ts';
 import { compileAudioMatrix, DEST_PREFIX, VOD } from './audio-matrix.ts';
 
 export interface AudioPlan {
@@ -29,7 +30,7 @@ export function resolveDestAudioPlans(request: DestAudioRequest): Map<string, Au
   const ids = (request.destinations ?? []).map(({ id }) => String(id));
   const outputs = [VOD, ...ids.map((id) => DEST_PREFIX + id)];
   const { destAudioPlans } = compileAudioMatrix(request.buses, outputs, request.cells);
-  const trackCount = trackCeiling(request.audioTrackCount);
+  const trackCount = isCount(request.audioTrackCount) ? request.audioTrackCount : audioTrackCount();
   return new Map(
     ids.map((id) => {
       const plan = destAudioPlans.get(id);
@@ -37,8 +38,4 @@ export function resolveDestAudioPlans(request: DestAudioRequest): Map<string, Au
       return [id, plan && plan.trackIndex < trackCount ? plan : { ...DEFAULT_PLAN }];
     }),
   );
-}
-
-function trackCeiling(count: number | undefined): number {
-  return count !== undefined && Number.isInteger(count) && count > 0 ? count : audioTrackCount();
 }

@@ -10,7 +10,7 @@ import {
   type UncheckedScene,
   type UncheckedSource,
 } from '../scene-schema/scene.ts';
-import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
+import { idText, isRecord, isWritten, listOf, recordOf } from '../outside-data.ts';
 import type { Size } from './canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from './imported-source.ts';
 import {
@@ -109,7 +109,7 @@ function withModelIds(sources: readonly SceneSource[], inputPrefix: string): rea
 /** OBS knows neither which device the model's camera names nor how the streamer calls a source. */
 function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSource[]): readonly SceneSource[] {
   const friendlyNames = new Map(
-    before.flatMap(({ id, obsName }) => (isFilled(obsName) ? [[idText(id), obsName] as const] : [])),
+    before.flatMap(({ id, obsName }) => (isWritten(obsName) ? [[idText(id), obsName] as const] : [])),
   );
   return sources.map((source) => {
     const obsName = friendlyNames.get(source.id);
@@ -122,7 +122,7 @@ function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSo
 function sameCamera(camera: CameraSource, before: readonly UncheckedSource[]): SceneSource {
   const previous = before.find(({ type }) => type === 'camera') ?? before.find(({ type }) => type === 'studio-input');
   if (previous?.type === 'studio-input') return { ...camera, type: 'studio-input' };
-  return isFilled(previous?.deviceId) ? { ...camera, deviceId: previous.deviceId } : camera;
+  return isWritten(previous?.deviceId) ? { ...camera, deviceId: previous.deviceId } : camera;
 }
 
 function rawItem(item: ParsedObsItem) {
@@ -131,15 +131,6 @@ function rawItem(item: ParsedObsItem) {
   return { sourceName, kind, classification, reason, pos, bounds, boundsType, scale, visible };
 }
 
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
-
 function isAudio(value: unknown): value is Scene['audio'] {
   return isRecord(value) && typeof value['micLevel'] === 'number' && typeof value['overlayLevel'] === 'number';
-}
-
-/** The service gives ids as numbers, files and names as text. */
-function idText(id: unknown): string | undefined {
-  return typeof id === 'number' ? String(id) : filledText(id);
 }

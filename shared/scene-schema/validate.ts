@@ -2,7 +2,7 @@
  * Says whether a document is a scene, and if not, which rule it breaks first. Presence and type are all it checks: a
  * box may lie off the frame, and two sources may have one id.
  */
-import { asText, isHttpsUrl, isRecord } from '../outside-data.ts';
+import { asText, isHttpsUrl, isRecord, isWritten } from '../outside-data.ts';
 import {
   MAX_DEVICE_ID_LEN,
   MAX_OVERLAY_TOKEN_LEN,
@@ -157,9 +157,4 @@ function isOneOf<T>(choices: readonly T[], value: unknown): value is T {
 
 function isFilled(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
-}
-
-/** Text that says something: more than blanks. */
-function isWritten(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
 }

@@ -1,5 +1,5 @@
 /** The canvases that a stream can be framed to, and the reading of resolutions such as "1280x720". */
-import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
+import { filledText, isCount, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { CanvasSpec, Size } from './canvas.ts';
 import { DEFAULT_CANVAS_ID } from './codec-caps.ts';
 
@@ -32,11 +32,7 @@ export const CANVAS_PRESETS: readonly CanvasSpec[] = Object.freeze([
 export function parseResolution(res: unknown): Size | null {
   const [, width, height] = (typeof res === 'string' && /^\s*(\d+)\s*x\s*(\d+)\s*$/i.exec(res)) || [];
   const size = { width: Number(width), height: Number(height) };
-  return isPixelCount(size.width) && isPixelCount(size.height) ? size : null;
-}
-
-function isPixelCount(value: number): boolean {
-  return Number.isInteger(value) && value > 0;
+  return isCount(size.width) && isCount(size.height) ? size : null;
 }
 
 /** `registry` holds the user's own canvases as they are stored; one with a built-in id takes that one's place. */

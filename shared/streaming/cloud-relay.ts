@@ -1,5 +1,5 @@
 /** The cloud relay, or the cloud studio pod, that the service wants this PC to forward to. */
-import { filledText, finiteNumber, isRecord, recordOf } from '../outside-data.ts';
+import { filledText, finiteNumber, idText, isRecord, recordOf } from '../outside-data.ts';
 
 export interface CloudRelayConfig {
   readonly enabled: boolean;
@@ -40,7 +40,7 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
     ...(isRecord(irl) && {
       irl: { enabled: Boolean(irl.enabled), ...withoutGaps({ fallbackKey: filledText(irl.fallbackKey) }) },
     }),
-    ...(isRecord(activeSession) && { activeSession: withoutGaps({ id: textOrNumber(activeSession.id) }) }),
+    ...(isRecord(activeSession) && { activeSession: withoutGaps({ id: idText(activeSession.id) }) }),
     ...(isRecord(shared) && {
       shared: withoutGaps({
         studioDesired: flag(shared.studioDesired),
@@ -48,11 +48,6 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
       }),
     }),
   };
-}
-
-/** The service may number its sessions. */
-function textOrNumber(value: unknown): string | undefined {
-  return typeof value === 'number' ? String(value) : filledText(value);
 }
 
 /** Exactly off means something else here than not given. */

@@ -2,7 +2,7 @@
  * Groups destinations by the picture they ask for. The master is the canvas as it is composed and goes out as
  * a plain copy; every other group is one encode, shared by all who want the same. Nothing is ever scaled up.
  */
-import { filledText, finiteNumber, isRecord, listOf, recordOf } from '../outside-data.ts';
+import { filledText, finiteNumber, isCount, isRecord, listOf, recordOf } from '../outside-data.ts';
 import { maxCanvasResolution, parseResolution } from './canvas-specs.ts';
 import type { Size } from './canvas.ts';
 
@@ -99,7 +99,7 @@ function shapeOf(row: Readonly<Record<string, unknown>>, master: Shape): Shape {
     height,
     codec: filledText(row.videoCodec) ?? filledText(row.video_codec) ?? DEFAULT_CODEC,
     fps: ALLOWED_DEST_FPS.includes(fps) ? fps : master.fps,
-    audioTrack: typeof track === 'number' && Number.isInteger(track) && track > 0 ? track : 0,
+    audioTrack: isCount(track) ? track : 0,
   };
 }
 

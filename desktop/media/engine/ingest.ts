@@ -4,6 +4,7 @@ import { createServer } from 'node:net';
 import type { Config } from '#platform/os/config.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
 import { errorText } from '#shared/error-text.ts';
+import { isCount } from '#shared/outside-data.ts';
 
 export type ListenerConfig = Pick<
   Config,
@@ -42,7 +43,7 @@ export async function openIngest(config: ListenerConfig, flvOrigin: string): Pro
 }
 
 async function isFlvPortFree(port: number): Promise<boolean> {
-  if (!Number.isInteger(port) || port <= 0) return false;
+  if (!isCount(port)) return false;
   const taken = await probeRtmpPort(port, '127.0.0.1');
   if (taken) {
     console.log(

@@ -10,6 +10,7 @@ import type { PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
 import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mode.ts';
+import { isCount } from '#shared/outside-data.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import type { ProgramSource } from '../fan-out/dest-proc.ts';
 import { Broadcast } from './broadcast.ts';
@@ -142,7 +143,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   setMultitrackSource(trackCount?: number): void {
-    this.#audioTracks = Number.isInteger(trackCount) ? Math.max(1, trackCount ?? 1) : 1;
+    this.#audioTracks = isCount(trackCount) ? trackCount : 1;
     console.log(`[streaming] the fan-out source carries ${this.#audioTracks} audio track(s)`);
   }
 

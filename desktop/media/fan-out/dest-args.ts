@@ -1,5 +1,6 @@
 /** The addresses and ffmpeg arguments that carry the program to a destination. Video is always copied. */
 import type { AudioPlan } from '#shared/audio/audio-plan.ts';
+import { isCount } from '#shared/outside-data.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 
 /**
@@ -84,8 +85,4 @@ export function composeRtmpUrl(serverUrl: string, streamKey: string): string {
 export function splitRtmpUrl(url: string): { prefix: string; path: string } | null {
   const [, prefix, path] = /^(rtmps?:\/\/[^/]+)(\/.*)$/i.exec(url) ?? [];
   return prefix && path ? { prefix, path: path.replace(/\/+$/, '') } : null;
-}
-
-export function isCount(value: number | undefined): value is number {
-  return value !== undefined && Number.isInteger(value) && value > 0;
 }

@@ -1,4 +1,5 @@
 /** Decides how one destination gets the program: what its ffmpeg reads, and which of three ways it sends. */
+import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import {
@@ -9,7 +10,6 @@ import {
   chooseFanoutSource,
   chooseForwardSource,
   composeRtmpUrl,
-  isCount,
 } from './dest-args.ts';
 
 const DEFAULT_TS_PORT = 2936;

@@ -1,5 +1,5 @@
 /** The ffmpeg arguments that make one smaller or re-encoded copy of the program on the local ingest. */
-import { isCount } from './dest-args.ts';
+import { isCount } from '#shared/outside-data.ts';
 
 export interface TranscodeOutput {
   readonly masterUrl: string;
@@ -27,7 +27,7 @@ export function buildRenditionArgs({
 }: TranscodeOutput): string[] {
   const scale = `scale=${isCount(width) ? width : 1280}:${isCount(height) ? height : 720}`;
   const encoder = codecToEncoder(codec);
-  const bitrate = isCount(bitrateKbps ?? 0) ? ['-b:v', `${bitrateKbps}k`] : [];
+  const bitrate = isCount(bitrateKbps) ? ['-b:v', `${bitrateKbps}k`] : [];
   const encode = ['-vf', scale, '-c:v', encoder, '-preset', PRESETS[encoder], ...bitrate, ...KEY_FRAMES];
   return [...QUIET, ...DECODE, '-i', masterUrl, ...encode, ...PUBLISH, outUrl];
 }

@@ -1,5 +1,5 @@
 /** The addresses under which pages on this PC play the program, and the encode that makes a light copy for them. */
-import { isCount } from '../fan-out/dest-args.ts';
+import { isCount } from '#shared/outside-data.ts';
 
 /** The application of the light copies, where neither the fan-out nor the switcher looks for a program. */
 export const PREVIEW_APP = 'preview';
