@@ -6,7 +6,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { startFfmpeg } from '#platform/os/ffmpeg.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
-import { DestProc, type DestExit, type ProgramSource } from '../desktop/media/fan-out/dest-proc.ts';
+import { DestProc, type DestExit } from '../desktop/media/fan-out/dest-proc.ts';
+import type { ProgramSource } from '../desktop/media/fan-out/send-plan.ts';
 import { startSink } from '../dev/sinks/sink.ts';
 import { eventually } from './support/eventually.ts';
 import { freePort } from './support/free-port.ts';

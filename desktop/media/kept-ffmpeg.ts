@@ -1,5 +1,5 @@
 /** An ffmpeg beside the broadcast that is kept running: whatever ends it, another one follows until it is stopped. */
-import { startFfmpeg, type Ffmpeg, type FfmpegExit } from '#platform/os/ffmpeg.ts';
+import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 1500;
 const LAUNCH_RETRY_MS = 2000;
@@ -14,7 +14,7 @@ export interface KeptFfmpegOptions {
   readonly onExit?: (exit: FfmpegExit, ranMs: number) => number | undefined;
   /** Stopped for good, and gone. */
   readonly onGone?: () => void;
-  readonly startFfmpeg?: typeof startFfmpeg;
+  readonly startFfmpeg?: StartFfmpeg | undefined;
 }
 
 export class KeptFfmpeg {
@@ -49,7 +49,7 @@ export class KeptFfmpeg {
   #start(): void {
     const { args, onLine, startFfmpeg: start = startFfmpeg } = this.options;
     this.#startedAt = performance.now();
-    this.#ffmpeg = start({ args, ...(onLine && { onLine }), onExit: (exit) => this.#onExit(exit) });
+    this.#ffmpeg = start({ args, onLine, onExit: (exit) => this.#onExit(exit) });
   }
 
   #onExit(exit: FfmpegExit): void {

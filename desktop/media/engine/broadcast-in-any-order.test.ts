@@ -118,9 +118,9 @@ function createScenario(seed: number) {
     setLastError: () => undefined,
     endsAfterMs: () => surroundings.endsAfterMs,
     onStart(ffmpeg) {
-      const { address } = ffmpeg;
-      if (!asked.goLiveOnAir && !asked.ownObs) wrongs.push(`sends to ${address} unasked`);
-      if ([...running].some((other) => other.address === address)) wrongs.push(`two send to ${address}`);
+      const { output } = ffmpeg;
+      if (!asked.goLiveOnAir && !asked.ownObs) wrongs.push(`sends to ${output} unasked`);
+      if ([...running].some((other) => other.output === output)) wrongs.push(`two send to ${output}`);
       if (!surroundings.canLaunch) setImmediate(() => ffmpeg.end({ code: null, launchError: 'ENOENT' }));
     },
   });
@@ -186,7 +186,7 @@ function createScenario(seed: number) {
     const { permit, fanOut, programPath, isLive } = broadcast;
     const sent = [...running].filter(({ isTold }) => !isTold);
     const isStudioShown = mode() === 'studio' && switching.source === 'A';
-    if (isStudioShown && !asked.goLiveOnAir && sent.some(({ source }) => source.endsWith(MIXED))) {
+    if (isStudioShown && !asked.goLiveOnAir && sent.some(({ input }) => input.endsWith(MIXED))) {
       fail("the studio's picture is on air unasked");
     }
     const showsPicture = programPath !== MIXED || switching.source === 'A' || switching.source === 'B';

@@ -52,7 +52,7 @@ test("the streamer's own OBS is a broadcast of its own, for as long as it publis
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
-  expect([...running].map(({ address }) => address)).toEqual(['rtmp://platform-1/app/k', 'rtmp://platform-2/app/k']);
+  expect([...running].map(({ output }) => output)).toEqual(['rtmp://platform-1/app/k', 'rtmp://platform-2/app/k']);
   expect(broadcast.permit.isGranted).toBe(true);
 
   broadcast.publishEnded('1');

@@ -12,7 +12,7 @@ import { errorText } from '#shared/error-text.ts';
 import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import { isCount } from '#shared/outside-data.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
-import type { ProgramSource } from '../fan-out/dest-proc.ts';
+import type { ProgramSource } from '../fan-out/send-plan.ts';
 import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
 import { withoutFeatures, type Parts } from './parts.ts';

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
+import type { FfmpegExit } from '#platform/os/ffmpeg.ts';
+import { createPaperFfmpegs } from '../testing/paper-ffmpeg.ts';
 import { DestProc } from './dest-proc.ts';
 import type { ProgramSource } from './send-plan.ts';
 
@@ -19,15 +20,8 @@ const program: ProgramSource = {
 
 /** A destination whose ffmpeg does what the test says. */
 function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
-  const runs: FfmpegOptions[] = [];
-  const ffmpeg: Ffmpeg = { pid: 1, output: null, quit: vi.fn(), interrupt: vi.fn(), kill: vi.fn() };
-  const world = {
-    source: (): ProgramSource | null => program,
-    startFfmpeg: (options: FfmpegOptions) => {
-      runs.push(options);
-      return ffmpeg;
-    },
-  };
+  const { startFfmpeg, started } = createPaperFfmpegs();
+  const world = { source: (): ProgramSource | null => program, startFfmpeg };
   const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey: { serverUrl, streamKey: 'sk_1' } }, world);
   const events: unknown[] = [];
   record.on('change', () => events.push('change'));
@@ -35,11 +29,11 @@ function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
   record.spawn();
   return {
     record,
-    runs,
+    started,
     events,
     world,
-    say: (...lines: string[]) => lines.forEach((line) => runs.at(-1)?.onLine?.(line)),
-    exit: (exit: FfmpegExit) => runs.at(-1)?.onExit(exit),
+    say: (...lines: string[]) => lines.forEach((line) => started.at(-1)?.say(line)),
+    exit: (exit: FfmpegExit) => started.at(-1)?.end(exit),
   };
 }
 
@@ -50,14 +44,14 @@ test.each([
   ['crashes', CRASH],
   ['cannot be launched', NO_LAUNCH],
 ])('one that always %s is tried again ever later, and soon again once data has flowed', (_, failure) => {
-  const { runs, exit, say } = createDestination();
+  const { started, exit, say } = createDestination();
   const retriesAfter = (delayMs: number) => {
-    const before = runs.length;
+    const before = started.length;
     exit(failure);
     vi.advanceTimersByTime(delayMs - 1);
-    expect(runs).toHaveLength(before);
+    expect(started).toHaveLength(before);
     vi.advanceTimersByTime(1);
-    expect(runs).toHaveLength(before + 1);
+    expect(started).toHaveLength(before + 1);
   };
   [3000, 6000, 12_000, 24_000, 48_000, 60_000, 60_000].forEach(retriesAfter);
   say('total_size=0');
@@ -81,21 +75,21 @@ test.each([
 });
 
 test('an exit whose handling vetoes it is the last', () => {
-  const { record, runs, exit } = createDestination();
+  const { record, started, exit } = createDestination();
   record.on('exit', () => record.vetoRetry());
   exit(CRASH);
   vi.advanceTimersByTime(100_000);
-  expect(runs).toHaveLength(1);
+  expect(started).toHaveLength(1);
   expect(record).toMatchObject({ isStopped: true, isRunning: false, status: 'errored' });
 });
 
 test('a stop while a retry waits ends it without a word', () => {
-  const { record, runs, events, exit } = createDestination();
+  const { record, started, events, exit } = createDestination();
   exit(CRASH);
   events.length = 0;
   record.stop();
   vi.advanceTimersByTime(100_000);
-  expect(runs).toHaveLength(1);
+  expect(started).toHaveLength(1);
   expect(events).toEqual([]);
   expect(record.status).toBe('errored');
 });
@@ -123,18 +117,18 @@ test('figures come with the end of their block, errors at once; a new ffmpeg sta
 });
 
 test('without a program it waits for one', () => {
-  const { record, runs, world, exit } = createDestination();
+  const { record, started, world, exit } = createDestination();
   world.source = () => null;
   exit(CRASH);
   vi.advanceTimersByTime(3000);
   expect(record).toMatchObject({ status: 'errored', isStopped: false, isRunning: false });
   world.source = () => program;
   vi.advanceTimersByTime(6000);
-  expect(runs).toHaveLength(2);
+  expect(started).toHaveLength(2);
 });
 
 test('a server address that ffmpeg would take for a file is never handed to it', () => {
-  const { record, runs } = createDestination({ serverUrl: 'C:\\Users\\streamer' });
-  expect(runs).toEqual([]);
+  const { record, started } = createDestination({ serverUrl: 'C:\\Users\\streamer' });
+  expect(started).toEqual([]);
   expect(record.lastError).toBe('The server address is not an RTMP address.');
 });

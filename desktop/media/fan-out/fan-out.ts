@@ -8,7 +8,7 @@ import { errorText } from '#shared/error-text.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Parts, RelayTarget } from '../engine/parts.ts';
-import { DestProc, type DestExit, type DestWorld, type ProgramSource } from './dest-proc.ts';
+import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
 import { planDestinations, type DestinationPlan } from './destination-plan.ts';
 
 const RESTART_DELAY_MS = 300;
@@ -22,22 +22,19 @@ const CLOUD_STUDIO_MISSING: DestinationPlan = {
   skipped: [],
 };
 
-export interface FanOutWorld {
+export interface FanOutWorld extends DestWorld {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
   readonly fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
   /** For the log. */
   readonly mode: () => SwitcherMode;
   /** The path of the program, while the streamer wants it on air. */
   readonly wantedPath: () => string | null;
-  /** What a destination reads; none without a program. */
-  readonly source: () => ProgramSource | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
   readonly emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
   readonly setLastError: (message: string | null) => void;
   /** The last ffmpeg that was sending has ended. */
   readonly onAllEnded: () => void;
-  readonly startFfmpeg?: DestWorld['startFfmpeg'];
 }
 
 export class FanOut {
@@ -168,7 +165,7 @@ export class FanOut {
     this.#skipped = skipped;
     parts.session.fanOutStarted(path);
     this.#records = destinations.map((destination) => {
-      const record = new DestProc(destination, { source, ...(startFfmpeg && { startFfmpeg }) });
+      const record = new DestProc(destination, { source, startFfmpeg });
       record.on('change', () => emitStatus({ reason: 'progress' }));
       record.on('exit', (exit) => this.#onExit(record, exit));
       return record;

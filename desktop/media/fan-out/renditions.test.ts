@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import { createPaperFfmpegs } from '../testing/paper-ffmpeg.ts';
 import { createRenditions } from './renditions.ts';
 
 const MASTER = 'rtmp://127.0.0.1:1935/mixed/1';
@@ -13,43 +13,30 @@ const destination = (id: number, wishes: Partial<ResolvedDestination> = {}): Res
 });
 const small = (id: number) => destination(id, { resolution: '1280x720' });
 
-/** Encodes that exist on paper only. */
 function create() {
-  const started: { at: number; url: string; say: (line: string) => void; end: (how?: Partial<FfmpegExit>) => void }[] =
-    [];
-  const quits: string[] = [];
-  const begin = Date.now();
-  const startFfmpeg = ({ args, onLine, onExit }: FfmpegOptions): Ffmpeg => {
-    const url = args.at(-1) ?? '';
-    const end = (how: Partial<FfmpegExit> = {}) => onExit({ code: 1, signal: null, launchError: null, ...how });
-    started.push({ at: Date.now() - begin, url, say: (line) => onLine?.(line), end });
-    return {
-      pid: 1,
-      output: null,
-      quit: () => quits.push(url),
-      interrupt: () => end(),
-      kill: () => end({ code: null, signal: 'SIGKILL' }),
-    };
-  };
+  const startedAt: number[] = [];
+  const { startFfmpeg, started } = createPaperFfmpegs({ onStart: () => startedAt.push(Date.now()) });
   const world = { setLastError: vi.fn(), emitStatus: vi.fn(), startFfmpeg };
-  return { renditions: createRenditions(world), started, quits, ...world };
+  const outputs = () => started.map(({ output }) => output);
+  const stopped = () => started.filter(({ isTold }) => isTold).map(({ output }) => output);
+  return { renditions: createRenditions(world), started, startedAt, outputs, stopped, ...world };
 }
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test('one encode for all who want the same; a new plan ends only what nobody wants any more', () => {
-  const { renditions, started, quits } = create();
+  const { renditions, outputs, stopped } = create();
   const sources = renditions.serve([small(1), small(2), destination(3)], MASTER, null);
   expect([...sources]).toEqual([
     ['1', SMALL],
     ['2', SMALL],
   ]);
   renditions.serve([small(1), destination(4, { resolution: '640x360' })], MASTER, null);
-  expect(started.map(({ url }) => url)).toEqual([SMALL, `${MASTER}-640x360`]);
-  expect(quits).toEqual([]);
+  expect(outputs()).toEqual([SMALL, `${MASTER}-640x360`]);
+  expect(stopped()).toEqual([]);
   renditions.serve([destination(1)], MASTER, null);
-  expect(quits).toEqual(started.map(({ url }) => url));
+  expect(stopped()).toEqual(outputs());
 });
 
 test('the output of an encode never passes for the program, not even a last publish after its end', () => {
@@ -69,16 +56,16 @@ test('a destination with a canvas of its own gets that and no squeezed copy of t
 });
 
 test('an encode that cannot work is reported once and tried ever more patiently; one that ran starts afresh', () => {
-  const { renditions, started, setLastError, emitStatus } = create();
+  const { renditions, started, startedAt, setLastError, emitStatus } = create();
   renditions.serve([small(1)], MASTER, null);
   const runs = [100, 100, 100, 100, 2500, 100, 100, 100];
   for (const ms of runs) {
     vi.advanceTimersByTime(ms);
     started.at(-1)?.say('Connection refused');
-    started.at(-1)?.end();
+    started.at(-1)?.end({ code: 1 });
     vi.advanceTimersToNextTimer();
   }
-  const waits = started.slice(1).map(({ at }, index) => at - (started[index]?.at ?? 0) - (runs[index] ?? 0));
+  const waits = startedAt.slice(1).map((at, index) => at - (startedAt[index] ?? 0) - (runs[index] ?? 0));
   expect(waits).toEqual([1500, 1500, 5000, 5000, 1500, 1500, 1500, 5000]);
   expect(emitStatus.mock.calls).toEqual(
     [1, 2].map(() => [{ reason: 'rendition-transcode-failing', renditionError: 'Connection refused' }]),
@@ -104,9 +91,8 @@ test('an ffmpeg that cannot carry the codec is ended, since it may hang, and the
 test('a stopped encode stays stopped', () => {
   const { renditions, started } = create();
   renditions.serve([small(1), destination(2, { resolution: '640x360' })], MASTER, null);
-  started[0]?.end(); // waits for its next start
+  started[0]?.end({ code: 1 }); // waits for its next start
   renditions.stopAll();
-  started[1]?.end({ code: 0 });
   vi.advanceTimersByTime(60_000);
   expect(started).toHaveLength(2);
 });

@@ -1,8 +1,9 @@
 /** Runs one encode for each size and codec that destinations want besides the program's own, and keeps it running. */
+import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import type { StatusMeta } from '#protocol/streaming-snapshot.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import type { Renditions } from '../engine/parts.ts';
-import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
+import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { splitRtmpUrl } from './dest-args.ts';
 import { looksLikeFfmpegError } from './ffmpeg-progress.ts';
 import { deriveRenditionFanout, type RenditionTranscode } from './rendition-plan.ts';
@@ -18,7 +19,7 @@ const MAX_ERROR_LENGTH = 200;
 export interface RenditionsWorld {
   readonly setLastError: (message: string) => void;
   readonly emitStatus: (meta: StatusMeta) => void;
-  readonly startFfmpeg?: KeptFfmpegOptions['startFfmpeg'];
+  readonly startFfmpeg?: StartFfmpeg;
 }
 
 export function createRenditions(world: RenditionsWorld): Renditions {
@@ -74,7 +75,7 @@ function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld):
   const transcode = new KeptFfmpeg({
     name: 'rendition',
     args: buildRenditionArgs(rendition),
-    ...(world.startFfmpeg && { startFfmpeg: world.startFfmpeg }),
+    startFfmpeg: world.startFfmpeg,
     onLine(line) {
       const cannot = /(\S+ codec \S+ not compatible with \S+)/.exec(line)?.[1];
       if (cannot) {

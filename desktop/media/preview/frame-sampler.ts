@@ -1,11 +1,12 @@
 /** Keeps the latest picture of what goes out in one file, for pages that can't play the stream itself. */
 import { rmSync } from 'node:fs';
+import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { errorText } from '#shared/error-text.ts';
-import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
+import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 
 export interface FrameSamplerWorld {
   readonly framePath: string;
-  readonly startFfmpeg?: KeptFfmpegOptions['startFfmpeg'];
+  readonly startFfmpeg?: StartFfmpeg | undefined;
 }
 
 export class FrameSampler {
@@ -25,7 +26,7 @@ export class FrameSampler {
       args: frameArgs(sourceUrl, framePath),
       // It may have written once more since it was told to stop.
       onGone: () => this.#sourceUrl ?? this.#removeFrame(),
-      ...(startFfmpeg && { startFfmpeg }),
+      startFfmpeg,
     });
   }
 

@@ -1,6 +1,7 @@
 /** Publishes a light copy of the program for the preview on pages, for as long as pages ask for it. */
+import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
-import { KeptFfmpeg, type KeptFfmpegOptions } from '../kept-ffmpeg.ts';
+import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
 
 /** Pages ask again every few seconds while they show the preview. */
@@ -11,7 +12,7 @@ const SETTLE_MS = 1500;
 export interface LightCopyWorld {
   readonly rtmpHost: string;
   readonly rtmpPort: number;
-  readonly startFfmpeg?: KeptFfmpegOptions['startFfmpeg'];
+  readonly startFfmpeg?: StartFfmpeg | undefined;
 }
 
 export class LightCopy {
@@ -53,7 +54,7 @@ export class LightCopy {
       name: 'lowres-preview',
       args: buildPreviewTranscodeArgs({ sourceUrl, publishUrl }),
       onLine: (line) => looksLikeFfmpegError(line) && console.warn(`[lowres-preview] ${line}`),
-      ...(this.world.startFfmpeg && { startFfmpeg: this.world.startFfmpeg }),
+      startFfmpeg: this.world.startFfmpeg,
     });
   }
 }

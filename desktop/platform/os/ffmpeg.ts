@@ -16,7 +16,7 @@ export interface FfmpegOptions {
   readonly pipeOutput?: boolean;
   readonly program?: string;
   /** Every line of standard error that isn't blank, trimmed and masked. */
-  readonly onLine?: (line: string) => void;
+  readonly onLine?: ((line: string) => void) | undefined;
   /** Comes exactly once, after the last line and never before `startFfmpeg` has returned. */
   readonly onExit: (exit: FfmpegExit) => void;
 }
@@ -40,6 +40,9 @@ export interface Ffmpeg {
 
 /** How long the last messages may still take to arrive after the process is gone. */
 const LAST_LINES_MS = 1000;
+
+/** How whoever runs ffmpeg may be handed another way to start it. */
+export type StartFfmpeg = (options: FfmpegOptions) => Ffmpeg;
 
 export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
   const { args, secrets = [], pipeOutput = false, program = ffmpegPath(), onLine, onExit } = options;

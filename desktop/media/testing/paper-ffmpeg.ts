@@ -1,0 +1,51 @@
+/** ffmpegs that exist on paper only: the test sees what each reads and writes, speaks for it and decides how it ends. */
+import type { Ffmpeg, FfmpegExit, FfmpegOptions, StartFfmpeg } from '#platform/os/ffmpeg.ts';
+
+export interface PaperFfmpeg {
+  readonly input: string;
+  readonly output: string;
+  /** It has been told to end. */
+  isTold: boolean;
+  readonly say: (line: string) => void;
+  /** In order, unless `how` says otherwise. */
+  readonly end: (how?: Partial<FfmpegExit>) => void;
+}
+
+export interface PaperFfmpegOptions {
+  readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
+  /** How long one that is told to end takes; no longer than it is given. */
+  readonly endsAfterMs?: (() => number) | undefined;
+}
+
+export interface PaperFfmpegs {
+  readonly startFfmpeg: StartFfmpeg;
+  /** All that ever were, oldest first. */
+  readonly started: readonly PaperFfmpeg[];
+  readonly running: ReadonlySet<PaperFfmpeg>;
+}
+
+export function createPaperFfmpegs({ onStart, endsAfterMs = () => 0 }: PaperFfmpegOptions = {}): PaperFfmpegs {
+  const started: PaperFfmpeg[] = [];
+  const running = new Set<PaperFfmpeg>();
+
+  const startFfmpeg = ({ args, onLine, onExit }: FfmpegOptions): Ffmpeg => {
+    const ffmpeg: PaperFfmpeg = {
+      input: args[args.indexOf('-i') + 1] ?? '',
+      output: args.at(-1) ?? '',
+      isTold: false,
+      say: (line) => onLine?.(line),
+      end(how) {
+        if (running.delete(ffmpeg)) onExit({ code: 0, signal: null, launchError: null, ...how });
+      },
+    };
+    onStart?.(ffmpeg);
+    started.push(ffmpeg);
+    running.add(ffmpeg);
+    const quit = ({ killAfterMs }: { killAfterMs: number }) => {
+      ffmpeg.isTold = true;
+      setTimeout(() => ffmpeg.end(), Math.min(endsAfterMs(), killAfterMs));
+    };
+    return { pid: 1, output: null, quit, interrupt: quit, kill: () => ffmpeg.end({ code: null, signal: 'SIGKILL' }) };
+  };
+  return { startFfmpeg, started, running };
+}
