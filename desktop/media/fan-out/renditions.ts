@@ -6,7 +6,7 @@ import type { Renditions } from '../engine/parts.ts';
 import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { splitRtmpUrl } from './dest-args.ts';
 import { looksLikeFfmpegError } from './ffmpeg-progress.ts';
-import { deriveRenditionFanout, type RenditionTranscode } from './rendition-plan.ts';
+import { deriveRenditionFanout, type RenditionTranscode } from './rendition-fanout.ts';
 import { buildRenditionArgs } from './transcode-args.ts';
 
 /** One that ends sooner has not worked at all. */

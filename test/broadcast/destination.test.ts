@@ -6,12 +6,12 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { startFfmpeg } from '#platform/os/ffmpeg.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
-import { DestProc, type DestExit } from '../desktop/media/fan-out/dest-proc.ts';
-import type { ProgramSource } from '../desktop/media/fan-out/send-plan.ts';
-import { startSink } from '../dev/sinks/sink.ts';
-import { eventually } from './support/eventually.ts';
-import { freePort } from './support/free-port.ts';
-import { publishTestPicture, type TestPicture } from './support/test-picture.ts';
+import { DestProc, type DestExit } from '../../desktop/media/fan-out/dest-proc.ts';
+import type { ProgramSource } from '../../desktop/media/fan-out/send-plan.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { eventually } from '../support/eventually.ts';
+import { freePort } from '../support/free-port.ts';
+import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 
 const KEY = 'live_5ecret/part?auth=t0ken+word';
 

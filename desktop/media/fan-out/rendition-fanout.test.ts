@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { deriveRenditionFanout } from './rendition-plan.ts';
+import { deriveRenditionFanout } from './rendition-fanout.ts';
 
 const master = 'rtmp://127.0.0.1:1935/mixed/1';
 const canvas1440 = { width: 2560, height: 1440 };
