@@ -17,19 +17,19 @@ import { loadUpdater, startSelfUpdate, wantsSelfUpdate } from './app/self-update
 import { runSteps, within, type Steps } from './app/steps.ts';
 import { appHandlers } from './bridge/app.ts';
 import { delayHandlers } from './bridge/delay.ts';
-import { externalControlHandlers } from './bridge/external-control.ts';
 import { previewHandlers } from './bridge/preview.ts';
 import { registerBridge } from './bridge/register.ts';
 import { streamingHandlers } from './bridge/streaming.ts';
-import { studioHandlers } from './bridge/studio.ts';
 import { unbuiltHandlers } from './bridge/unbuilt.ts';
 import { createServiceCalls } from './media-link/host-calls.ts';
 import { startEventLoopLagMonitor } from './media-link/lag-monitor.ts';
 import { createMediaProcess } from './media-link/media-process.ts';
 import { createStatusListener } from './media-link/status-listener.ts';
 import { createStreamingProxy } from './media-link/streaming-proxy.ts';
+import { externalControlHandlers } from './obs/external-control.ts';
 import { createOwnObs } from './own-obs/index.ts';
 import { createSignIn } from './sign-in/index.ts';
+import { desktopStateHandlers } from './studio/desktop-state.ts';
 import { goLiveHandlers } from './studio/go-live.ts';
 import { createHeartbeat } from './studio/heartbeat.ts';
 import { createPhone } from './studio/phone.ts';
@@ -122,7 +122,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     phone.handlers,
     delayHandlers(streaming),
     previewHandlers(streaming),
-    studioHandlers({ apiFetch, streaming, appVersion: app.version, isUserObsRunning: ownObs.isUserObsRunning }),
+    desktopStateHandlers({ apiFetch, streaming, appVersion: app.version, isUserObsRunning: ownObs.isUserObsRunning }),
     ownObs.handlers,
     windows.handlers,
     unbuiltHandlers,

@@ -1,6 +1,5 @@
 /** The records that pages get from the bridge and that no other part of the program has. */
-
-export type Result<Details> = ({ ok: true } & Details) | { ok: false; error: string };
+import type { Result } from './result.ts';
 
 export interface GoLiveOptions {
   /** "cloud" or "cloud-studio"; anything else broadcasts from this PC. */

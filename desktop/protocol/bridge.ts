@@ -3,10 +3,10 @@
  * pushed to pages. The page's object `zorv`, the handlers' types and the check that no handler is missing follow from
  * here. Pages tell what this build can do by which members exist, so members are only ever added.
  */
-import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
-import type { ParsedObsCollection } from '#shared/obs-import/parse-collection.ts';
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/drain-notice.ts';
+import type { ParsedObsCollection } from '#shared/obs-import/parse-collection.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ApiResult } from './api-result.ts';
 import type {
   AddedOverlay,
@@ -40,7 +40,6 @@ import type {
   OutputCheck,
   OverlayPlaces,
   Picked,
-  Result,
   SceneId,
   SceneItem,
   Screenshot,
@@ -59,7 +58,8 @@ import {
   type MemberOf,
   type Tree,
 } from './bridge-rows.ts';
-import type { DelayCardReply, DelayPreflight, Outcome } from './engine-methods.ts';
+import type { DelayCardReply, DelayPreflight } from './engine-methods.ts';
+import type { Result } from './result.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
 /** Each channel with what its member sends and what comes back. */
@@ -67,19 +67,19 @@ export const REQUESTS = {
   'app.version': nothing<string>(),
   'shell.openExternal': text<[url: string], { ok: boolean }>(),
   'desktop.state': nothing<DesktopState>(),
-  'streamerMode.open': nothing<Outcome>(),
+  'streamerMode.open': nothing<Result>(),
 
   'golive.start': recordOrEmpty<GoLiveOptions, GoLiveAnswer>(),
-  'golive.stop': recordOrEmpty<GoLiveOptions, Outcome>(),
+  'golive.stop': recordOrEmpty<GoLiveOptions, Result>(),
   'cloudStudio.takeover': nothing<GoLiveAnswer>(),
-  'cloudStudio.cancelGoLive': nothing<Outcome>(),
+  'cloudStudio.cancelGoLive': nothing<Result>(),
   'cloudRelay.setConfig': record<CloudRelayConfig, { ok: true; ignored?: string }>(),
   'irl.start': nothing<Result<{ already?: true }>>(),
-  'irl.stop': nothing<Outcome>(),
+  'irl.stop': nothing<Result>(),
 
   'streaming.snapshot': nothing<StreamingSnapshot>(),
-  'streaming.stopFanOut': nothing<Outcome>(),
-  'streaming.clearSummary': nothing<Outcome>(),
+  'streaming.stopFanOut': nothing<Result>(),
+  'streaming.clearSummary': nothing<Result>(),
 
   'delay.state': nothing<DelayState>(),
   'delay.set': fields<[sec?: number, opts?: { jumpCutConfirmed?: boolean }], DelayVerdict>('sec', 'opts'),
@@ -87,11 +87,11 @@ export const REQUESTS = {
   'delay.card': fields<[spec?: unknown], DelayCardReply>('spec'),
   'delay.drain': nothing<DelayReply>(),
   'delay.cutNow': nothing<DelayReply>(),
-  'delay.drainOnStop': fields<[on?: boolean], Outcome>('on'),
+  'delay.drainOnStop': fields<[on?: boolean], Result>('on'),
 
   'studio.start': nothing<StudioArmed>(),
   'studio.arm': nothing<StudioArmed>(),
-  'studio.stop': nothing<Outcome>(),
+  'studio.stop': nothing<Result>(),
   'studio.status': nothing<{ active: boolean }>(),
   'studio.scenes': nothing<ApiResult>(),
   'studio.setScene': record<{ id: SceneId }, Applied>(),
@@ -99,12 +99,12 @@ export const REQUESTS = {
   'studio.setOverlay': record<{ id: SceneId; sourceId: string; visible: boolean }, Applied>(),
   'studio.previewFrame': nothing<string | null>(),
   'studio.previewFlvUrl': nothing<string | null>(),
-  'studio.previewTranscode': record<{ active: boolean }, Outcome>(),
+  'studio.previewTranscode': record<{ active: boolean }, Result>(),
   'studio.previewPopout': nothing<Result<{ already?: true }>>(),
   'studio.virtualCam': record<{ active: boolean }, { ok: boolean; running: boolean; deviceLabel?: string }>(),
   'studio.portraitPreview': record<{ active: boolean }, Result<{ active: boolean }>>(),
-  'studio.openAdvanced': nothing<Outcome>(),
-  'studio.closeAdvanced': nothing<Outcome>(),
+  'studio.openAdvanced': nothing<Result>(),
+  'studio.closeAdvanced': nothing<Result>(),
   'studio.getAdvancedState': nothing<AdvancedState>(),
 
   'obs.getSettings': nothing<Result<{ settings: unknown }>>(),
@@ -119,7 +119,7 @@ export const REQUESTS = {
   'obs.audio.musicCapture.ensure': record<{ sceneName?: string }, Result<{ action: string }>>(),
   'obs.audio.musicCapture.remove': nothing<Result<{ removed: boolean; inputName: string }>>(),
   'obs.audio.musicCapture.status': nothing<Result<{ supported: boolean; exists: boolean }>>(),
-  'obs.audio.nowPlayingMonitor.ensure': record<{ token: string }, Outcome>(),
+  'obs.audio.nowPlayingMonitor.ensure': record<{ token: string }, Result>(),
   'obs.audio.nowPlayingMonitor.status': record<{ token: string }, Result<{ exists: boolean }>>(),
   'obs.externalControl.get': nothing<Result<ExternalControl>>(),
   'obs.externalControl.regenerate': nothing<Result<{ password: string; takesEffectNextStart: boolean }>>(),
@@ -130,34 +130,34 @@ export const REQUESTS = {
   'obs.live.programScene': nothing<Result<{ scene: string | null }>>(),
   'obs.live.sceneList': nothing<Result<LiveScenes>>(),
   'obs.live.videoSettings': nothing<Result<{ baseWidth: number; baseHeight: number }>>(),
-  'obs.live.setProgramScene': record<{ sceneName: string }, Outcome>(),
+  'obs.live.setProgramScene': record<{ sceneName: string }, Result>(),
   'obs.live.sceneItems': text<[sceneName?: string], Result<{ scene: string | null; items: readonly SceneItem[] }>>(),
   'obs.live.inputs': nothing<Result<{ inputs: readonly NamedInput[] }>>(),
   'obs.live.addInput': record<NewInput, Result<{ inputName: string; sceneItemId: number | null }>>(),
   'obs.live.inputSettings': text<[inputName: string], Result<{ settings: object; kind: string }>>(),
   'obs.live.inputDefaults': text<[inputKind: string], Result<{ settings: object }>>(),
-  'obs.live.setInputSettings': record<{ inputName: string; settings: object }, Outcome>(),
+  'obs.live.setInputSettings': record<{ inputName: string; settings: object }, Result>(),
   'obs.live.getInputVolume': text<[inputName: string], Result<{ mul: number; db: number }>>(),
-  'obs.live.setInputVolume': record<{ inputName: string; mul: number }, Outcome>(),
+  'obs.live.setInputVolume': record<{ inputName: string; mul: number }, Result>(),
   'obs.live.getInputMute': text<[inputName: string], Result<{ muted: boolean }>>(),
-  'obs.live.setInputMute': record<{ inputName: string; muted: boolean }, Outcome>(),
+  'obs.live.setInputMute': record<{ inputName: string; muted: boolean }, Result>(),
   'obs.live.propertyItems': record<{ inputName: string; propertyName: string }, Result<{ items: readonly Choice[] }>>(),
   'obs.live.filterKinds': nothing<Result<{ kinds: readonly Choice[] }>>(),
   'obs.live.sourceFilters': text<[inputName: string], Result<{ filters: readonly Filter[] }>>(),
   'obs.live.filterDefaults': text<[kind: string], Result<{ settings: object }>>(),
   'obs.live.addFilter': record<NewFilter, Result<{ filterName: string }>>(),
   'obs.live.filter': fields<[inputName: string, filterName: string], Result<FilterState>>('inputName', 'filterName'),
-  'obs.live.setFilterSettings': record<FilterRef & { settings: object }, Outcome>(),
-  'obs.live.setFilterEnabled': record<FilterRef & { enabled: boolean }, Outcome>(),
-  'obs.live.removeFilter': record<FilterRef, Outcome>(),
-  'obs.live.setFilterIndex': record<FilterRef & { index: number }, Outcome>(),
+  'obs.live.setFilterSettings': record<FilterRef & { settings: object }, Result>(),
+  'obs.live.setFilterEnabled': record<FilterRef & { enabled: boolean }, Result>(),
+  'obs.live.removeFilter': record<FilterRef, Result>(),
+  'obs.live.setFilterIndex': record<FilterRef & { index: number }, Result>(),
   'obs.live.sceneItemTransform': record<ItemRef, Result<{ transform: Transform }>>(),
-  'obs.live.setSceneItemTransform': record<ItemRef & { transform: Partial<Transform> }, Outcome>(),
-  'obs.live.setSceneItemEnabled': record<ItemRef & { enabled: boolean }, Outcome>(),
-  'obs.live.setSceneItemLocked': record<ItemRef & { locked: boolean }, Outcome>(),
-  'obs.live.setSceneItemIndex': record<ItemRef & { index: number }, Outcome>(),
+  'obs.live.setSceneItemTransform': record<ItemRef & { transform: Partial<Transform> }, Result>(),
+  'obs.live.setSceneItemEnabled': record<ItemRef & { enabled: boolean }, Result>(),
+  'obs.live.setSceneItemLocked': record<ItemRef & { locked: boolean }, Result>(),
+  'obs.live.setSceneItemIndex': record<ItemRef & { index: number }, Result>(),
   'obs.live.duplicateSceneItem': record<ItemRef, Result<{ sceneItemId: number | null }>>(),
-  'obs.live.removeSceneItem': record<ItemRef, Outcome>(),
+  'obs.live.removeSceneItem': record<ItemRef, Result>(),
   'obs.live.screenshot': record<Screenshot, Result<{ dataUri: string }>>(),
   'obs.live.stats': nothing<Result<{ stats: object }>>(),
 
@@ -168,12 +168,12 @@ export const REQUESTS = {
   'streamingSoftware.configureStreamlabs': nothing<Result<ConfiguredProfiles>>(),
   'streamingSoftware.checkObs': record<Canvas, Result<OutputCheck>>(),
   'streamingSoftware.applyObsOutput': record<Canvas, Result<AppliedOutput>>(),
-  'streamingSoftware.rollbackObs': nothing<Outcome>(),
+  'streamingSoftware.rollbackObs': nothing<Result>(),
   'streamingSoftware.obsRunning': nothing<{ running: boolean }>(),
   'streamingSoftware.restartObs': nothing<Result<{ relaunched: boolean }>>(),
 
   'obsImport.status': nothing<Result<{ offered: boolean; autoDir: string | null; collectionsFound: number }>>(),
-  'obsImport.markOffered': nothing<Outcome>(),
+  'obsImport.markOffered': nothing<Result>(),
   'obsImport.pickScenesDir': nothing<Picked<{ dir: string; collections: readonly ListedCollection[] }>>(),
   'obsImport.listCollections': recordOrEmpty<{ dir?: string }, Result<{ collections: readonly ListedCollection[] }>>(),
   'obsImport.readCollection': recordOrEmpty<CollectionRef, Result<{ fileName: string; text: string }>>(),
@@ -188,7 +188,7 @@ export const REQUESTS = {
   'media.local.watch': recordOrEmpty<MediaSession, Result<{ watching: unknown }>>(),
   'media.local.push': recordOrEmpty<MediaSession & { enabled?: boolean }, Result<{ enabled: boolean }>>(),
   'media.local.setAppVolume': recordOrEmpty<MediaSession & { pct: number }, Result<{ applied: boolean }>>(),
-  'media.local.takeOver': nothing<Outcome>(),
+  'media.local.takeOver': nothing<Result>(),
   'media.local.policy': nothing<unknown>(),
   'media.local.syncPolicy': nothing<{ ok: boolean }>(),
 

@@ -2,9 +2,10 @@
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { RelayServer, RelaySessionSummary } from './cloud-relay.ts';
-import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import type { Result } from './result.ts';
 import type { StreamingSnapshot } from './streaming-snapshot.ts';
 
 export interface SwitcherState {
@@ -19,7 +20,6 @@ export interface StopFanOutOptions {
 }
 
 export type StartResult = { ok: true } | { ok: false; error: { code?: string; message: string } };
-export type Outcome = { ok: true } | { ok: false; error: string };
 
 export interface DelayCardReply {
   readonly ok: true;
@@ -72,7 +72,7 @@ export interface EngineQueries {
   activePlatforms(): string[];
   previewFlvUrl(): string | null;
   previewFramePath(): string;
-  setPreviewTranscodeActive(active: boolean): Outcome;
+  setPreviewTranscodeActive(active: boolean): Result;
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict;
   delayState(): DelayState;
   drainDelay(): DelayReply;

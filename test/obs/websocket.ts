@@ -1,7 +1,7 @@
 /** The least of an obs-websocket 5 client: what a test asks of an OBS and sees of its events. */
 import { createHash, randomUUID } from 'node:crypto';
-import { recordOf } from '#shared/outside-data.ts';
 import { WebSocket } from 'ws';
+import { recordOf } from '#shared/outside-data.ts';
 
 export type ObsData = Readonly<Record<string, unknown>>;
 

@@ -1,9 +1,9 @@
 /** Writes scenes as the collection of the managed OBS, in the steps of a studio launch. */
-import { buildObsSceneOps } from '../../desktop/main/obs/obs-scene-ops.ts';
-import { sceneNameForId } from '../../desktop/main/obs/scene-name.ts';
 import { buildCollection, type ObsCollection, type SceneOps } from '#shared/obs-import/to-collection.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
+import { buildObsSceneOps } from '../../desktop/main/obs/obs-scene-ops.ts';
+import { sceneNameForId } from '../../desktop/main/obs/scene-name.ts';
 
 const video = { width: 1920, height: 1080 };
 

@@ -1,7 +1,7 @@
 /** Turns a TypeScript file into the one CommonJS file that windows and utility processes are given. */
-import { build } from 'esbuild';
 import { join, parse } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
 
 /** Answers the path of the bundled file. */
 export async function bundle(source: URL, folder: string): Promise<string> {

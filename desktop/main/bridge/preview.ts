@@ -1,8 +1,8 @@
 /** Pictures of what goes out. A preview that fails is just none, and never touches the broadcast. */
 import { readFile, stat } from 'node:fs/promises';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
-import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
+import { answering } from './answers.ts';
 
 /** Frames come twice a second. An older one was left by a media process that could not clear up any more. */
 const FRESH_MS = 5000;
@@ -22,9 +22,6 @@ export function previewHandlers(
       }
     },
     'studio.previewFlvUrl': () => streaming.previewFlvUrl().catch(() => null),
-    'studio.previewTranscode': ({ active }) =>
-      streaming
-        .setPreviewTranscodeActive(Boolean(active))
-        .catch((error: unknown) => ({ ok: false, error: errorText(error) })),
+    'studio.previewTranscode': answering(({ active }) => streaming.setPreviewTranscodeActive(Boolean(active))),
   };
 }

@@ -3,9 +3,10 @@
  * takes its channels from here when it comes.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
+import { refusal } from './answers.ts';
 
-const unavailable = () => ({ ok: false, error: 'unavailable' }) as const;
-const noStudio = () => ({ ok: false, error: 'studio_not_running' }) as const;
+const unavailable = () => refusal('unavailable');
+const noStudio = () => refusal('studio_not_running');
 
 export const unbuiltHandlers = {
   'cloudStudio.takeover': unavailable,

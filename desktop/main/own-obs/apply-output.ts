@@ -3,9 +3,11 @@ import { isUtf8 } from 'node:buffer';
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { replaceFiles } from '#platform/os/replace-file.ts';
-import type { AppliedOutput, Canvas, OutputCheck, Result } from '#protocol/bridge-records.ts';
+import type { AppliedOutput, Canvas, OutputCheck } from '#protocol/bridge-records.ts';
+import type { Result } from '#protocol/result.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { patchIniKey, readIni } from '#shared/obs-ini.ts';
+import { refusal } from '../bridge/answers.ts';
 import { backupObsProfile, lastObsBackup, rollbackObsProfile } from './backups.ts';
 import { jsonInPlaceOf } from './files.ts';
 import { activeObsProfileDir } from './folders.ts';
@@ -20,7 +22,7 @@ import {
 
 type CanvasFromPage = { readonly [Field in keyof Canvas]?: unknown };
 
-const NO_PROFILE = { ok: false, error: 'No OBS profile found — open OBS once to create one.' } as const;
+const NO_PROFILE = refusal('No OBS profile found — open OBS once to create one.');
 
 export function checkObs(server: string, canvas: CanvasFromPage): Result<OutputCheck> {
   const profileDir = activeObsProfileDir();

@@ -5,9 +5,10 @@
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
-import type { Outcome } from '#protocol/engine-methods.ts';
+import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
+import { refusal } from '../bridge/answers.ts';
 import { readJson } from './files.ts';
 import { BACKUP_MARK, obsRoot } from './folders.ts';
 import { hasBestOutput, readObsOutput } from './output.ts';
@@ -59,9 +60,9 @@ export function lastObsBackup(): ProfileBackup | undefined {
 }
 
 /** Can be repeated: the backup stays. */
-export function rollbackObs(ourKey: string): Outcome {
+export function rollbackObs(ourKey: string): Result {
   const last = lastObsBackup();
-  if (!last) return { ok: false, error: 'Nothing to roll back to.' };
+  if (!last) return refusal('Nothing to roll back to.');
   keepOwnService(join(last.profileDir, 'service.json'), ourKey);
   rollbackObsProfile(last);
   return { ok: true };

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
+import { refusal } from '../bridge/answers.ts';
 import { keepOwnService } from './backups.ts';
 import { jsonInPlaceOf } from './files.ts';
 import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.ts';
@@ -59,5 +60,3 @@ function configureProfiles(
   const result = { patched, failed, softwareName };
   return patched.length > 0 ? { ok: true as const, ...result } : { ...refusal(failed[0]?.error ?? ''), ...result };
 }
-
-const refusal = (error: string) => ({ ok: false as const, error });

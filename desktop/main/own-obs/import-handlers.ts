@@ -7,8 +7,8 @@ import type { ListedCollection } from '#protocol/bridge-records.ts';
 import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
 import { filledText, listOf } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
+import { answering, refusal } from '../bridge/answers.ts';
 import { allowedFileRealpath, isAllowedDir } from './allowed-paths.ts';
-import { answering } from './answering.ts';
 import { listCollections, readCollection } from './collections.ts';
 import { activateFirst, createScenes } from './create-scenes.ts';
 import { isFolder, parseJson } from './files.ts';
@@ -22,7 +22,6 @@ export interface ImportWorld {
 
 export type ImportHandlers = Pick<BridgeHandlers, Extract<keyof BridgeHandlers, `obsImport.${string}`>>;
 
-const refuse = (error: string) => ({ ok: false, error }) as const;
 const CANCELED = { ok: false, canceled: true } as const;
 
 const isReadable = ({ parseError }: ListedCollection) => !parseError;
@@ -50,23 +49,23 @@ export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld)
       const dir = await pickPath({ title: 'Choose your OBS scenes folder', kind: 'folder' });
       if (!dir) return CANCELED;
       const collections = listCollections(dir);
-      if (!collections.some(isReadable)) return refuse('no_collections');
+      if (!collections.some(isReadable)) return refusal('no_collections');
       picked.folders.add(dir);
       return { ok: true, dir, collections };
     }),
     'obsImport.listCollections': answering((folder) => {
       const dir = filledText(folder.dir);
-      return isAllowedDir(dir, picked) ? { ok: true, collections: listCollections(dir) } : refuse('dir_not_allowed');
+      return isAllowedDir(dir, picked) ? { ok: true, collections: listCollections(dir) } : refusal('dir_not_allowed');
     }),
     'obsImport.readCollection': answering((collection) => {
       const dir = filledText(collection.dir);
-      if (!isAllowedDir(dir, picked)) return refuse('dir_not_allowed');
+      if (!isAllowedDir(dir, picked)) return refusal('dir_not_allowed');
       return { ok: true, ...readCollection(filledText(collection.file), dir) };
     }),
     'obsImport.parse': answering(async (asked) => {
       if (asked) {
         const path = allowedFileRealpath(asked, picked);
-        return path ? { ok: true, path, model: parseFile(path) } : refuse('file_not_allowed');
+        return path ? { ok: true, path, model: parseFile(path) } : refusal('file_not_allowed');
       }
       const path = await pickPath({
         title: 'Choose an OBS scene collection',
@@ -79,7 +78,7 @@ export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld)
     }),
     'obsImport.create': answering(async ({ filePath, selections, activate }) => {
       const path = allowedFileRealpath(filledText(filePath) ?? '', picked);
-      if (!path) return refuse('file_not_allowed');
+      if (!path) return refusal('file_not_allowed');
       const results = await createScenes(parseFile(path), listOf(selections), apiFetch);
       if (activate) await activateFirst(results, apiFetch);
       return { ok: true, results };

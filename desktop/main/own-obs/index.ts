@@ -1,7 +1,7 @@
 /** The streamer's own OBS Studio and Streamlabs Desktop: pointed at the local ingest, checked, watched, read for import. */
 import type { Config } from '#platform/os/config.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
-import { answering } from './answering.ts';
+import { answering } from '../bridge/answers.ts';
 import { applyObsOutput, checkObs } from './apply-output.ts';
 import { rollbackObs } from './backups.ts';
 import { configureObs, configureStreamlabs } from './configure.ts';

@@ -4,7 +4,8 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { runPowershell } from '#platform/os/powershell.ts';
-import type { Result } from '#protocol/bridge-records.ts';
+import type { Result } from '#protocol/result.ts';
+import { refusal } from '../bridge/answers.ts';
 
 const LIMIT_MS = 8000;
 
@@ -57,7 +58,7 @@ export function createOwnObsProcess(
     },
     isUserObsRunning: () => isRunning,
     async restartUserObs() {
-      if (!isWindows) return { ok: false, error: 'Restart is Windows-only' };
+      if (!isWindows) return refusal('Restart is Windows-only');
       await ask(STOP_OBS);
       const program = join(process.env['ProgramFiles'] ?? 'C:\\Program Files', 'obs-studio/bin/64bit/obs64.exe');
       if (!existsSync(program)) return { ok: true, relaunched: false };

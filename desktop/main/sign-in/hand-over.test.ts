@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ApiResult } from '#protocol/api-result.ts';
 import type { ShellWindow } from '#platform/shell/shell.ts';
+import type { ApiResult } from '#protocol/api-result.ts';
 import { createHandOver } from './hand-over.ts';
 
 const BASE = 'https://vesk.example';

@@ -1,6 +1,7 @@
 /** The streamer's Go Live and Stop. Nothing else may put the program on air. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
+import { refusal } from '../bridge/answers.ts';
 
 export interface GoLiveWorld {
   readonly streaming: Pick<EngineCommands, 'setBroadcastIntent' | 'stopFanOutOnly'>;
@@ -14,7 +15,7 @@ export function goLiveHandlers({
   return {
     'golive.start': ({ mode }) => {
       // Broadcasting from here what was meant for the cloud would put it on air where nobody expects it.
-      if (mode === 'cloud' || mode === 'cloud-studio') return { ok: false, error: 'unavailable' };
+      if (mode === 'cloud' || mode === 'cloud-studio') return refusal('unavailable');
       streaming.setBroadcastIntent(true);
       postDesktopState();
       return { ok: true, mode: 'local' };

@@ -1,11 +1,12 @@
 /** Lets the media process pull the phone's picture from the cloud relay. */
 import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
-import type { Result } from '#protocol/bridge-records.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
+import type { Result } from '#protocol/result.ts';
 import type { ShadowState } from '#protocol/streaming-snapshot.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
+import { refusal } from '../bridge/answers.ts';
 import { endRelaySession } from './relay-session.ts';
 
 const RETRY_MS = 15_000;
@@ -35,8 +36,8 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
     const answer = recordOf(data);
     const host = filledText(answer.host);
     const studioKey = filledText(answer.studioKey);
-    if (!host || !studioKey) return { ok: false, error: 'could not fetch studio key (log in?)' };
-    if (signal.aborted) return { ok: false, error: 'stopped' };
+    if (!host || !studioKey) return refusal('could not fetch studio key (log in?)');
+    if (signal.aborted) return refusal('stopped');
     streaming.startIrl({ relayStudioUrl: studioPlayUrl(host, answer.rtmpPort, studioKey) });
     return { ok: true };
   };

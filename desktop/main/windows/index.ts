@@ -4,6 +4,7 @@ import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import * as files from '../app/files.ts';
 import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
+import { answering } from '../bridge/answers.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
 import { developerMenu } from './app-menu.ts';
 import { createFirstReveal } from './first-reveal.ts';
@@ -93,7 +94,7 @@ export function createAppWindows(world: WindowsWorld) {
         streamer.openStreamerWindow();
         return { ok: true };
       },
-      'studio.previewPopout': streamer.openPreview,
+      'studio.previewPopout': answering(streamer.openPreview),
     } satisfies Partial<BridgeHandlers>,
   };
 }

@@ -1,6 +1,5 @@
 /** Streamer Mode and the preview pop-out: the web app's streaming page in windows of its own. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
-import { errorText } from '#shared/error-text.ts';
 import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
 
 export interface StreamerWindowWorld {
@@ -12,7 +11,7 @@ export interface StreamerWindowWorld {
 
 export interface StreamerWindows {
   readonly openStreamerWindow: () => void;
-  readonly openPreview: () => { ok: true; already?: true } | { ok: false; error: string };
+  readonly openPreview: () => { ok: true; already?: true };
 }
 
 export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindows {
@@ -65,12 +64,8 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
         bringToFront(previewWindow);
         return { ok: true, already: true };
       }
-      try {
-        createPreviewWindow();
-        return { ok: true };
-      } catch (error) {
-        return { ok: false, error: errorText(error) };
-      }
+      createPreviewWindow();
+      return { ok: true };
     },
   };
 }

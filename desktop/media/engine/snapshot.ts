@@ -1,7 +1,7 @@
 /** Builds what the windows see of the destinations. */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
-import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
 
 export function destinationRow({ destination, status, startedAt, lastProgress, lastError }: DestProc): DestinationRow {

@@ -4,8 +4,8 @@
  *
  * The members are plain functions, so that a feature can be handed just the one it needs.
  */
-import type { BridgeHost } from '#protocol/bridge-host.ts';
 import type { Readable } from 'node:stream';
+import type { BridgeHost } from '#protocol/bridge-host.ts';
 
 /** Takes back what it was the answer to; a second call does nothing. */
 export type Off = () => void;

@@ -2,8 +2,8 @@
  * Chromium's DevTools protocol over the pipe of `--remote-debugging-pipe`: JSON texts, each ended by a NUL. One pipe
  * carries the session of the browser and one for each page.
  */
-import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;

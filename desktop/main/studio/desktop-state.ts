@@ -2,21 +2,21 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { StreamingProxy } from '../media-link/streaming-proxy.ts';
-import { studioState } from '../studio/studio-state.ts';
+import { studioState } from './studio-state.ts';
 
-export interface StudioWorld {
+export interface DesktopStateWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<StreamingProxy, 'shadow' | 'liveSlots'>;
   readonly appVersion: string;
   readonly isUserObsRunning: () => boolean;
 }
 
-export function studioHandlers({
+export function desktopStateHandlers({
   apiFetch,
   streaming,
   appVersion,
   isUserObsRunning,
-}: StudioWorld): Pick<BridgeHandlers, 'desktop.state' | 'studio.scenes'> {
+}: DesktopStateWorld): Pick<BridgeHandlers, 'desktop.state' | 'studio.scenes'> {
   return {
     'desktop.state': async () => ({
       agent: true,

@@ -1,7 +1,7 @@
 /** How stream controllers on this PC reach the managed OBS: the address and the password to store in them. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
-import { generateWebsocketSecret, obsWebsocketSecret } from '../app/controller-password.ts';
 import type { Preferences } from '../app/preferences.ts';
+import { generateWebsocketSecret, obsWebsocketSecret } from './controller-password.ts';
 
 export function externalControlHandlers(
   preferences: Preferences,

@@ -3,7 +3,7 @@
  * streamer enters it once.
  */
 import { randomBytes } from 'node:crypto';
-import type { Preferences } from './preferences.ts';
+import type { Preferences } from '../app/preferences.ts';
 
 const SECRET_BYTES = 24;
 

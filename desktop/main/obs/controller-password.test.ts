@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { Preferences } from '../app/preferences.ts';
 import { isWebsocketSecret, obsWebsocketSecret } from './controller-password.ts';
-import type { Preferences } from './preferences.ts';
 
 function preferencesWith(stored?: unknown): Preferences {
   let obsWebsocketSecret = stored;
