@@ -4,9 +4,10 @@ import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink, type Sink } from '../../dev/sinks/sink.ts';
-import { startApp, type App } from '../support/app.ts';
+import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { watchProcesses } from '../support/left-behind.ts';
+import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
 let service: Service;
@@ -18,22 +19,14 @@ let ofApp: () => string[];
 beforeEach(async () => {
   service = await startService();
   sinks = [await startSink(), await startSink()];
-  service.state.destinations = sinks.map(({ port }, index) => ({
-    id: index,
-    platform: 'custom',
-    label: `Platform ${index}`,
-    isEnabled: true,
-    key: { serverUrl: `rtmp://127.0.0.1:${port}/app`, streamKey: 'key' },
-  }));
+  service.state.destinations = platformsAt(sinks);
   onTestFinished(async () => {
     await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
   });
   ofApp = watchProcesses();
   app = await startApp({ service });
   delete process.env['VESK_TEST_WATCH'];
-  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), {
-    timeoutMs: 30_000,
-  });
+  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   await eventually(() => sinks.every(({ streams }) => streams[0]?.keyFrames));

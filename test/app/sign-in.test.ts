@@ -1,10 +1,8 @@
 /** The streamer signs in once, in their own browser, and the app knows them from then on. */
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
-import { startApp, type App } from '../support/app.ts';
+import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
-
-const START = { timeoutMs: 30_000 };
 
 let service: Service;
 beforeEach(async () => {

@@ -6,7 +6,8 @@ import { startObs } from '../obs/obs-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { watchProcesses } from '../support/left-behind.ts';
 import { decode } from '../support/media.ts';
-import { startMediaPlane, STREAM_KEY, type MediaPlane } from '../support/media-plane.ts';
+import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
+import { STREAM_KEY } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 

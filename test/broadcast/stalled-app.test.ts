@@ -3,31 +3,20 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { startApp } from '../support/app.ts';
+import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
+import { platformsAt, STREAM_KEY } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-
-const STREAM_KEY = 'live_secret_0815';
 
 test('viewers see no gap while the main process hangs', async () => {
   const [service, sink] = [await startService(), await startSink()];
   service.state.relayStatus = { enabled: true };
-  service.state.destinations = [
-    {
-      id: 1,
-      platform: 'twitch',
-      label: 'Twitch',
-      isEnabled: true,
-      key: { serverUrl: `rtmp://127.0.0.1:${sink.port}/app`, streamKey: STREAM_KEY },
-    },
-  ];
+  service.state.destinations = platformsAt([sink]);
   onTestFinished(async () => {
     await Promise.all([service.close(), sink.kill()]);
   });
   const app = await startApp({ service });
-  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), {
-    timeoutMs: 30_000,
-  });
+  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
 
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   const stream = await eventually(() => ((sink.streams[0]?.keyFrames ?? 0) > 1 ? sink.streams[0] : false));

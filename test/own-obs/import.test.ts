@@ -5,18 +5,15 @@ import { expect, test } from 'vitest';
 import { readImageSize } from '../../desktop/main/own-obs/image-size.ts';
 import { openOwnObs } from '../../desktop/main/own-obs/testing/open-own-obs.ts';
 import { layRoamingFolder } from '../../desktop/main/own-obs/testing/roaming-folder.ts';
-import { streamerCollection } from '../scenes/streamer-collection.ts';
+import { tenCollections } from '../scenes/streamer-collection.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 test('ten collections, one of them 5 MB, are listed and read in under a second', async () => {
-  const collections = [streamerCollection('Years of scenes', 160, 70)].concat(
-    Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40)),
-  );
-  layRoamingFolder(
-    Object.fromEntries(
-      collections.map((collection) => [`obs-studio/basic/scenes/${collection.name}.json`, JSON.stringify(collection)]),
-    ),
-  );
+  const files = tenCollections().map((collection) => [
+    `obs-studio/basic/scenes/${collection.name}.json`,
+    JSON.stringify(collection),
+  ]);
+  layRoamingFolder(Object.fromEntries(files));
   const { listCollections, readCollection } = openOwnObs();
 
   // The processor's time, which other tests at work beside this one don't stretch.

@@ -3,13 +3,12 @@ import { createServer } from 'node:net';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { startApp, type App } from '../support/app.ts';
+import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
+import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-/** Starting Chromium takes long on a busy machine. */
-const START = { timeoutMs: 30_000 };
 const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;
@@ -34,7 +33,7 @@ async function openPage(app: App): Promise<void> {
   );
 }
 
-async function publish(app: App) {
+function publish(app: App): void {
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
 }
@@ -48,7 +47,7 @@ test('a page plays the program within 2 s of its next key frame', async () => {
     for (const event of ['loadstart', 'playing'])
       document.querySelector('video').addEventListener(event, () => (times[event] ??= performance.now()));`,
   );
-  await publish(app);
+  publish(app);
   const waited = await eventually(async () => {
     const ms = await onPage(app, 'times.playing - times.loadstart');
     return typeof ms === 'number' && ms;
@@ -61,13 +60,12 @@ test('a page plays the program within 2 s of its next key frame', async () => {
 test('a page shows the rolling frame when the preview port is taken', async () => {
   const sink = await startSink();
   onTestFinished(() => sink.kill());
-  const key = { serverUrl: `rtmp://127.0.0.1:${sink.port}/app`, streamKey: 'k' };
-  service.state.destinations = [{ id: 1, platform: 'twitch', isEnabled: true, key }];
+  service.state.destinations = platformsAt([sink]);
   const app = await startApp({ service });
   const other = createServer().listen(app.flvPort, '127.0.0.1');
   onTestFinished(() => void other.close());
   await openPage(app);
-  await publish(app);
+  publish(app);
 
   const frame = `(({ hidden, naturalWidth, src }) => [hidden, naturalWidth, src.length])(document.querySelector('img'))`;
   await eventually(async () => expect(await onPage(app, frame)).toEqual([false, 480, expect.any(Number)]));

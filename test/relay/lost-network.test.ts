@@ -3,7 +3,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
-import { startMediaPlane, STREAM_KEY } from '../support/media-plane.ts';
+import { startMediaPlane } from '../support/media-plane.ts';
+import { STREAM_KEY } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
 const KEY = 'relay_secret_0815';

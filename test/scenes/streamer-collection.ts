@@ -65,6 +65,12 @@ function item(name: string, id: number) {
 
 const names = (prefix: string, count: number) => Array.from({ length: count }, (_, index) => `${prefix} ${index + 1}`);
 
+/** What a streamer has after some years: ten collections, one of them of more than 5 MB. */
+export function tenCollections() {
+  const others = Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40));
+  return [streamerCollection('Years of scenes', 160, 70), ...others];
+}
+
 /** Each scene shows `itemCount` inputs, a group, a source that is gone, and the scene before it. */
 export function streamerCollection(name: string, sceneCount: number, itemCount: number) {
   const sceneNames = names('Scene', sceneCount);

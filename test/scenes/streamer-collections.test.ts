@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest';
 import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
-import { streamerCollection } from './streamer-collection.ts';
+import { tenCollections } from './streamer-collection.ts';
 
 test('ten collections of streamers, one of them 5 MB, are read in well under a second', () => {
-  const texts = [streamerCollection('Years of scenes', 160, 70)]
-    .concat(Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40)))
-    .map((collection) => JSON.stringify(collection));
+  const texts = tenCollections().map((collection) => JSON.stringify(collection));
   expect(texts[0]?.length).toBeGreaterThan(5_000_000);
 
   // The processor's time, which other tests at work beside this one don't stretch.

@@ -47,6 +47,9 @@ export interface App {
   readonly quit: () => Promise<void>;
 }
 
+/** For the first thing that is waited for: starting Chromium takes long on a busy machine. */
+export const START = { timeoutMs: 30_000 };
+
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));
 
 export async function startApp({ service, args = [], folder = temporaryFolder(), shell = {} }: AppStart): Promise<App> {

@@ -15,6 +15,7 @@ import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink, type Sink } from '../../dev/sinks/sink.ts';
 import { eventually } from './eventually.ts';
 import { freePort } from './free-port.ts';
+import { platformsAt } from './platforms.ts';
 
 export interface MediaPlane {
   readonly streaming: StreamingProxy;
@@ -39,8 +40,6 @@ export interface MediaPlaneOptions {
   readonly relayStatus?: object;
 }
 
-export const STREAM_KEY = 'live_secret_4711';
-
 export async function startMediaPlane({
   platforms = 3,
   recordTo,
@@ -48,13 +47,7 @@ export async function startMediaPlane({
 }: MediaPlaneOptions = {}): Promise<MediaPlane> {
   const service = await startService();
   const sinks = await Promise.all(Array.from({ length: platforms }, () => startSink(recordTo ? { recordTo } : {})));
-  service.state.destinations = sinks.map(({ port }, index) => ({
-    id: index + 1,
-    platform: ['twitch', 'youtube', 'kick', 'custom'][index] ?? 'custom',
-    label: `Platform ${index + 1}`,
-    isEnabled: true,
-    key: { serverUrl: `rtmp://127.0.0.1:${port}/app`, streamKey: `${STREAM_KEY}_${index + 1}` },
-  }));
+  service.state.destinations = platformsAt(sinks);
 
   const said: string[] = [];
   let child: UtilityProcess | undefined;
