@@ -43,8 +43,9 @@ const hasParent = receiveParentPort((port) => {
   if (process.env['RERUDUDI_MEDIA_PERF'] === '1') monitorEventLoop();
   console.log('[media-process] media plane online (ingest, switcher, fan-out)');
 });
-if (!hasParent)
+if (!hasParent) {
   console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
+}
 
 /** Says when this process could not keep up; it forgives nothing. */
 function monitorEventLoop(): void {

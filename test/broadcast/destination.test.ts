@@ -8,6 +8,7 @@ import { RtmpServer } from '#platform/rtmp/index.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { DestProc, type DestExit } from '../../desktop/media/fan-out/dest-proc.ts';
 import type { ProgramSource } from '../../desktop/media/fan-out/send-plan.ts';
+import { plainProgram } from '../../desktop/media/testing/plain-program.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
@@ -21,16 +22,7 @@ let picture: TestPicture;
 beforeAll(async () => {
   await ingest.listen();
   const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/1`;
-  program = {
-    sourceUrl,
-    delayedSourceUrl: null,
-    canvasSources: new Map(),
-    multitrack: false,
-    multitrackActive: false,
-    audioTrackCount: 2,
-    cloudRelay: { enabled: true },
-    cloudHost: '127.0.0.1',
-  };
+  program = { ...plainProgram(sourceUrl), audioTrackCount: 2, cloudRelay: { enabled: true }, cloudHost: '127.0.0.1' };
   const published = once(ingest, 'prePublish');
   picture = publishTestPicture(sourceUrl, { size: '320x180' });
   await published;

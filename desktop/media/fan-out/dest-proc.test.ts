@@ -1,22 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FfmpegExit } from '#platform/os/ffmpeg.ts';
 import { createPaperFfmpegs } from '../testing/paper-ffmpeg.ts';
+import { plainProgram } from '../testing/plain-program.ts';
 import { DestProc } from './dest-proc.ts';
 import type { ProgramSource } from './send-plan.ts';
 
 const CRASH: FfmpegExit = { code: 1, signal: null, launchError: null };
 const NO_LAUNCH: FfmpegExit = { code: null, signal: null, launchError: 'spawn ffmpeg ENOENT' };
 
-const program: ProgramSource = {
-  sourceUrl: 'rtmp://127.0.0.1:1935/mixed/1',
-  delayedSourceUrl: null,
-  canvasSources: new Map(),
-  multitrack: false,
-  multitrackActive: false,
-  audioTrackCount: 1,
-  cloudRelay: { enabled: false },
-  cloudHost: null,
-};
+const program = plainProgram('rtmp://127.0.0.1:1935/mixed/1');
 
 /** A destination whose ffmpeg does what the test says. */
 function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {

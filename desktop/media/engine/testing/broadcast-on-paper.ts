@@ -1,5 +1,6 @@
 /** A broadcast whose ffmpegs exist on paper only. */
 import { createPaperFfmpegs, type PaperFfmpegOptions } from '../../testing/paper-ffmpeg.ts';
+import { plainProgram } from '../../testing/plain-program.ts';
 import { Broadcast, type BroadcastWorld } from '../broadcast.ts';
 
 export type PaperWorld = PaperFfmpegOptions &
@@ -10,19 +11,12 @@ export function createBroadcastOnPaper({ onStart, endsAfterMs, ...world }: Paper
   const broadcast: Broadcast = new Broadcast({
     ...world,
     ownObs: { app: 'live', key: 'rerududi' },
-    source: () =>
-      broadcast.programPath === null
-        ? null
-        : {
-            sourceUrl: `rtmp://127.0.0.1:1935${broadcast.programPath}`,
-            delayedSourceUrl: null,
-            canvasSources: new Map(),
-            multitrack: false,
-            multitrackActive: false,
-            audioTrackCount: 1,
-            cloudRelay: world.parts.relay.config,
-            cloudHost: world.parts.relay.target?.hostname ?? null,
-          },
+    source() {
+      const { config, target } = world.parts.relay;
+      if (broadcast.programPath === null) return null;
+      const program = plainProgram(`rtmp://127.0.0.1:1935${broadcast.programPath}`);
+      return { ...program, cloudRelay: config, cloudHost: target?.hostname ?? null };
+    },
     audioMatrix: () => null,
     reject: () => undefined,
     startFfmpeg,

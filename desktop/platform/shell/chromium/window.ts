@@ -1,4 +1,5 @@
 /** One window: a page of Chromium, and the frame around it. */
+import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
 import type { Rectangle, Sender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
@@ -58,7 +59,7 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
   opened.then(
     (page) => page.onEnd(end),
     (error: unknown) => {
-      if (!isDestroyed) console.error('[shell] A window could not be opened:', error);
+      if (!isDestroyed) console.error(`[shell] A window could not be opened: ${errorText(error)}`);
       end();
     },
   );
@@ -79,8 +80,8 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
       onPage((page) => page.tell('Emulation.setUserAgentOverride', { userAgent: newUserAgent }));
     },
     load(url, headers = {}) {
-      const onAnswer = (errorText: string | undefined) => {
-        if (errorText) emit('load-failed', ERROR_CODES[errorText] ?? OTHER_ERROR);
+      const onAnswer = (failure: string | undefined) => {
+        if (failure) emit('load-failed', ERROR_CODES[failure] ?? OTHER_ERROR);
       };
       onPage((page) => void page.load(url, headers).then(onAnswer, () => undefined));
     },

@@ -1,5 +1,6 @@
 /** The system's own tray, notifications, dialogs, shortcuts and login item. */
 import type { Notification, OpenDialogOptions } from 'electron';
+import { errorText } from '#shared/error-text.ts';
 import { createEvents } from '../events.ts';
 import type { ShellDesktop, Tray } from '../shell.ts';
 import { isWebAddress } from '../web-address.ts';
@@ -46,7 +47,8 @@ export function createDesktop(electron: Electron): ShellDesktop {
     },
     openInBrowser(url) {
       if (!isWebAddress(url)) return false;
-      electron.shell.openExternal(url).catch((error: unknown) => console.error('[shell] No browser opened:', error));
+      const report = (error: unknown) => console.error(`[shell] No browser opened: ${errorText(error)}`);
+      electron.shell.openExternal(url).catch(report);
       return true;
     },
     workAreas: () => screen.getAllDisplays().map(({ workArea }) => workArea),

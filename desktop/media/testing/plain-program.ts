@@ -1,0 +1,15 @@
+/** A program as it is sent without a delay, other canvases, further audio tracks and a relay. */
+import type { ProgramSource } from '../fan-out/send-plan.ts';
+
+export function plainProgram(sourceUrl: string): ProgramSource {
+  return {
+    sourceUrl,
+    delayedSourceUrl: null,
+    canvasSources: new Map(),
+    multitrack: false,
+    multitrackActive: false,
+    audioTrackCount: 1,
+    cloudRelay: { enabled: false },
+    cloudHost: null,
+  };
+}
