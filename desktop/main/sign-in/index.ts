@@ -12,7 +12,7 @@ export interface SignInWorld {
   readonly mainWindow: () => ShellWindow | undefined;
 }
 
-/** Answers `attachExternalOauthInterceptor`, which keeps a window on the service's pages. */
+/** Answers what keeps a window on the service's pages. */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow });

@@ -37,7 +37,7 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     return route === 'in-app';
   };
 
-  return (window) => {
+  return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);

@@ -10,8 +10,9 @@ import { desktopSwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { seededRandom } from '#shared/testing/random.ts';
 import { CloudRelayForward } from '../fan-out/cloud-relay.ts';
-import { withoutFeatures, type SwitcherHost } from './parts.ts';
+import type { SwitcherHost } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
+import { withoutFeatures } from './without-features.ts';
 
 const SEED = Number(process.env['SEED'] ?? 1);
 const SCENARIOS = Number(process.env['SCENARIOS'] ?? 150);

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DestinationRecord } from '#shared/streaming/destination.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
-import { withoutFeatures, type CloudRelay } from './parts.ts';
+import type { CloudRelay } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
+import { withoutFeatures } from './without-features.ts';
 
 const DESTINATIONS: DestinationRecord[] = [
   { id: 1, platform: 'twitch', isEnabled: true },

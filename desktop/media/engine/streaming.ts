@@ -15,8 +15,9 @@ import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
-import { withoutFeatures, type Parts } from './parts.ts';
+import type { Parts } from './parts.ts';
 import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
+import { withoutFeatures } from './without-features.ts';
 
 const PLATFORMS = ['twitch', 'youtube', 'kick', 'tiktok'];
 

@@ -1,0 +1,114 @@
+/** Every feature as it answers without a session, so that the engine is the same with and without it. */
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { NO_DELAY, NO_STUDIO } from '#shared/irl/delay-pipe.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import type {
+  BroadcastSession,
+  CloudRelay,
+  DelayControl,
+  Parts,
+  PhonePulls,
+  Previews,
+  Renditions,
+  SwitcherHost,
+} from './parts.ts';
+
+const nothing = (): void => {};
+
+const noSwitcher: SwitcherHost = {
+  active: false,
+  activeSource: () => null,
+  onRolePublish: nothing,
+  onRoleDone: nothing,
+  applySwitcherState: nothing,
+  setReconnectCardConfig: nothing,
+  forceEnd: nothing,
+  forgiveStall: nothing,
+  liveSlots: () => [],
+  activeSlot: () => null,
+  incompatibleSlots: () => [],
+  incompatibleDetail: () => [],
+  lockedCanvas: () => null,
+  stop: nothing,
+};
+
+const noPhone: PhonePulls = {
+  irlWanted: false,
+  startIrl: nothing,
+  stopIrl: nothing,
+  startHealthPull: nothing,
+  stopHealthPull: nothing,
+};
+
+const noDelay: DelayControl = {
+  delayedSourceUrl: null,
+  isDraining: false,
+  armForward: nothing,
+  disarmForward: nothing,
+  beginDrainOnStop: () => false,
+  stopFullCountdown: nothing,
+  setDelay: () => ({ ...NO_STUDIO, targetSec: 0, clamped: false }),
+  delayState: () => NO_DELAY,
+  drainNotice: () => null,
+  drainDelay: () => NO_STUDIO,
+  cutDelay: () => NO_STUDIO,
+  setDelayCard: () => ({ ok: true, source: 'builtin', error: NO_STUDIO.reason, countdown: false }),
+  delayPreflight: () => ({ ok: true, needBytes: 0, freeBytes: null, message: '' }),
+  setDelayDrainOnStop: nothing,
+};
+
+/** Keeps the configuration and always serves the destinations from this PC. */
+function localOnly(): CloudRelay {
+  let config: CloudRelayConfig = { enabled: false };
+  return {
+    get config() {
+      return config;
+    },
+    target: null,
+    fallbackState: 'normal',
+    failedHosts: [],
+    sessionId: null,
+    setConfig(next) {
+      config = next;
+      return false;
+    },
+    chooseTarget: () => null,
+    resetEpisode: nothing,
+    forwardFailed: () => Promise.resolve(),
+  };
+}
+
+const noRenditions: Renditions = {
+  serve: () => new Map(),
+  isOutputPath: () => false,
+  stopAll: nothing,
+};
+
+const noSession: BroadcastSession = {
+  lastSummary: null,
+  fanOutStarted: nothing,
+  destinationExited: nothing,
+  finalize: nothing,
+  clearLastSummary: nothing,
+};
+
+const noPreviews: Previews = {
+  start: nothing,
+  stop: nothing,
+  flvUrl: () => null,
+  framePath: () => join(tmpdir(), 'vesk-preview.jpg'),
+  setTranscodeActive: () => ({ ok: true }),
+};
+
+export function withoutFeatures(): Parts {
+  return {
+    switcher: noSwitcher,
+    phone: noPhone,
+    delay: noDelay,
+    relay: localOnly(),
+    renditions: noRenditions,
+    session: noSession,
+    previews: noPreviews,
+  };
+}
