@@ -19,6 +19,6 @@ test.each<[boolean, unknown, unknown[]]>([
   [true, { channels: ['a'] }, ['a']],
   [true, { channels: 'a' }, []],
   [false, { channels: ['a'] }, []],
-])('channels: ok %s with %j', async (ok, data, channels) => {
+])('an answer that is ok: %s, with %j, names the channels %j', async (ok, data, channels) => {
   expect(await createAccount(async () => ({ ok, status: 0, data })).chatlogChannels()).toEqual(channels);
 });

@@ -8,7 +8,7 @@ test.each([
   ['nothing', undefined, { width: 1280, height: 800 }],
   ['a size that is no number', { ...saved, width: '800' }, { width: 1280, height: 800 }],
   [
-    'a window that is too small',
+    'too small a size',
     { ...saved, width: 200.4, height: 100 },
     { width: 360, height: 480, maximized: false, position: { x: 100, y: 50 } },
   ],
@@ -19,8 +19,8 @@ test.each([
     { width: 800, height: 600, maximized: false, position: { x: 1919, y: 50 } },
   ],
   ['a display that is gone', { ...saved, x: 1920 }, { width: 800, height: 600, maximized: false }],
-  ['a window just above the display', { ...saved, y: -600 }, { width: 800, height: 600, maximized: false }],
-])('%s', (_name, bounds, expected) => {
+  ['a place just above the display', { ...saved, y: -600 }, { width: 800, height: 600, maximized: false }],
+])('where a window opens that was saved with %s', (_name, bounds, expected) => {
   expect(restoreMainBounds(bounds, () => [DISPLAY])).toEqual(expected);
 });
 

@@ -17,7 +17,7 @@ test.each([
     { ...live, fallbackState: 'cloud-failover' as const, lastProgress: { time: '00:12:03', bitrate: '6000' } },
     'Vesk.Stream — Live (⚠ backup cloud) · 00:12:03 · 6000 kb/s',
   ],
-])('tooltip %#', (snapshot, text) => {
+])('of %j the tray says %j', (snapshot, text) => {
   expect(trayTooltip(snapshot)).toBe(text);
 });
 
