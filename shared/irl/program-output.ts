@@ -15,6 +15,11 @@ export interface SequenceHeaders {
 /** An encoder that stops sends a few last bytes that are marked as a key frame but hold no picture. */
 const NO_PICTURE_BYTES = 32;
 
+/** Sound and picture of one source never lie further apart. */
+const MAX_LAG_MS = 3000;
+/** Its owner has gone elsewhere before a source that is on air can have been silent for so long. */
+const MAX_LEAP_MS = 10_000;
+
 /** Whether a decoder can start with this video tag. */
 export function isRealKeyframe(payload: Uint8Array): boolean {
   const { keyframe, sequenceHeader } = classifyVideo(payload);
@@ -61,8 +66,10 @@ export class ProgramOutput {
     this.#emit({ kind, payload, timestamp });
   }
 
-  /** How far a tag of the source on air lies behind what went out of its kind, in ms. */
-  lagOf(kind: TagKind, timestamp: number): number {
-    return this.#offset === undefined ? 0 : this.#last[kind] - (timestamp + this.#offset);
+  /** Whether a tag of the source on air goes on from what went out. If not, the source has set its clock anew. */
+  isContinuedBy(kind: TagKind, timestamp: number): boolean {
+    if (this.#offset === undefined) return true;
+    const programTime = timestamp + this.#offset;
+    return this.#last[kind] - programTime <= MAX_LAG_MS && programTime - this.clock <= MAX_LEAP_MS;
   }
 }

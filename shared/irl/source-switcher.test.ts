@@ -17,12 +17,14 @@ const card = (header: Uint8Array): FlvTag[] => [
 let out: FlvTag[];
 let now: number;
 let cardsNeeded: CompositeCanvas[];
+let rejected: number;
 const log = { log: vi.fn(), warn: vi.fn() };
 
 beforeEach(() => {
   out = [];
   now = 1_000_000;
   cardsNeeded = [];
+  rejected = 0;
   log.log.mockClear();
   log.warn.mockClear();
 });
@@ -33,6 +35,7 @@ function switcherWith(sources: Record<string, Uint8Array>, fbTags = card(HD)): S
     fbTags,
     now: () => now,
     onCardNeeded: (canvas) => cardsNeeded.push(canvas),
+    onCanvasReject: () => rejected++,
     log,
   });
   for (const [slot, header] of Object.entries(sources)) {
@@ -109,32 +112,40 @@ describe('a switch', () => {
   });
 });
 
-describe('a source that publishes again while it is on air', () => {
-  test('goes on from its next key frame, in step with the program', () => {
+describe('a source on air', () => {
+  test.each([
+    ['starts again from 0', 0],
+    ['leaps ahead', 4_000_000],
+  ])('whose clock %s goes on from its next key frame, in step with the program', (_name, at) => {
     const switcher = switcherWith({ A: HD });
     goTo(switcher, 'A', 0);
-    switcher.feedVideo('A', frame(60_000));
-    switcher.feedAudio('A', sound(60_010));
+    switcher.feedVideo('A', frame(9000));
+    switcher.feedAudio('A', sound(9010));
     aired();
-    switcher.feedVideo('A', tag('video', 0, HD));
-    switcher.feedAudio('A', sound(0));
-    switcher.feedVideo('A', keyframe(0));
-    switcher.feedVideo('A', frame(33));
-    expect(aired()).toBe('header@60011 sound-header@60011 key@60012 frame@60044');
+    switcher.feedAudio('A', sound(at));
+    switcher.feedVideo('A', tag('video', at, HD));
+    switcher.feedVideo('A', frame(at));
+    switcher.feedVideo('A', keyframe(at + 33));
+    switcher.feedVideo('A', frame(at + 66));
+    expect(aired()).toBe('header@9011 sound-header@9011 key@9012 frame@9044');
   });
 
-  test('is off the air when it comes back in another size', () => {
+  test('that changes its size is not seen until it has changed back', () => {
     const switcher = switcherWith({ A: HD });
     goTo(switcher, 'A', 0);
-    switcher.feedVideo('A', frame(60_000));
     aired();
-    switcher.seedSeqHeaders('A', FULL_HD, SOUND_HEADER);
-    switcher.feedVideo('A', keyframe(0));
-    switcher.feedVideo('A', frame(33));
-    switcher.feedVideo('A', frame(59_000)); // its clock has caught up with the program
-    switcher.feedAudio('A', sound(59_000));
+    switcher.feedVideo('A', tag('video', 33, FULL_HD));
+    for (const at of [33, 1000]) {
+      switcher.feedVideo('A', keyframe(at));
+      switcher.feedVideo('A', frame(at + 33));
+      switcher.feedAudio('A', sound(at + 33));
+    }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
+    expect(rejected).toBe(1); // told again and again, its owner would never have gone elsewhere
+    switcher.feedVideo('A', tag('video', 2000, HD));
+    switcher.feedVideo('A', keyframe(2000));
+    expect(aired()).toBe('header@2 sound-header@2 key@3');
   });
 });
 

@@ -5,7 +5,7 @@
  */
 import { CardLoop } from './card-loop.ts';
 import { classifyAudio, classifyVideo, parseAvcConfig, parseSpsDimensions, type FlvTag } from './flv.ts';
-import { ProgramOutput, isRealKeyframe, type TagKind } from './program-output.ts';
+import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
 /** The picture size that every source of one broadcast has to share, in pixels. */
@@ -39,9 +39,6 @@ interface Source {
   canvas?: CompositeCanvas | undefined;
 }
 
-/** Sound and picture of one source never lie so far apart: its clock has started again. */
-const RESTART_LAG_MS = 3000;
-
 export class SourceSwitcher {
   /** What is on air: a slot, the card ("FB"), or nothing yet. */
   active: string | undefined;
@@ -57,6 +54,11 @@ export class SourceSwitcher {
   readonly #program: ProgramOutput;
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
+  /**
+   * The source on air can't simply go on: it publishes anew, with a clock that starts again, or its picture has another
+   * size. Nobody sees more of it until a key frame brings it on air again, or its owner has gone elsewhere.
+   */
+  #isInterrupted = false;
   #fbTags: readonly FlvTag[];
 
   constructor(options: SourceSwitcherOptions) {
@@ -79,27 +81,27 @@ export class SourceSwitcher {
     if (!source) return;
     if (video?.length) {
       source.videoHeader = new Uint8Array(video);
-      source.canvas = sizeOf(video) ?? source.canvas;
+      this.#learnCanvas(slot, source, sizeOf(video) ?? source.canvas);
     }
     if (audio?.length) source.audioHeader = new Uint8Array(audio);
   }
 
   feedVideo(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
-    if (source && classifyVideo(payload).sequenceHeader) this.#learnVideoHeader(slot, source, payload);
-    const hasRestarted = this.#hasRestarted(slot, 'video', timestamp);
-    if (source && (hasRestarted || slot === this.pendingSwitchTo) && isRealKeyframe(payload)) {
-      this.#commit(slot, source, { payload, timestamp });
-    } else if (this.#isOnAir(slot) && !hasRestarted) {
-      this.#program.send('video', payload, timestamp);
+    if (source && classifyVideo(payload).sequenceHeader) {
+      this.#learnCanvas(slot, source, parseSpsDimensions(parseAvcConfig(payload).sps));
+      source.videoHeader = payload;
     }
+    if (slot === this.active) this.#isInterrupted ||= !this.#program.isContinuedBy('video', timestamp);
+    if (source && this.#isAwaited(slot) && isRealKeyframe(payload)) this.#commit(slot, source, { payload, timestamp });
+    else if (this.#isOnAir(slot)) this.#program.send('video', payload, timestamp);
   }
 
   /** Sound never brings a source on air; it follows the picture. */
   feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
     if (source && classifyAudio(payload).sequenceHeader) source.audioHeader = payload;
-    if (!this.#isOnAir(slot) || this.#hasRestarted(slot, 'audio', timestamp)) return;
+    if (!this.#isOnAir(slot) || !this.#program.isContinuedBy('audio', timestamp)) return;
     this.#program.send('audio', payload, timestamp);
   }
 
@@ -110,6 +112,7 @@ export class SourceSwitcher {
   /** Puts a slot on air in the middle of its pictures. `requestSwitch` waits for one that a decoder can start with. */
   setActive(slot: string): void {
     this.active = slot;
+    this.#isInterrupted = false;
     this.#program.spliceAtNextTag();
   }
 
@@ -134,23 +137,20 @@ export class SourceSwitcher {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
   }
 
-  /** One that came back in another size stays the active one until its owner has gone elsewhere, but nobody sees it. */
+  #isAwaited(slot: string): boolean {
+    const mayComeBack = this.#isInterrupted && !this.incompatibleSources.has(slot);
+    return slot === this.pendingSwitchTo || (slot === this.active && mayComeBack);
+  }
+
   #isOnAir(slot: string): boolean {
-    return slot === this.active && !this.incompatibleSources.has(slot);
+    return slot === this.active && !this.#isInterrupted;
   }
 
-  /**
-   * A source that publishes again within the failover time starts its clock from 0. Its next key frame then brings it
-   * on air anew; otherwise its frames would go out 1 ms apart until they had caught up.
-   */
-  #hasRestarted(slot: string, kind: TagKind, timestamp: number): boolean {
-    return slot === this.active && this.#program.lagOf(kind, timestamp) > RESTART_LAG_MS;
-  }
-
-  #learnVideoHeader(slot: string, source: Source, header: Uint8Array): void {
-    source.canvas = parseSpsDimensions(parseAvcConfig(header).sps);
-    source.videoHeader = header;
-    if (this.lockedCanvas && isSameSize(source.canvas, this.lockedCanvas)) this.incompatibleSources.delete(slot);
+  #learnCanvas(slot: string, source: Source, canvas: CompositeCanvas | undefined): void {
+    source.canvas = canvas;
+    if (!canvas || !this.lockedCanvas) return;
+    if (isSameSize(canvas, this.lockedCanvas)) this.incompatibleSources.delete(slot);
+    else if (slot === this.active) this.#isInterrupted = true;
   }
 
   #commit(slot: string, source: Source, { payload, timestamp }: SourceTag): void {
@@ -162,6 +162,7 @@ export class SourceSwitcher {
     );
     this.active = slot;
     this.pendingSwitchTo = undefined;
+    this.#isInterrupted = false;
     this.#program.splice(timestamp, { video, audio });
     this.#program.send('video', payload, timestamp);
     this.#options.onCommit?.(slot);
@@ -208,8 +209,8 @@ function sizeOf(videoHeader: Uint8Array): CompositeCanvas | undefined {
   }
 }
 
-function isSameSize(a: CompositeCanvas | undefined, b: CompositeCanvas): boolean {
-  return a?.width === b.width && a.height === b.height;
+function isSameSize(a: CompositeCanvas, b: CompositeCanvas): boolean {
+  return a.width === b.width && a.height === b.height;
 }
 
 function sizeText({ width, height }: CompositeCanvas): string {
