@@ -196,9 +196,10 @@ describe('a delay of 10 s', () => {
     expect(pipe.setTarget(20).reason).toBe('draining');
     run(9);
     expect(emptied).toBe(0);
-    run(2);
+    run(1);
     expect(emptied).toBe(1);
-    expect(seen()).toEqual([...secondsFrom(11, 10), 31]); // then the program passes through again
+    run(2);
+    expect(seen()).toEqual([...secondsFrom(11, 10), 'header A', 32]); // then the program passes through again
     pipe.setTarget(10);
     run(5);
     pipe.cutNow();

@@ -104,7 +104,7 @@ export class DelayPipe {
   #phase: DelayPhase = PHASE.OFF;
   /**
    * While the card is on air: "armed" waits for a key frame to begin the buffer with, "filling" holds what comes, and
-   * "returning" waits for a key frame to pass the program on undelayed.
+   * "returning" waits for a key frame to pass the program on undelayed, also when there is no card to cover the wait.
    */
   #build: 'armed' | 'filling' | 'returning' = 'filling';
   #isStopped = false;
@@ -134,7 +134,8 @@ export class DelayPipe {
   push(tag: FlvTag): void {
     if (this.#isStopped) return;
     this.#rememberHeader(tag);
-    if (this.#phase === PHASE.OFF) this.#program.send(tag.kind, tag.payload, tag.timestamp);
+    const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
+    if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
   }
 
@@ -284,7 +285,7 @@ export class DelayPipe {
   #degrade(reason: string): void {
     this.#unavailableReason = reason;
     if (this.#card.isInstalled) this.#beginBuild('returning', this.#now());
-    else this.#clear();
+    else this.#endDelay();
   }
 
   /** Shows the card with nothing held, until the program's next key frame. */
@@ -350,15 +351,22 @@ export class DelayPipe {
     else this.#degrade('no-card');
   }
 
-  /** Back to passing through, with nothing held. `onEmpty` comes last, so that it may call the pipe. */
+  /** `onEmpty` comes last, so that it may call the pipe. */
   #finish(): void {
-    this.#clear();
+    this.#endDelay();
     this.#card.leaveAir();
     try {
       this.#options.onEmpty?.();
     } catch {
       // the owner's failure must not reach the publish
     }
+  }
+
+  /** Back to passing through. What was not shown may have held another source's headers, so a key frame begins it. */
+  #endDelay(): void {
+    const build = this.#phase === PHASE.OFF ? this.#build : 'returning';
+    this.#clear();
+    this.#build = build;
   }
 
   #clear(): void {
