@@ -103,6 +103,7 @@ export class IrlSession {
   readonly #cardPump: RepeatingTimer;
   readonly #delayPump: RepeatingTimer;
   #pendingSince: number | undefined;
+  #isStopped = false;
 
   constructor(options: IrlSessionOptions) {
     const { slots = ['A', 'B'], priority, repeat } = options;
@@ -258,6 +259,7 @@ export class IrlSession {
 
   /** For good, also when it is called from one of the session's own callbacks. */
   stop(): void {
+    this.#isStopped = true;
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
     this.#delay?.stop();
     this.#client.stop();
@@ -282,6 +284,7 @@ export class IrlSession {
   }
 
   #publish({ kind, payload, timestamp }: FlvTag): void {
+    if (this.#isStopped) return;
     if (kind === 'audio') this.#client.pushAudio(payload, timestamp);
     else this.#client.pushVideo(payload, timestamp);
   }

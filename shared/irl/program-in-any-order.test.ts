@@ -1,0 +1,265 @@
+/**
+ * Everything that can happen to the sources of a program, in any order. After each step holds what its viewers rely on:
+ * time only goes on, every picture can be decoded and has the program's size, and a source that can be shown is shown.
+ *
+ * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
+ */
+import { test } from 'vitest';
+import { seededRandom } from '../testing/random.ts';
+import { MemoryDelaySpool } from './delay-spool-memory.ts';
+import { parseAvcConfig, parseSpsDimensions, type FlvTag } from './flv.ts';
+import { IrlSession, type ProgramPublisher } from './irl-session.ts';
+import type { CompositeCanvas } from './source-switcher.ts';
+import { FRAME, KEYFRAME, SOUND, SOUND_HEADER, body, tag, videoHeader } from './testing/tags.ts';
+
+const SEED = Number(process.env['SEED'] ?? 1);
+const SCENARIOS = Number(process.env['SCENARIOS'] ?? 30);
+const EVENTS = 25;
+const START = 1_000_000;
+const STEP_MS = 100;
+const HANG_MS = 5000;
+/** So much later a source that sends steadily is on air, whatever was tried before it. */
+const SHOWN_AFTER_MS = 25_000;
+
+const SLOTS = ['A', 'B', 'C'] as const;
+const WIDE = { width: 1280, height: 720 };
+const UPRIGHT = { width: 720, height: 1280 };
+
+/** One run of an encoder, whose pictures tell whose they are and in which order they come. */
+class Encoder {
+  readonly header: Uint8Array;
+  #pictures = 0;
+
+  constructor(
+    readonly id: number,
+    readonly size: CompositeCanvas,
+    private readonly picturesPerGroup: number,
+  ) {
+    this.header = Uint8Array.of(...videoHeader(size.width, size.height), id);
+  }
+
+  next(): { payload: Uint8Array; isKeyframe: boolean } {
+    const isKeyframe = this.#pictures % this.picturesPerGroup === 0;
+    return { payload: body([...(isKeyframe ? KEYFRAME : FRAME), this.id, this.#pictures++ & 0xff]), isKeyframe };
+  }
+}
+
+const CARD = 0;
+function cardIn(size: CompositeCanvas): FlvTag[] {
+  const encoder = new Encoder(CARD, size, 10);
+  const pictures = Array.from({ length: 10 }, (_, at) => tag('video', at * 100, encoder.next().payload));
+  return [tag('video', 0, encoder.header), tag('audio', 0, SOUND_HEADER), ...pictures];
+}
+
+/** Takes the program as a player does, and tells what it could not play. */
+class Viewer implements ProgramPublisher {
+  trouble: string | undefined;
+  size: CompositeCanvas | undefined;
+  shown: number | undefined;
+  shownAt = 0;
+  readonly #last = { video: -1, audio: -1 };
+  /** The encoder that sent the last header. */
+  #header: number | undefined;
+  #number = 0;
+
+  constructor(private readonly now: () => number) {}
+
+  startPush(): void {}
+  stop(): void {}
+
+  pushAudio(_payload: Uint8Array, timestamp: number): void {
+    this.#take('audio', timestamp);
+  }
+
+  pushVideo(payload: Uint8Array, timestamp: number): void {
+    this.#take('video', timestamp);
+    if (payload[1] === 0) this.#takeHeader(payload);
+    else this.#takePicture(payload);
+  }
+
+  #take(kind: FlvTag['kind'], timestamp: number): void {
+    if (!(timestamp > this.#last[kind])) this.trouble = `${kind} goes back from ${this.#last[kind]} to ${timestamp}`;
+    this.#last[kind] = timestamp;
+  }
+
+  #takeHeader(payload: Uint8Array): void {
+    const size = parseSpsDimensions(parseAvcConfig(payload).sps);
+    this.#header = payload.at(-1);
+    if (this.#header !== CARD) this.size ??= size; // before its first source the program is sent to nobody
+    if (this.size && this.size.width !== size?.width) this.trouble = `a picture of ${size?.width} x ${size?.height}`;
+  }
+
+  #takePicture([first, , id, number = 0]: Uint8Array): void {
+    const follows = id === this.shown && number === ((this.#number + 1) & 0xff);
+    if (this.#header !== id) this.trouble = `picture of ${id} without its header`;
+    else if (first !== KEYFRAME[0] && !follows) this.trouble = `picture ${number} of ${id} without the one before`;
+    this.shown = id;
+    this.#number = number;
+    this.shownAt = this.now();
+  }
+}
+
+interface Source {
+  encoder: Encoder;
+  timestamp: number;
+  isHeaderDue: boolean;
+  isStalled: boolean;
+  steadySince: number;
+}
+
+function createScenario(seed: number) {
+  const random = seededRandom(seed);
+  const story: string[] = [];
+  const fail = (what: string): never => {
+    throw new Error(`seed ${seed}: ${what} at ${now - START}\n${story.join('\n')}`);
+  };
+
+  let now = START;
+  const timers = new Set<{ ms: number; run: () => void; at: number }>();
+  const repeat = (ms: number, run: () => void) => {
+    const timer = { ms, run, at: now + ms };
+    timers.add(timer);
+    return () => void timers.delete(timer);
+  };
+
+  const viewer = new Viewer(() => now);
+  let cardSize = WIDE;
+  const session = new IrlSession({
+    sessionId: 1,
+    rtmpClient: class {
+      constructor() {
+        return viewer;
+      }
+    } as unknown as new () => ProgramPublisher,
+    slots: SLOTS,
+    fbTags: cardIn(WIDE),
+    onCardNeeded: (canvas) => (cardSize = canvas),
+    onCommit: () => session.setDelayCardTags(cardIn(viewer.size ?? WIDE)),
+    delaySpool: random.chance(0.5) ? new MemoryDelaySpool() : undefined,
+    now: () => now,
+    repeat,
+    log: { log: () => {}, warn: () => {} },
+  });
+
+  const fitCard = () => session.setFallbackTags(cardIn(cardSize));
+
+  const sources = new Map<string, Source>();
+  let encoders = CARD;
+  const newEncoder = () => new Encoder(++encoders, random.pick([WIDE, WIDE, UPRIGHT]), random.pick([5, 10, 20]));
+
+  function publish(slot: string): void {
+    const timestamp = random.pick([0, 0, 500, 4_000_000]);
+    sources.set(slot, { encoder: newEncoder(), timestamp, isHeaderDue: true, isStalled: false, steadySince: now });
+    session.attach(slot);
+    session.seedSeqHeaders(slot, undefined, undefined);
+  }
+  function end(slot: string): void {
+    if (sources.delete(slot) && sources.size === 0) session.forceFallback();
+  }
+  const change = (slot: string, how: (source: Source) => void) => {
+    const source = sources.get(slot);
+    if (source) how(source);
+  };
+  const resize = (source: Source) =>
+    Object.assign(source, { encoder: newEncoder(), isHeaderDue: true, steadySince: now });
+  const stall = (source: Source) => (source.isStalled = true);
+  const goOn = (source: Source) => Object.assign(source, { isStalled: false, steadySince: now });
+
+  function send(slot: string, source: Source): void {
+    source.timestamp += STEP_MS;
+    if (source.isStalled) return;
+    const { encoder, timestamp } = source;
+    if (source.isHeaderDue) session.onVideo(slot, encoder.header, timestamp, false);
+    if (source.isHeaderDue) session.onAudio(slot, SOUND_HEADER, timestamp);
+    source.isHeaderDue = false;
+    session.onAudio(slot, body(SOUND), timestamp - 20);
+    const { payload, isKeyframe } = encoder.next();
+    session.onVideo(slot, payload, timestamp, isKeyframe);
+  }
+
+  function pass(ms: number): void {
+    for (const until = now + ms; now < until;) {
+      now += STEP_MS;
+      for (const [slot, source] of sources) send(slot, source);
+      for (const timer of timers) {
+        if (timer.at > now) continue;
+        timer.at = now + timer.ms;
+        timer.run();
+      }
+      check();
+    }
+  }
+
+  /** Since then somebody who could be shown is not. */
+  let missingSince = now;
+
+  /** This process stands still, and then gets at once what was sent meanwhile. */
+  function hang(): void {
+    now += HANG_MS;
+    missingSince += HANG_MS;
+    for (let sent = 0; sent < HANG_MS; sent += STEP_MS) {
+      for (const [slot, source] of sources) send(slot, source);
+    }
+    session.forgiveStall(HANG_MS);
+  }
+
+  function check(): void {
+    if (viewer.trouble) fail(viewer.trouble);
+    const isShown = viewer.shownAt === now && (viewer.shown !== CARD || session.delayActive());
+    if (isShown) missingSince = now;
+    const isMissed = [...sources.values()].some(
+      ({ encoder: { size }, isStalled, steadySince }) =>
+        !isStalled &&
+        size.width === (viewer.size ?? size).width &&
+        now - Math.max(steadySince, missingSince) > SHOWN_AFTER_MS,
+    );
+    if (isMissed) fail('a source that could be shown is not');
+  }
+
+  const events: readonly [string, number, (slot: string) => unknown][] = [
+    ['a source publishes', 8, publish],
+    ['a source ends', 3, end],
+    ['a source stalls', 3, (slot) => change(slot, stall)],
+    ['a source goes on', 3, (slot) => change(slot, goOn)],
+    ['a source changes its size', 2, (slot) => change(slot, resize)],
+    ['a source jumps in time', 2, (slot) => change(slot, (source) => (source.timestamp = random.int(0, 10_000_000)))],
+    ['this process hangs', 1, hang],
+    ['a slot is pinned', 1, (slot) => session.setManualActive(slot)],
+    ['no slot is pinned', 1, () => session.setManualActive(undefined)],
+    ['a slot comes first', 1, (slot) => session.setPriority([slot])],
+    ['the card comes in the right size', 2, fitCard],
+    ['the card is switched off or on', 1, () => (session.reconnectCardEnabled = !session.reconnectCardEnabled)],
+    ['a delay is set', 2, () => session.setDelay(random.int(1, 12), { jumpCutConfirmed: true })],
+    ['the delay is removed', 1, () => session.setDelay(0, { jumpCutConfirmed: true })],
+    ['the delay is drained', 1, () => session.drainDelay()],
+    ['the delay is cut', 1, () => session.cutDelay()],
+  ];
+  const draw = events.flatMap((event) => Array<typeof event>(event[1]).fill(event));
+
+  return {
+    play() {
+      for (let count = 0; count < EVENTS; count += 1) {
+        const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');
+        const slot = random.pick(SLOTS);
+        const ms = random.pick([0, 100, 1000, 3000, 20_000]);
+        story.push(`${now - START} ${name} [${slot}], then ${ms} ms`);
+        happen(slot);
+        pass(ms);
+      }
+    },
+    stop() {
+      session.stop();
+      viewer.pushVideo = viewer.pushAudio = () => fail('something goes out after the end');
+      if (timers.size > 0) fail('a timer runs after the end');
+      pass(1000);
+    },
+  };
+}
+
+test('viewers see a program that never breaks, whatever its sources do', () => {
+  for (let seed = SEED; seed < SEED + SCENARIOS; seed += 1) {
+    const scenario = createScenario(seed);
+    scenario.play();
+    scenario.stop();
+  }
+});
