@@ -38,7 +38,7 @@ export function run(command, args, env = process.env) {
 /** @param {string} name */
 function isInstalled(name) {
   if (name.startsWith('/')) return existsSync(name);
-  return (process.env['PATH'] ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
 }
 
 export function installNpmPackages() {

@@ -12,7 +12,7 @@ test.each(['start', 'bench', 'build'])('%s installs its packages first, on a mac
   cpSync(join(root, 'scripts'), join(copy, 'scripts'), { recursive: true });
   cpSync(join(root, 'package-lock.json'), join(copy, 'package-lock.json'));
   writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
-  const env = { ...process.env, PATH: `${copy}${delimiter}${process.env['PATH']}` };
+  const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}` };
   const { status, stdout } = spawnSync(process.execPath, [`scripts/${script}.mjs`], {
     cwd: copy,
     env,

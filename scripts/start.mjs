@@ -11,7 +11,7 @@ await buildAll();
 await import(pathToFileURL(join(root, 'dist/dev/service.js')).href);
 
 const args = ['--local', ...process.argv.slice(2)];
-if (!process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY']) {
+if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   args.push('--remote-debugging-port=9222');
   console.log(
     'No display here: to see http://localhost:3000/app, add localhost:9222 to chrome://inspect in a Chromium.',

@@ -8,7 +8,7 @@ import { startApp } from './main.ts';
 
 const isElectron = 'electron' in process.versions;
 const shell = await createShell({
-  userDataDir: join(process.env['APPDATA'] || homedir(), 'vesk-stream-desktop'),
+  userDataDir: join(process.env.APPDATA || homedir(), 'vesk-stream-desktop'),
   version,
   wantsRealWindows: true,
 });

@@ -27,11 +27,11 @@ const hasParent = receiveParentPort((port) => {
           ...createIrlParts(engine, host, config.rtmpListenPort),
           ...createBroadcastParts(engine, host, {
             config,
-            hasLightCopy: process.env['RERUDUDI_LOWRES_PREVIEW'] === '1',
+            hasLightCopy: process.env.RERUDUDI_LOWRES_PREVIEW === '1',
           }),
         }),
-        flvOrigin: process.env['VESK_FLV_ORIGIN'] || '*',
-        multitrack: process.env['RERUDUDI_DESKTOP_MULTITRACK'] === '1',
+        flvOrigin: process.env.VESK_FLV_ORIGIN || '*',
+        multitrack: process.env.RERUDUDI_DESKTOP_MULTITRACK === '1',
       }),
   );
   // Its log is read by the main process alone.
@@ -40,7 +40,7 @@ const hasParent = receiveParentPort((port) => {
     streaming.stop();
     setTimeout(() => void killProcessTree(process.pid), LAST_WORDS_MS);
   });
-  if (process.env['RERUDUDI_MEDIA_PERF'] === '1') monitorEventLoop();
+  if (process.env.RERUDUDI_MEDIA_PERF === '1') monitorEventLoop();
   console.log('[media-process] media plane online (ingest, switcher, fan-out)');
 });
 if (!hasParent) {

@@ -14,6 +14,6 @@ export function listDestinations({ destinations }: Destinations): Response {
 }
 
 export function destinationKey({ destinations }: Destinations, { parts }: RoutedRequest): Response {
-  const key = destinations.find((destination) => String(destination.id) === parts['id'])?.key;
+  const key = destinations.find((destination) => String(destination.id) === parts.id)?.key;
   return key ? Response.json(key) : Response.json({ error: 'no_key' }, { status: 404 });
 }

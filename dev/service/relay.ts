@@ -38,4 +38,4 @@ export function relayRegion({ relayServers }: Relay, { query }: RoutedRequest): 
 }
 
 export const sessionSummary = ({ summaries }: Relay, { parts }: RoutedRequest): Response =>
-  found(summaries[parts['id'] ?? '']);
+  found(summaries[parts.id ?? '']);

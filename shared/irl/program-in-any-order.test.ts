@@ -12,8 +12,8 @@ import { IrlSession, type ProgramPublisher } from './irl-session.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 import { FRAME, KEYFRAME, SOUND, SOUND_HEADER, body, tag, videoHeader } from './testing/tags.ts';
 
-const SEED = Number(process.env['SEED'] ?? 1);
-const SCENARIOS = Number(process.env['SCENARIOS'] ?? 30);
+const SEED = Number(process.env.SEED ?? 1);
+const SCENARIOS = Number(process.env.SCENARIOS ?? 30);
 const EVENTS = 25;
 const START = 1_000_000;
 const STEP_MS = 100;

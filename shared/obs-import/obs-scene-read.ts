@@ -132,5 +132,5 @@ function rawItem(item: ParsedObsItem) {
 }
 
 function isAudio(value: unknown): value is Scene['audio'] {
-  return isRecord(value) && typeof value['micLevel'] === 'number' && typeof value['overlayLevel'] === 'number';
+  return isRecord(value) && typeof value.micLevel === 'number' && typeof value.overlayLevel === 'number';
 }

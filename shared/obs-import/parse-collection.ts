@@ -80,43 +80,43 @@ const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
 
 /** Throws when `json` is no scene collection at all; anything odd inside one becomes a default or a reason. */
 export function parseObsCollection(json: unknown): ParsedObsCollection {
-  if (!isRecord(json) || !Array.isArray(json['sources'])) {
+  if (!isRecord(json) || !Array.isArray(json.sources)) {
     throw new Error('not an OBS scene collection (missing sources[])');
   }
-  const entries = json['sources'].filter(isRecord);
+  const entries = json.sources.filter(isRecord);
   const sources = sourcesByName(entries);
-  const resolution = recordOf(json['resolution']);
-  const activeName = filledText(json['current_program_scene']) ?? filledText(json['current_scene']);
+  const resolution = recordOf(json.resolution);
+  const activeName = filledText(json.current_program_scene) ?? filledText(json.current_scene);
   return {
-    baseCanvas: { w: finiteNumber(resolution['x']) || 1920, h: finiteNumber(resolution['y']) || 1080 },
+    baseCanvas: { w: finiteNumber(resolution.x) || 1920, h: finiteNumber(resolution.y) || 1080 },
     scenes: entries.filter(isScene).map(({ name, settings }) => ({
       name: filledText(name) ?? '',
       isActive: activeName !== undefined && name === activeName,
-      items: listOf(recordOf(settings)['items']).map((item) => parseItem(recordOf(item), sources)),
+      items: listOf(recordOf(settings).items).map((item) => parseItem(recordOf(item), sources)),
     })),
   };
 }
 
-const isScene = (entry: ObsData) => entry['id'] === 'scene';
+const isScene = (entry: ObsData) => entry.id === 'scene';
 
 /** What each name stands for: an input before a scene of the same name, and the later of two equal inputs. */
 function sourcesByName(entries: readonly ObsData[]): ReadonlyMap<unknown, ObsData> {
   const scenesFirst = [...entries.filter(isScene), ...entries.filter((entry) => !isScene(entry))];
-  return new Map(scenesFirst.filter(({ name }) => typeof name === 'string').map((entry) => [entry['name'], entry]));
+  return new Map(scenesFirst.filter(({ name }) => typeof name === 'string').map((entry) => [entry.name, entry]));
 }
 
 function parseItem(item: ObsData, sources: ReadonlyMap<unknown, ObsData>): ParsedObsItem {
-  const source = recordOf(sources.get(item['name']));
-  const scale = pointOf(item['scale']);
+  const source = recordOf(sources.get(item.name));
+  const scale = pointOf(item.scale);
   return {
-    sourceName: filledText(item['name']) ?? '',
+    sourceName: filledText(item.name) ?? '',
     ...classify(source),
-    pos: pointOf(item['pos']),
-    bounds: pointOf(item['bounds']),
-    boundsType: finiteNumber(item['bounds_type']) || 0,
+    pos: pointOf(item.pos),
+    bounds: pointOf(item.bounds),
+    boundsType: finiteNumber(item.bounds_type) || 0,
     scale: { x: scale.x || 1, y: scale.y || 1 },
-    align: finiteNumber(item['align']) || ALIGN_TOP_LEFT,
-    visible: item['visible'] !== false,
+    align: finiteNumber(item.align) || ALIGN_TOP_LEFT,
+    visible: item.visible !== false,
   };
 }
 

@@ -13,7 +13,7 @@ export type CollectionFormat = keyof typeof ADAPTERS;
 /** Null when the value is a collection of neither program; an OBS file without a scene isn't one. */
 export function detectFormat(json: unknown): CollectionFormat | null {
   const { sources, scenes } = recordOf(json);
-  if (listOf(sources).some((source) => recordOf(source)['id'] === 'scene')) return 'obs';
-  const isStreamlabs = [sources, scenes].every((container) => isRecord(container) && Array.isArray(container['items']));
+  if (listOf(sources).some((source) => recordOf(source).id === 'scene')) return 'obs';
+  const isStreamlabs = [sources, scenes].every((container) => isRecord(container) && Array.isArray(container.items));
   return isStreamlabs ? 'streamlabs' : null;
 }

@@ -22,7 +22,7 @@ interface UnsupportedItem extends ItemReport {
 export function parseObs(json: unknown, options: ImportOptions = {}): ImportResult<ImportedObsScene> {
   const { baseCanvas, scenes } = parseObsCollection(json);
   return {
-    collectionName: filledText(recordOf(json)['name']) ?? 'Imported (OBS)',
+    collectionName: filledText(recordOf(json).name) ?? 'Imported (OBS)',
     baseCanvas,
     scenes: scenes.map((scene) => importScene(scene, baseCanvas, options)),
   };

@@ -19,20 +19,20 @@ type Data = Readonly<Record<string, unknown>>;
 
 export function parseStreamlabs(json: unknown, options: ImportOptions = {}): ImportResult {
   const file = recordOf(json);
-  const { baseWidth, baseHeight } = recordOf(recordOf(file['baseResolutions'])['horizontal'] ?? file['baseResolution']);
+  const { baseWidth, baseHeight } = recordOf(recordOf(file.baseResolutions).horizontal ?? file.baseResolution);
   const baseCanvas = {
     w: finiteNumber(baseWidth) || REFERENCE_FRAME.w,
     h: finiteNumber(baseHeight) || REFERENCE_FRAME.h,
   };
-  const sources = new Map(itemsOf(file['sources']).map((source) => [source['id'], source]));
+  const sources = new Map(itemsOf(file.sources).map((source) => [source.id, source]));
   return {
-    collectionName: filledText(file['name']) ?? 'Imported (Streamlabs)',
+    collectionName: filledText(file.name) ?? 'Imported (Streamlabs)',
     baseCanvas,
-    scenes: itemsOf(file['scenes']).map((scene) => importScene(scene, sources, baseCanvas, options)),
+    scenes: itemsOf(file.scenes).map((scene) => importScene(scene, sources, baseCanvas, options)),
   };
 }
 
-const itemsOf = (container: unknown) => listOf(recordOf(container)['items']).map(recordOf);
+const itemsOf = (container: unknown) => listOf(recordOf(container).items).map(recordOf);
 
 function importScene(
   { name, active, sceneItems }: Data,
@@ -44,8 +44,8 @@ function importScene(
   const dropped: ItemReport[] = [];
   for (const { sourceId, sceneNodeType, x, y, scaleX, scaleY, visible } of itemsOf(sceneItems)) {
     const source = sources.get(sourceId);
-    if (sceneNodeType === 'folder' || CAMERA_TYPES.has(asText(source?.['type']))) continue;
-    const itemName = filledText(source ? source['name'] : sourceId) ?? '';
+    if (sceneNodeType === 'folder' || CAMERA_TYPES.has(asText(source?.type))) continue;
+    const itemName = filledText(source ? source.name : sourceId) ?? '';
     const content = source ? contentOf(source) : { reason: 'source not found in sources list' };
     if ('reason' in content) {
       dropped.push({ name: itemName, reason: content.reason });
@@ -69,8 +69,8 @@ type Content = Size &
 
 /** What a source shows, with its native size, or why it can't come over. */
 function contentOf(source: Data): Content | { readonly reason: string } {
-  const type = asText(source['type']);
-  const { url, file, width, height } = recordOf(source['settings']);
+  const type = asText(source.type);
+  const { url, file, width, height } = recordOf(source.settings);
   if (TEXT_TYPES.has(type)) return { reason: 'text_gdiplus not portable; re-add as Vesk text overlay' };
   if (type === 'browser_source') {
     // One such source, or an image without a file, would make the service refuse the whole scene.

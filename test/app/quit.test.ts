@@ -25,7 +25,7 @@ beforeEach(async () => {
   });
   ofApp = watchProcesses();
   app = await startApp({ service });
-  delete process.env['VESK_TEST_WATCH'];
+  delete process.env.VESK_TEST_WATCH;
   await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());

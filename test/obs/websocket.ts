@@ -28,13 +28,13 @@ const op = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, respons
 
 function parse(text: string): Message {
   const message = recordOf(JSON.parse(text));
-  return { op: Number(message['op']), d: recordOf(message['d']) };
+  return { op: Number(message.op), d: recordOf(message.d) };
 }
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('base64');
 
 function authentication(hello: ObsData, password: string): string | undefined {
-  const { salt, challenge } = recordOf(hello['authentication']);
+  const { salt, challenge } = recordOf(hello.authentication);
   if (typeof salt !== 'string' || typeof challenge !== 'string') return undefined;
   return sha256(sha256(password + salt) + challenge);
 }
@@ -75,7 +75,7 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
   const onResponse = ({ requestId, requestType, requestStatus, responseData }: ObsData) => {
     const caller = pending.get(String(requestId));
     pending.delete(String(requestId));
-    if (recordOf(requestStatus)['result'] === true) caller?.resolve(recordOf(responseData));
+    if (recordOf(requestStatus).result === true) caller?.resolve(recordOf(responseData));
     else caller?.reject(new Error(`${String(requestType)}: ${JSON.stringify(requestStatus)}`));
   };
 
@@ -94,7 +94,7 @@ export function connectObs({ port, password, eventSubscriptions }: ObsAddress): 
       } else if (code === op.identified) {
         resolve({ events, request, close: () => socket.close() });
       } else if (code === op.event) {
-        events.push({ eventType: String(d['eventType']), eventData: recordOf(d['eventData']) });
+        events.push({ eventType: String(d.eventType), eventData: recordOf(d.eventData) });
       } else if (code === op.response) {
         onResponse(d);
       }

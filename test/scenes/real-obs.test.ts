@@ -122,17 +122,17 @@ async function itemsInObs(connection: ObsProcess, sceneName: string) {
   const { sceneItems } = await connection.request('GetSceneItemList', { sceneName });
   return listOf(sceneItems)
     .map(recordOf)
-    .toSorted((a, b) => Number(a['sceneItemIndex']) - Number(b['sceneItemIndex']))
+    .toSorted((a, b) => Number(a.sceneItemIndex) - Number(b.sceneItemIndex))
     .map(({ sourceName, sceneItemTransform }) => {
       const transform = recordOf(sceneItemTransform);
       return {
         name: sourceName,
-        x: transform['positionX'],
-        y: transform['positionY'],
-        w: transform['boundsWidth'],
-        h: transform['boundsHeight'],
-        fit: transform['boundsType'],
-        align: transform['boundsAlignment'],
+        x: transform.positionX,
+        y: transform.positionY,
+        w: transform.boundsWidth,
+        h: transform.boundsHeight,
+        fit: transform.boundsType,
+        align: transform.boundsAlignment,
       };
     });
 }

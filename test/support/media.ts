@@ -37,7 +37,7 @@ export async function probe(source: string): Promise<MediaInfo> {
   const args = ['-v', 'error', '-show_streams', '-of', 'json', source];
   const { stdout } = await run('ffprobe', args, { timeout: 10_000 });
   const answer: unknown = JSON.parse(stdout);
-  const streams = listOf(recordOf(answer)['streams']).map(recordOf);
+  const streams = listOf(recordOf(answer).streams).map(recordOf);
   const tracks = (type: string) => streams.filter(({ codec_type }) => codec_type === type);
   return {
     video: tracks('video').map(({ codec_name, width, height, avg_frame_rate }) => ({

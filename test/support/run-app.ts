@@ -4,7 +4,7 @@ import { startApp } from '../../desktop/main/main.ts';
 import { createChromiumShell, type ChromiumOptions } from '../../desktop/platform/shell/chromium/shell.ts';
 import type { Answer, Order } from './app.ts';
 
-const shell = createChromiumShell(JSON.parse(process.env['TEST_SHELL'] ?? '') as ChromiumOptions);
+const shell = createChromiumShell(JSON.parse(process.env.TEST_SHELL ?? '') as ChromiumOptions);
 
 process.on('message', ({ id, act, argument }: Order) => {
   const answer = (given: Omit<Answer, 'id'>) => process.send?.({ id, ...given }, undefined, undefined, () => undefined);

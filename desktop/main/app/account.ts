@@ -21,7 +21,7 @@ export function createAccount(apiFetch: ApiFetch): Account {
     },
     async chatlogChannels() {
       const { ok, data } = await apiFetch('/api/chatlog/channels');
-      return ok ? listOf(recordOf(data)['channels']) : [];
+      return ok ? listOf(recordOf(data).channels) : [];
     },
   };
 }

@@ -24,7 +24,7 @@ function fromMachine(machineId: string): string {
 
 async function savedOrNew(path: string): Promise<string> {
   try {
-    const saved = filledText(recordOf(JSON.parse(await readFile(path, 'utf8')))['deviceId']);
+    const saved = filledText(recordOf(JSON.parse(await readFile(path, 'utf8'))).deviceId);
     if (saved) return saved;
   } catch {
     // Missing or damaged: a new id takes its place.

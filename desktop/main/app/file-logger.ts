@@ -7,7 +7,7 @@ import { recordOf } from '#shared/outside-data.ts';
 const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
-  const path = join(env['APPDATA'] || homedir(), 'VeskStream.log');
+  const path = join(env.APPDATA || homedir(), 'VeskStream.log');
   const file = createWriteStream(path, { flags: 'a' });
   // A file that can't be written leaves the console as it is.
   file.on('error', () => {});

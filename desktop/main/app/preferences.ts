@@ -50,7 +50,7 @@ function load(path: string): Record<string, unknown> | undefined {
   try {
     text = readFileSync(path, 'utf8');
   } catch (error) {
-    if (isRecord(error) && error['code'] === 'ENOENT') return {};
+    if (isRecord(error) && error.code === 'ENOENT') return {};
     throw error;
   }
   try {

@@ -8,7 +8,7 @@ export function chooseRendering(app: RenderingApp, argv = process.argv, env = pr
   app.appendSwitch('disable-background-timer-throttling');
   app.appendSwitch('disable-renderer-backgrounding');
   const isForcedOff = argv.includes('--no-hwaccel');
-  if (env['RERUDUDI_ENABLE_HWACCEL'] === '1' && !isForcedOff) {
+  if (env.RERUDUDI_ENABLE_HWACCEL === '1' && !isForcedOff) {
     console.log(
       '[main] RERUDUDI_ENABLE_HWACCEL=1 — GPU hardware acceleration ENABLED (smooth video preview; watch for OBS scene-switch deadlock)',
     );

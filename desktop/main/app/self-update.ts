@@ -18,7 +18,7 @@ export interface SelfUpdateWorld {
 }
 
 export function wantsSelfUpdate(app: Pick<Shell['app'], 'isPackaged' | 'isStoreBuild'>, env = process.env): boolean {
-  return app.isPackaged && !app.isStoreBuild && env['RERUDUDI_AUTOUPDATE'] !== '0';
+  return app.isPackaged && !app.isStoreBuild && env.RERUDUDI_AUTOUPDATE !== '0';
 }
 
 /** Only in Electron: elsewhere the client can't even be loaded. */

@@ -54,8 +54,8 @@ export interface ProfileBackup {
 
 export function lastObsBackup(): ProfileBackup | undefined {
   const pointer = recordOf(readJson(pointerFile()));
-  const profileDir = filledText(pointer['profileDir']);
-  const backup = filledText(pointer['backup']);
+  const profileDir = filledText(pointer.profileDir);
+  const backup = filledText(pointer.backup);
   return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
 }
 
@@ -80,7 +80,7 @@ export function rollbackObsProfile({ profileDir, backup }: ProfileBackup): void 
 /** Before `service.json` is replaced: its `.bak` keeps where the streamer last published by their own choice. */
 export function keepOwnService(path: string, ourKey: string): void {
   const backup = `${path}.bak`;
-  if (!existsSync(path) || recordOf(recordOf(readJson(path))['settings'])['key'] === ourKey) return;
+  if (!existsSync(path) || recordOf(recordOf(readJson(path)).settings).key === ourKey) return;
   if (existsSync(backup) && statSync(path).mtimeMs <= statSync(backup).mtimeMs) return;
   replaceFile(backup, readFileSync(path));
 }

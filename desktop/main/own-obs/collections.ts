@@ -21,10 +21,10 @@ export function listCollections(dir = obsScenesDir()): ListedCollection[] {
 
 function describe(path: string, fileName: string): ListedCollection {
   const json = recordOf(readJson(path));
-  const sources = Array.isArray(json['sources']) ? json['sources'] : undefined;
-  const sceneCount = sources?.filter((source) => recordOf(source)['id'] === 'scene').length ?? 0;
+  const sources = Array.isArray(json.sources) ? json.sources : undefined;
+  const sceneCount = sources?.filter((source) => recordOf(source).id === 'scene').length ?? 0;
   return {
-    name: (sources && filledText(json['name'])) ?? fileName.replace(/\.json$/i, ''),
+    name: (sources && filledText(json.name)) ?? fileName.replace(/\.json$/i, ''),
     fileName,
     path,
     mtime: modifiedAt(path),

@@ -63,9 +63,9 @@ async function save(
     ? apiFetch(SCENES, { method: 'POST', body: { name, scene } })
     : apiFetch(pathOf(knownId), { method: 'PUT', body: { name, scene } }));
   const answer = recordOf(data);
-  const id = knownId ?? readId(answer['id']);
+  const id = knownId ?? readId(answer.id);
   if (id !== undefined) idsByName.set(name, id);
-  if (!answer['ok']) return { scene: name, ok: false, error: filledText(answer['error']) ?? 'scene not saved' };
+  if (!answer.ok) return { scene: name, ok: false, error: filledText(answer.error) ?? 'scene not saved' };
   return {
     scene: name,
     ok: true,
@@ -78,7 +78,7 @@ async function save(
 async function fetchSceneIds(apiFetch: ApiFetch): Promise<Map<string, SceneId>> {
   const { data } = await apiFetch(SCENES);
   const ids = new Map<string, SceneId>();
-  for (const { name, id } of listOf(recordOf(data)['scenes']).map(recordOf)) {
+  for (const { name, id } of listOf(recordOf(data).scenes).map(recordOf)) {
     const sceneId = readId(id);
     if (name != null && sceneId !== undefined) ids.set(asText(name), sceneId);
   }

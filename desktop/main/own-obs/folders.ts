@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { readIni } from '#shared/obs-ini.ts';
 import { isFolder, readText } from './files.ts';
 
-const roamingDir = () => process.env['APPDATA'] || join(homedir(), 'AppData', 'Roaming');
+const roamingDir = () => process.env.APPDATA || join(homedir(), 'AppData', 'Roaming');
 
 export const obsRoot = () => join(roamingDir(), 'obs-studio');
 export const obsProfilesDir = () => join(obsRoot(), 'basic', 'profiles');

@@ -53,7 +53,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
   const ini = readIni(readText(join(profileDir, 'basic.ini')));
   const text = (section: string, key: string) => ini.get(section)?.get(key);
   const number = (section: string, key: string) => finiteNumber(text(section, key)) || undefined;
-  const service = recordOf(recordOf(readJson(join(profileDir, 'service.json')))['settings']);
+  const service = recordOf(recordOf(readJson(join(profileDir, 'service.json'))).settings);
   const mode = text('Output', 'Mode') || 'Simple';
   return {
     mode,
@@ -76,7 +76,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
     width: number('Video', 'OutputCX'),
     height: number('Video', 'OutputCY'),
     fps: number('Video', 'FPSInt'),
-    server: filledText(service['server']),
+    server: filledText(service.server),
   };
 }
 
@@ -88,11 +88,11 @@ export function streamTrackBitrate(ini: Ini): string {
 function readStreamEncoder(profileDir: string) {
   const encoder = recordOf(readJson(join(profileDir, 'streamEncoder.json')));
   return {
-    rateControl: filledText(encoder['rate_control']),
-    videoBitrate: finiteNumber(encoder['bitrate']),
-    keyintSec: finiteNumber(encoder['keyint_sec']),
-    bframes: finiteNumber(encoder['bf']),
-    profile: filledText(encoder['profile']),
+    rateControl: filledText(encoder.rate_control),
+    videoBitrate: finiteNumber(encoder.bitrate),
+    keyintSec: finiteNumber(encoder.keyint_sec),
+    bframes: finiteNumber(encoder.bf),
+    profile: filledText(encoder.profile),
   };
 }
 

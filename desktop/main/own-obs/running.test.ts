@@ -17,7 +17,7 @@ function layPowershell(): string {
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
   layProgram(join(folder, 'powershell'), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');
-  vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`);
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
   vi.stubEnv('ProgramFiles', folder);
   onTestFinished(() => void vi.unstubAllEnvs());
   return folder;

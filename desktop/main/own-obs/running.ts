@@ -60,7 +60,7 @@ export function createOwnObsProcess(
     async restartUserObs() {
       if (!isWindows) return refusal('Restart is Windows-only');
       await ask(STOP_OBS);
-      const program = join(process.env['ProgramFiles'] ?? 'C:\\Program Files', 'obs-studio/bin/64bit/obs64.exe');
+      const program = join(process.env.ProgramFiles ?? 'C:\\Program Files', 'obs-studio/bin/64bit/obs64.exe');
       if (!existsSync(program)) return { ok: true, relaunched: false };
       const obs = spawn(program, ['--minimize-to-tray'], { cwd: dirname(program), detached: true, stdio: 'ignore' });
       await once(obs, 'spawn');

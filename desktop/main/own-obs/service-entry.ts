@@ -13,7 +13,7 @@ export const VESK_OBS_SERVICE_NAME = 'Vesk.Stream';
 
 const servicesFile = () => join(obsRoot(), 'plugin_config', 'rtmp-services', 'services.json');
 
-const isOurs = (service: unknown) => recordOf(service)['name'] === VESK_OBS_SERVICE_NAME;
+const isOurs = (service: unknown) => recordOf(service).name === VESK_OBS_SERVICE_NAME;
 
 /** Throws when OBS isn't installed or the list can't be written. */
 export function injectObsService(server: string): void {
@@ -21,11 +21,11 @@ export function injectObsService(server: string): void {
   const path = servicesFile();
   const current = recordOf(readJson(path));
   // Without a list in it the file is of no use to OBS either, which then fetches its own again.
-  const list = Array.isArray(current['services']) ? current : {};
-  const services = [...listOf(list['services'])];
+  const list = Array.isArray(current.services) ? current : {};
+  const services = [...listOf(list.services)];
   const place = services.findIndex(isOurs);
   services.splice(Math.max(place, 0), place < 0 ? 0 : 1, serviceEntry(server));
-  const format = typeof list['format_version'] === 'number' ? list['format_version'] : 4;
+  const format = typeof list.format_version === 'number' ? list.format_version : 4;
 
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
@@ -34,11 +34,11 @@ export function injectObsService(server: string): void {
 
 /** True when the entry had to be written. Where OBS has never run, there is no list and nothing to do. */
 export function reinjectObsServiceIfMissing(server: string): boolean {
-  const services = recordOf(readJson(servicesFile()))['services'];
+  const services = recordOf(readJson(servicesFile())).services;
   if (!Array.isArray(services)) return false;
   const entry = services.find(isOurs);
-  const [first] = listOf(recordOf(entry)['servers']);
-  if (isRecord(first) && first['url'] === server) return false;
+  const [first] = listOf(recordOf(entry).servers);
+  if (isRecord(first) && first.url === server) return false;
   injectObsService(server);
   return true;
 }

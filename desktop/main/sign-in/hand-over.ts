@@ -30,7 +30,7 @@ export interface HandOver {
 export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow }: HandOverWorld): HandOver {
   const requestToken = async (path: string) => {
     const { ok, data } = await apiFetch(path, { method: 'POST', body: {} });
-    return ok ? filledText(recordOf(data)['token']) : undefined;
+    return ok ? filledText(recordOf(data).token) : undefined;
   };
 
   /** Answers the secret once the browser is through, and nothing when the claim has ended without it. */
@@ -45,9 +45,9 @@ export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWi
       const poll = async () => {
         const { ok, status, data } = await apiFetch(path);
         const answer = recordOf(data);
-        const secret = filledText(answer['redeemSecret']);
+        const secret = filledText(answer.redeemSecret);
         if (status === 404 || status === 410) end();
-        else if (ok && answer['status'] === 'ready' && secret) end(secret);
+        else if (ok && answer.status === 'ready' && secret) end(secret);
       };
       const timer = setInterval(() => {
         polls += 1;

@@ -56,7 +56,7 @@ export function createAppWindows(world: WindowsWorld) {
     openServiceWindow,
     workAreas: desktop.workAreas,
     firstReveal,
-    deepLink: process.env['RERUDUDI_DEEPLINK_HASH'] ?? '',
+    deepLink: process.env.RERUDUDI_DEEPLINK_HASH ?? '',
     canHide,
     routeNavigation,
     onClosed: onMainWindowClosed,

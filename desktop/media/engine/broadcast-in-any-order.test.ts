@@ -14,8 +14,8 @@ import type { SwitcherHost } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
 import { withoutFeatures } from './without-features.ts';
 
-const SEED = Number(process.env['SEED'] ?? 1);
-const SCENARIOS = Number(process.env['SCENARIOS'] ?? 150);
+const SEED = Number(process.env.SEED ?? 1);
+const SCENARIOS = Number(process.env.SCENARIOS ?? 150);
 const STEPS = 40;
 /** No retry waits longer. */
 const SETTLED_MS = 150_000;

@@ -21,6 +21,7 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
     lastError: null as string | null,
     /** How long an ffmpeg takes to end. */
     endsAfterMs: 0,
+    fedToSwitcher: [] as string[],
   };
   const parts = withoutFeatures();
   const switcher = {
@@ -29,6 +30,7 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
       return world.isSwitcherActive;
     },
     activeSource: () => world.activeSource,
+    onRolePublish: (id: string, role: string) => void world.fedToSwitcher.push(`${id} ${role}`),
   };
   const { broadcast, running } = createBroadcastOnPaper({
     // Its relay remembers its settings in getters, which a copy would freeze.
@@ -115,6 +117,30 @@ test('after a Stop only a Go Live or a new publish of OBS goes out', async () =>
   broadcast.publishBegan('obs again', '/live/rerududi');
   broadcast.sourceCommitted('B');
   await settled();
+  expect(running.size).toBe(2);
+});
+
+test('"End for everyone" is a Stop; Go Live takes up the sources that publish on', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  broadcast.publishBegan('phone', '/irl/A');
+  Object.assign(world, { isSwitcherActive: true, activeSource: 'A' });
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.order(true);
+  await settled();
+  expect(running.size).toBe(2);
+
+  broadcast.forceEnd();
+  world.isSwitcherActive = false;
+  broadcast.publishEnded('mix');
+  broadcast.publishBegan('mix again', '/mixed/1');
+  broadcast.sourceCommitted('A');
+  await settled();
+  expect(running.size).toBe(0);
+
+  world.fedToSwitcher = [];
+  broadcast.order(true);
+  await settled();
+  expect(world.fedToSwitcher).toEqual(['phone A']);
   expect(running.size).toBe(2);
 });
 

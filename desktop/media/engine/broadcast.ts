@@ -122,6 +122,7 @@ export class Broadcast {
   order(wanted: boolean): void {
     if (wanted !== this.permit.isGranted) console.log(`[streaming] broadcast intent = ${wanted}`);
     this.permit.order(wanted);
+    if (wanted) this.#feedSwitcher();
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
     if (this.fanOut.isSending) {
@@ -134,6 +135,15 @@ export class Broadcast {
       console.log(
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
+    }
+  }
+
+  /** A switcher that was ended knows nothing of the sources that publish on. */
+  #feedSwitcher(): void {
+    const { parts, mode } = this.world;
+    if (parts.switcher.active || mode() === null) return;
+    for (const [id, { route }] of this.#publishes) {
+      if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     }
   }
 
@@ -171,6 +181,14 @@ export class Broadcast {
     parts.delay.stopFullCountdown();
     this.#withdraw('user_stop');
     emitStatus({ reason: 'user_stop' });
+  }
+
+  /** "End for everyone", wherever it was pressed. Outside the studio the switcher ends too, and tells nobody. */
+  forceEnd(): void {
+    const { parts, mode } = this.world;
+    const isUntold = parts.switcher.active && mode() !== 'studio';
+    parts.switcher.forceEnd();
+    if (isUntold) this.stopFanOutOnly();
   }
 
   /** The switcher says that the studio's broadcast is over. */

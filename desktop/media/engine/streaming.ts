@@ -127,6 +127,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.broadcast.setRelayConfig(config ?? { enabled: false });
   }
 
+  forceEndDesktopIrl(): void {
+    this.broadcast.forceEnd();
+  }
+
   clearLastSummary(): void {
     this.#parts.session.clearLastSummary();
     this.emitStatus({ reason: 'summary-cleared' });
@@ -165,7 +169,6 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   // Answered by the features
 
   applySwitcherState = (state: SwitcherState): void => this.#parts.switcher.applySwitcherState(state);
-  forceEndDesktopIrl = (): void => this.#parts.switcher.forceEnd();
   forgiveStall = (stallMs: number): void => this.#parts.switcher.forgiveStall(stallMs);
   liveSlots = () => this.#parts.switcher.liveSlots();
   activeSlot = () => this.#parts.switcher.activeSlot();

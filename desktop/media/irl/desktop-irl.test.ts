@@ -29,7 +29,10 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     getSession: (id) =>
       ({
         sequenceHeader: (kind: string) => (kind === 'video' ? videoHeaders[id] : undefined),
-        tap: (tap: Tap) => taps.set(id, tap),
+        tap(tap: Tap) {
+          taps.set(id, tap);
+          return () => taps.delete(id);
+        },
       }) as unknown as PublishSession,
     studioMode: () => studio.isActive,
     card: { builtIn: [], fitTo: () => Promise.resolve([]) },

@@ -46,6 +46,13 @@ export interface DesktopIrlOptions {
   readonly onDelayDrained?: (notice: { at: number }) => void;
 }
 
+/** A publish that feeds the session. */
+interface Feed {
+  readonly publishId: string;
+  /** Stops reading it. */
+  readonly untap: () => void;
+}
+
 interface AppliedState {
   sourcePriority: readonly string[];
   manualActive: string | undefined;
@@ -56,10 +63,10 @@ export class DesktopIrl implements SwitcherHost {
   #session: IrlSession | undefined;
   #reconnectCardEnabled = true;
   #reconnectGraceSec = 300;
-  /** Which publish carries each slot's picture, in the order in which the slots came. */
-  readonly #publishOfSlot = new Map<string, string>();
+  /** What carries each slot's picture, in the order in which the slots came. */
+  readonly #slots = new Map<string, Feed>();
   /** The phone's own feed, by which the studio's slot A is judged. */
-  #healthPublish: string | undefined;
+  #phone: Feed | undefined;
   /** Until the phone's feed has delivered something, the studio's picture is its own sign of life. */
   #hasPhoneSpoken = false;
   #graceTimer: NodeJS.Timeout | undefined;
@@ -86,24 +93,24 @@ export class DesktopIrl implements SwitcherHost {
     this.#sourceMayBeBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
-      this.#healthPublish = publishId;
+      this.#phone?.untap();
+      this.#phone = { publishId, untap: this.#tap(session, publishId, role, channel) };
     } else {
-      this.#publishOfSlot.set(role, publishId);
+      this.#slots.get(role)?.untap();
       session.attach(role);
+      this.#slots.set(role, { publishId, untap: this.#tap(session, publishId, role, channel) });
     }
-    this.#tap(session, publishId, role, channel);
-    this.#log(`input attached role=${role} channel=${channel} (${this.#publishOfSlot.size}/2)`);
+    this.#log(`input attached role=${role} channel=${channel} (${this.#slots.size}/2)`);
   }
 
   onRoleDone(publishId: string, role: string): void {
-    if (this.options.studioMode() && publishId === this.#healthPublish) {
-      // The phone's silence is judged by its age, as every drop is.
-      this.#healthPublish = undefined;
-      return;
+    if (this.#phone?.publishId === publishId) {
+      this.#phone = undefined;
+      if (this.options.studioMode()) return; // its silence is judged by its age, as every drop is
     }
     // The late end of a publish that has been replaced releases nothing.
-    if (this.#publishOfSlot.get(role) === publishId) this.#publishOfSlot.delete(role);
-    if (!this.#session || this.#publishOfSlot.size > 0 || this.#graceTimer) return;
+    if (this.#slots.get(role)?.publishId === publishId) this.#slots.delete(role);
+    if (!this.#session || this.#slots.size > 0 || this.#graceTimer) return;
     if (this.#reconnectCardEnabled) {
       this.#session.forceFallback();
       this.#armGraceTeardown('source(s) gone');
@@ -143,19 +150,21 @@ export class DesktopIrl implements SwitcherHost {
     return session;
   }
 
-  /** Every message of the publish feeds what its channel is for. The message's bytes are shared, never copied. */
-  #tap(session: IrlSession, publishId: string, role: string, channel: Channel): void {
+  /**
+   * Every message of the publish feeds what its channel is for. The message's bytes are shared, never copied. Answers how
+   * to end that.
+   */
+  #tap(session: IrlSession, publishId: string, role: string, channel: Channel): () => void {
     const publish = this.options.getSession(publishId);
     if (!publish) {
       console.warn(`[irl ${SESSION_ID}] publish ${publishId} is gone before it could be read`);
-      return;
+      return () => {};
     }
     if (channel !== 'health') {
       session.seedSeqHeaders(role, publish.sequenceHeader('video'), publish.sequenceHeader('audio'));
     }
-    publish.tap(({ kind, payload, timestamp, isKeyframe }) => {
-      const isReplaced = publishId !== (channel === 'health' ? this.#healthPublish : this.#publishOfSlot.get(role));
-      if (kind === 'data' || isReplaced) return;
+    return publish.tap(({ kind, payload, timestamp, isKeyframe }) => {
+      if (kind === 'data') return;
       if (channel === 'health') this.#hasPhoneSpoken = true;
       if (channel === 'health' || !this.#isJudgedByPhone(role)) {
         if (kind === 'video') session.recordHealthVideo(role, payload.length, isKeyframe);
@@ -254,8 +263,10 @@ export class DesktopIrl implements SwitcherHost {
     this.#session = undefined;
     this.#delaySpool?.destroy();
     this.#delaySpool = undefined;
-    this.#publishOfSlot.clear();
-    this.#healthPublish = undefined;
+    for (const feed of this.#slots.values()) feed.untap();
+    this.#slots.clear();
+    this.#phone?.untap();
+    this.#phone = undefined;
   }
 
   // Settings
@@ -310,8 +321,8 @@ export class DesktopIrl implements SwitcherHost {
 
   /** The studio publishes whether or not anybody is there, so its slot counts only with a phone. */
   liveSlots(): string[] {
-    const isPhoneMissing = this.options.studioMode() && this.#healthPublish === undefined;
-    return [...this.#publishOfSlot.keys()].filter((slot) => !(slot === 'A' && isPhoneMissing));
+    const isPhoneMissing = this.options.studioMode() && !this.#phone;
+    return [...this.#slots.keys()].filter((slot) => !(slot === 'A' && isPhoneMissing));
   }
 
   incompatibleSlots(): string[] {

@@ -30,11 +30,11 @@ export function readConfig(argv: readonly string[] = process.argv, env: Variable
     envName,
     envLabel: label,
     isDefaultEnv: isDefault,
-    rtmpListenHost: env['RERUDUDI_RTMP_HOST'] || '127.0.0.1',
-    rtmpListenPort: portOr(env['RERUDUDI_RTMP_PORT'], 1935),
+    rtmpListenHost: env.RERUDUDI_RTMP_HOST || '127.0.0.1',
+    rtmpListenPort: portOr(env.RERUDUDI_RTMP_PORT, 1935),
     rtmpAppPath: 'live',
     rtmpStreamKey: 'rerududi',
-    flvPort: portOr(env['RERUDUDI_FLV_PORT'], 8001),
+    flvPort: portOr(env.RERUDUDI_FLV_PORT, 8001),
   };
 }
 
@@ -55,12 +55,12 @@ export function parseLaunchArgs(argv: readonly string[]): { envName?: string; ap
 /** An explicit address wins over a name, and for an address the variable wins over the flag. */
 export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
   const flags = parseLaunchArgs(argv);
-  const explicitUrl = env['RERUDUDI_API_BASE_URL'] || flags.apiBaseUrl;
+  const explicitUrl = env.RERUDUDI_API_BASE_URL || flags.apiBaseUrl;
   if (explicitUrl) {
     const preset = Object.entries(ENVIRONMENTS).find(([, { apiBaseUrl }]) => apiBaseUrl === explicitUrl);
     return preset ? environment(preset[0], preset[1]) : customEnvironment(explicitUrl);
   }
-  const name = (flags.envName || env['RERUDUDI_ENV'] || 'prod').toLowerCase();
+  const name = (flags.envName || env.RERUDUDI_ENV || 'prod').toLowerCase();
   const preset = Object.entries(ENVIRONMENTS).find(([known]) => known === name);
   return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
 }

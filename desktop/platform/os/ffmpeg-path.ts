@@ -14,7 +14,7 @@ interface Place {
 export function ffmpegPath(place: Partial<Place> = {}): string {
   const { env = process.env, platform = process.platform, codeFolder } = place;
   const name = platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';
-  return env['VESK_FFMPEG'] || shippedProgram(name, codeFolder) || name;
+  return env.VESK_FFMPEG || shippedProgram(name, codeFolder) || name;
 }
 
 /** In `vendor/` beside the code or above it. */

@@ -3,5 +3,5 @@ import { win32 } from 'node:path';
 
 /** By its path below `System32`. */
 export function windowsProgram(path: string): string {
-  return win32.join(process.env['SystemRoot'] || 'C:\\Windows', 'System32', path);
+  return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', path);
 }

@@ -7,5 +7,5 @@ export type * from './shell.ts';
 
 /** The options are for Chromium. Electron knows all of that by itself. */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
-  return process.versions['electron'] ? createElectronShell() : createChromiumShell(options);
+  return process.versions.electron ? createElectronShell() : createChromiumShell(options);
 }

@@ -60,7 +60,7 @@ function showError(message) {
 /** @param {Pick<Snapshot['destinations'][number], 'label' | 'status' | 'bitrate' | 'lastError'>} destination */
 function destinationRow({ label, status, bitrate, lastError }) {
   const row = fromTemplate('destination');
-  row.dataset['state'] = status;
+  row.dataset.state = status;
   find('.label', row).textContent = label;
   find('.rate', row).textContent =
     status === 'active' && bitrate ? `${(Number(bitrate) / 1000).toFixed(1)} Mbit/s` : '';
@@ -82,7 +82,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 function show(snapshot) {
   const { state, lastError, listenAddress, streamKey } = snapshot;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
-  find('#state').dataset['state'] = state;
+  find('#state').dataset.state = state;
   find('#state span').textContent = stateNames[state];
   const button = find('#broadcast');
   button.textContent = state === 'live' ? 'Stop' : 'Go Live';

@@ -38,7 +38,7 @@ const WORK_AREA: Rectangle = { x: 0, y: 0, width: 1920, height: 1040 };
 
 export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
   const { userDataDir, version, isPackaged = false, workAreas = [WORK_AREA] } = options;
-  const hasDisplay = Boolean(process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']);
+  const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   const isHeadless = !(options.wantsRealWindows && hasDisplay);
   const mainEnd = createMainEnd();
   const desk = createDesk();
