@@ -53,7 +53,7 @@ export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWi
         polls += 1;
         if (polls > MAX_POLLS) end();
         else void poll();
-      }, POLL_INTERVAL_MS);
+      }, POLL_INTERVAL_MS).unref();
     });
   };
 
