@@ -48,7 +48,7 @@ export class FrameSampler {
 }
 
 /** Two pictures a second, each written over the one before. */
-export function frameArgs(sourceUrl: string, framePath: string): string[] {
+function frameArgs(sourceUrl: string, framePath: string): string[] {
   const read = ['-hide_banner', '-loglevel', 'error', '-i', sourceUrl];
   return [...read, '-vf', 'fps=2,scale=480:-2', '-update', '1', '-y', framePath];
 }
