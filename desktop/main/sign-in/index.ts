@@ -16,5 +16,5 @@ export interface SignInWorld {
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow });
-  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, ...handOver });
+  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, handOver });
 }

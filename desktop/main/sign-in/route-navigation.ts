@@ -6,15 +6,16 @@ import type { OpenExternalAsWindow } from './browser-window.ts';
 import { classifyUrl } from './classify-url.ts';
 import type { HandOver } from './hand-over.ts';
 
-export interface NavigationWorld extends HandOver {
+export interface NavigationWorld {
   readonly apiFetch: ApiFetch;
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
+  readonly handOver: HandOver;
 }
 
 /** Answers what hooks one window. */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
-  const { apiFetch, baseUrl, openExternalAsWindow, openWithHandoff, openWithClaim } = world;
+  const { apiFetch, baseUrl, openExternalAsWindow, handOver } = world;
   const baseOrigin = new URL(baseUrl).origin;
   /** Kept, since a link must be decided at once. */
   let ssoAuthOrigin: string | null = null;
@@ -31,8 +32,8 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     if (!URL.canParse(rawUrl)) return true;
     const url = new URL(rawUrl);
     const route = classifyUrl(url, baseOrigin, ssoAuthOrigin);
-    if (route === 'handoff') void openWithHandoff(url);
-    if (route === 'claim') void openWithClaim(url);
+    if (route === 'handoff') void handOver.openWithHandoff(url);
+    if (route === 'claim') void handOver.openWithClaim(url);
     if (route === 'external') void openExternalAsWindow(url.href);
     return route === 'in-app';
   };

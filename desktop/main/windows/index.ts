@@ -52,7 +52,7 @@ export function createAppWindows(world: WindowsWorld) {
     isStartedHidden: startedHidden(),
   });
   const main = createMainWindows({
-    ...preferences,
+    preferences,
     openServiceWindow,
     workAreas: desktop.workAreas,
     firstReveal,
@@ -67,10 +67,10 @@ export function createAppWindows(world: WindowsWorld) {
     canHide,
     routeNavigation,
   });
-  const loginItem = createLoginItem(shell, preferences);
+  const loginItem = createLoginItem({ app, desktop, preferences });
   const tray = createAppTray({
-    ...preferences,
-    ...loginItem,
+    preferences,
+    loginItem,
     createTray: desktop.createTray,
     icon: files.TRAY_ICON,
     version: app.version,

@@ -6,6 +6,10 @@ import type { Preferences } from '../app/preferences.ts';
 /** The system tells the item's state only for exactly these. */
 const LOGIN_ITEM_ARGS = ['--hidden'];
 
+export interface LoginItemWorld extends Pick<Shell, 'app' | 'desktop'> {
+  readonly preferences: Preferences;
+}
+
 export interface LoginItem {
   readonly canStartWithLogin: () => boolean;
   readonly startWithLoginEnabled: () => boolean;
@@ -17,7 +21,7 @@ export function startedHidden(argv: readonly string[] = process.argv): boolean {
   return argv.includes('--hidden');
 }
 
-export function createLoginItem({ app, desktop }: Pick<Shell, 'app' | 'desktop'>, prefs: Preferences): LoginItem {
+export function createLoginItem({ app, desktop, preferences }: LoginItemWorld): LoginItem {
   const canStartWithLogin = () =>
     app.isPackaged && !app.isStoreBuild && (process.platform === 'win32' || process.platform === 'darwin');
 
@@ -40,9 +44,9 @@ export function createLoginItem({ app, desktop }: Pick<Shell, 'app' | 'desktop'>
     },
     setStartWithLogin,
     initAutoLaunchDefault() {
-      if (!canStartWithLogin() || prefs.readPrefs().autoLaunchInitialized === true) return;
+      if (!canStartWithLogin() || preferences.readPrefs().autoLaunchInitialized === true) return;
       setStartWithLogin(true);
-      prefs.writePref('autoLaunchInitialized', true);
+      preferences.writePref('autoLaunchInitialized', true);
     },
   };
 }

@@ -8,7 +8,8 @@ import { bringToFront, hideInsteadOfClosing, isLoadFailure, type OpenServiceWind
 const SAVE_AFTER_MS = 500;
 const REVEAL_LIMIT_MS = 8000;
 
-export interface MainWindowWorld extends Preferences {
+export interface MainWindowWorld {
+  readonly preferences: Preferences;
   readonly openServiceWindow: OpenServiceWindow;
   readonly workAreas: () => readonly Rectangle[];
   readonly firstReveal: Pick<FirstReveal, 'reach' | 'isOver'>;
@@ -27,7 +28,7 @@ export interface MainWindows {
 }
 
 export function createMainWindows(world: MainWindowWorld): MainWindows {
-  const { openServiceWindow, workAreas, firstReveal, readPrefs, writePref } = world;
+  const { preferences, openServiceWindow, workAreas, firstReveal } = world;
   let window: ShellWindow | undefined;
   let saving: NodeJS.Timeout | undefined;
 
@@ -35,7 +36,7 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
     clearTimeout(saving);
     if (!window) return;
     const { x, y, width, height } = window.normalBounds();
-    writePref('mainWindowBounds', { x, y, width, height, maximized: window.isMaximized() });
+    preferences.writePref('mainWindowBounds', { x, y, width, height, maximized: window.isMaximized() });
   };
   const scheduleBoundsSave = () => {
     clearTimeout(saving);
@@ -43,7 +44,7 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
   };
 
   const createMainWindow = ({ show = true } = {}) => {
-    const { maximized, ...bounds } = restoreMainBounds(readPrefs().mainWindowBounds, workAreas);
+    const { maximized, ...bounds } = restoreMainBounds(preferences.readPrefs().mainWindowBounds, workAreas);
     const created = openServiceWindow({
       title: 'Vesk.Stream',
       ...bounds,

@@ -43,12 +43,13 @@ test('the menu changes with "live" and its boxes, and not with every status', ()
     openStreamerWindow: noOp,
     stopBroadcast: noOp,
     quit: noOp,
-    canStartWithLogin: () => true,
-    startWithLoginEnabled: () => startsWithLogin,
-    setStartWithLogin: () => undefined, // Windows refuses.
-    initAutoLaunchDefault: noOp,
-    readPrefs: () => prefs,
-    writePref: (key, value) => void (prefs = { [key]: value }),
+    loginItem: {
+      canStartWithLogin: () => true,
+      startWithLoginEnabled: () => startsWithLogin,
+      setStartWithLogin: noOp, // Windows refuses.
+      initAutoLaunchDefault: noOp,
+    },
+    preferences: { readPrefs: () => prefs, writePref: (key, value) => void (prefs = { [key]: value }) },
   });
   const item = (label: string) => menus.at(-1)?.find((other) => other.label?.startsWith(label));
   const status = live as unknown as StreamingSnapshot;

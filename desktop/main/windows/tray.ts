@@ -5,7 +5,9 @@ import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
 import type { LoginItem } from './login-item.ts';
 import { trayTooltip } from './tray-tooltip.ts';
 
-export interface TrayWorld extends Preferences, LoginItem {
+export interface TrayWorld {
+  readonly preferences: Preferences;
+  readonly loginItem: LoginItem;
   readonly createTray: ShellDesktop['createTray'];
   readonly icon: string;
   readonly version: string;
@@ -62,28 +64,28 @@ export function createAppTray(world: TrayWorld): AppTray {
 }
 
 function trayMenu(world: TrayWorld, isLive: boolean, rebuild: () => void): MenuItem[] {
-  const { version, environment, showOrCreateMain, openStreamerWindow, stopBroadcast, quit } = world;
+  const { preferences, loginItem, version, environment } = world;
   const loginLabel = process.platform === 'darwin' ? 'Start Vesk.Stream at Login' : 'Start Vesk.Stream with Windows';
   return [
     { label: `Vesk.Stream Desktop v${version}`, isEnabled: false },
     ...(environment ? [{ label: `⚙ Environment: ${environment}`, isEnabled: false }] : []),
     SEPARATOR,
-    { label: 'Show Vesk.Stream', onClick: showOrCreateMain },
-    { label: 'Open Streamer Mode', onClick: openStreamerWindow },
+    { label: 'Show Vesk.Stream', onClick: world.showOrCreateMain },
+    { label: 'Open Streamer Mode', onClick: world.openStreamerWindow },
     SEPARATOR,
-    { label: isLive ? 'Stop Broadcast' : 'Stop Broadcast (not live)', isEnabled: isLive, onClick: stopBroadcast },
-    ...(world.canStartWithLogin()
-      ? [SEPARATOR, checkbox(loginLabel, world.startWithLoginEnabled(), world.setStartWithLogin, rebuild)]
+    { label: isLive ? 'Stop Broadcast' : 'Stop Broadcast (not live)', isEnabled: isLive, onClick: world.stopBroadcast },
+    ...(loginItem.canStartWithLogin()
+      ? [SEPARATOR, checkbox(loginLabel, loginItem.startWithLoginEnabled(), loginItem.setStartWithLogin, rebuild)]
       : []),
     SEPARATOR,
     checkbox(
       'Run studio (OBS) at launch',
-      obsAtLaunchEnabled(world.readPrefs()),
-      (isChecked) => world.writePref('obsAtLaunch', isChecked),
+      obsAtLaunchEnabled(preferences.readPrefs()),
+      (isChecked) => preferences.writePref('obsAtLaunch', isChecked),
       rebuild,
     ),
     SEPARATOR,
-    { label: 'Quit Vesk.Stream Desktop', onClick: quit },
+    { label: 'Quit Vesk.Stream Desktop', onClick: world.quit },
   ];
 }
 
