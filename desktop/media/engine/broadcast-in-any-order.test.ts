@@ -83,6 +83,10 @@ function createScenario(seed: number) {
     },
     activeSource: () => switching.source,
     onRolePublish: () => void (switching.isActive = true),
+    forceEnd() {
+      if (mode() === 'studio') broadcast.endStudioBroadcast('force_end');
+      else switcher.stop();
+    },
     stop() {
       Object.assign(switching, { isActive: false, source: null });
       setImmediate(end, MIXED);
@@ -171,6 +175,7 @@ function createScenario(seed: number) {
     ['Go Live', 6, () => order(true)],
     ['Go Live is withdrawn', 1, () => order(false)],
     ['Stop', 2, () => stop(() => broadcast.stopFanOutOnly())],
+    ['End for everyone', 1, () => switching.isActive && stop(() => broadcast.forceEnd())],
     ['the switcher ends the broadcast', 1, () => stop(() => broadcast.endStudioBroadcast('grace_expired'))],
     ['the studio is there', 2, beginStudio],
     ['the studio is gone', 2, () => (studio.isActive = false)],

@@ -209,7 +209,9 @@ export class Broadcast {
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher } = this.world.parts;
     const isToggled = relay.setConfig(config);
-    if (this.world.mode() === null && switcher.active) {
+    const publishes = [...this.#publishes.values()];
+    const isObsSwitched = publishes.some(({ route }) => route.to === 'switcher' && route.isOwnObs);
+    if (this.world.mode() === null && (switcher.active || isObsSwitched)) {
       this.#bypassSwitcher();
     } else if (isToggled && this.fanOut.isSending) {
       const { enabled, shared } = config;
