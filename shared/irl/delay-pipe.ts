@@ -8,6 +8,7 @@ import type { DelaySpool } from './delay-spool.ts';
 import { classifyAudio, classifyVideo, type FlvTag } from './flv.ts';
 import { HeldProgram, type HeldKeyframe } from './held-program.ts';
 import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from './program-output.ts';
+import { DELAY_MAX_SEC } from './switcher-mode.ts';
 
 export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendReply, type DelayReply };
 
@@ -123,7 +124,7 @@ export class DelayPipe {
     this.#options = options;
     this.spool = options.spool;
     this.#now = options.now ?? Date.now;
-    this.#maxSec = options.maxSec ?? 3600;
+    this.#maxSec = options.maxSec ?? DELAY_MAX_SEC;
     this.#unavailableReason = options.unavailableReason ?? '';
     this.#program = new ProgramOutput(options.onOutput);
     this.#held = new HeldProgram(options.spool, gapMs, frameMs);

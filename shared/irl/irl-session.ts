@@ -19,6 +19,7 @@ import { RepeatingTimer, type Repeat } from './repeating-timer.ts';
 import { SlotHealth } from './slot-health.ts';
 import { FALLBACK, SourcePolicy, type SourcePolicyConfig, type SwitchReason } from './source-policy.ts';
 import { SourceSwitcher, type CompositeCanvas } from './source-switcher.ts';
+import { DELAY_MAX_SEC } from './switcher-mode.ts';
 
 /**
  * One decision of the session. An event to "FB" tells of a cut to the Connection Lost card that has happened; an event
@@ -274,7 +275,7 @@ export class IrlSession {
       countdownTags: delayCountdownTags ?? [],
       now: this.#now,
       frameMs: FB_FRAME_MS,
-      maxSec: delayMaxSec ?? 3600,
+      maxSec: delayMaxSec ?? DELAY_MAX_SEC,
       host: delayHost ?? 'none',
       onEmpty: () => {
         this.#updatePumps();

@@ -1,10 +1,35 @@
+/** What merges the streamer's sources into one program, and what follows from it. */
+
 /**
- * What merges the streamer's sources: "studio" and "2b" the switcher on this PC (with and without the managed OBS), null
- * the cloud relay, to which the streamer's own OBS goes as it is.
+ * "studio" and "2b" are the switcher on this PC, with and without the managed OBS; null is the cloud relay, to which the
+ * streamer's own OBS goes as it is.
  */
 export type SwitcherMode = 'studio' | '2b' | null;
 
-export function desktopSwitcherMode(now: { studioActive: boolean; cloudEnabled: boolean }): SwitcherMode {
-  if (now.studioActive) return 'studio';
-  return now.cloudEnabled ? null : '2b';
+export interface MergeState {
+  readonly studioActive?: boolean;
+  readonly cloudEnabled?: boolean;
+}
+
+/** The longest delay, wherever it is held. */
+export const DELAY_MAX_SEC = 3600;
+
+export function desktopSwitcherMode({ studioActive, cloudEnabled }: MergeState = {}): SwitcherMode {
+  if (studioActive) return 'studio';
+  return cloudEnabled ? null : '2b';
+}
+
+/** The switcher runs without the studio. */
+export function runsLocalSwitcher(state?: MergeState): boolean {
+  return desktopSwitcherMode(state) === '2b';
+}
+
+/** The phone's picture is merged on this PC, not by the cloud relay. */
+export function desktopMerges(state?: MergeState): boolean {
+  return desktopSwitcherMode(state) !== null;
+}
+
+/** Where the stream delay is held: behind the switcher, or on the way of the streamer's own OBS to the relay. */
+export function delaySeam(state?: MergeState): 'irl-session' | 'forward' {
+  return desktopMerges(state) ? 'irl-session' : 'forward';
 }

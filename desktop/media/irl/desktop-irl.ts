@@ -19,13 +19,13 @@ import type { FlvTag } from '#shared/irl/flv.ts';
 import { IrlSession, type ProgramPublisher, type SwitchEvent } from '#shared/irl/irl-session.ts';
 import { FALLBACK } from '#shared/irl/source-policy.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+import { DELAY_MAX_SEC } from '#shared/irl/switcher-mode.ts';
 import type { SwitcherHost } from '../engine/parts.ts';
 import type { ConnectionLostCard } from './connection-lost-card.ts';
 
-export const SESSION_ID = 1;
-export const DELAY_MAX_SEC = 3600;
+const SESSION_ID = 1;
 
-export type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
+type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
 export type Channel = 'combined' | 'content' | 'health';
 
 export interface DesktopIrlOptions {
