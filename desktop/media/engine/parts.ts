@@ -22,6 +22,7 @@ export interface SwitcherHost {
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
+  studioEnded(): void;
   forgiveStall(stallMs: number): void;
   liveSlots(): string[];
   activeSlot(): string | null;

@@ -139,8 +139,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   // What the program is made of
 
   setStudioActive(active: boolean): void {
+    const hasEnded = this.#isStudioActive && !active;
     this.#isStudioActive = active;
     if (active) this.broadcast.studioBegan();
+    if (hasEnded) this.#parts.switcher.studioEnded();
   }
 
   setAudioMatrix(matrix: AudioMatrixConfig | null): void {

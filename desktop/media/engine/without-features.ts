@@ -24,6 +24,7 @@ const noSwitcher: SwitcherHost = {
   applySwitcherState: nothing,
   setReconnectCardConfig: nothing,
   forceEnd: nothing,
+  studioEnded: nothing,
   forgiveStall: nothing,
   liveSlots: () => [],
   activeSlot: () => null,

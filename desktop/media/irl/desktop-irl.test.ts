@@ -110,6 +110,22 @@ test('a dark studio asks whether the streamer has stopped, waits for the grace, 
   expect(told).toHaveLength(6);
 });
 
+test('a studio that was stopped leaves nothing behind for the next one, which may be of another size', () => {
+  const { host, studio, told, play } = createHost(true, { old: videoHeader(640, 360), new: videoHeader(480, 360) });
+  host.onRolePublish('old', 'A', 'content');
+  play('old', 1);
+  host.onRoleDone('old', 'A');
+  studio.isActive = false;
+  host.studioEnded();
+  expect(told.at(-1)).toBe('program ended');
+  studio.isActive = true;
+  host.onRolePublish('new', 'A', 'content');
+  play('new', 1);
+  expect(told.at(-1)).toBe('commit A');
+  host.studioEnded();
+  expect(host.active).toBe(true);
+});
+
 test('the phone is what slot A is judged by, also when the composite began before the studio was known', () => {
   const { host, studio, told, play } = createHost(false);
   host.onRolePublish('composite', 'A');

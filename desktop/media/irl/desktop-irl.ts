@@ -257,6 +257,11 @@ export class DesktopIrl implements SwitcherHost {
     }
   }
 
+  /** The streamer stopped the studio. No connection was lost that the card could wait for. */
+  studioEnded(): void {
+    if (this.#slots.size === 0) this.stop();
+  }
+
   stop(): void {
     this.#clearGraceTimer();
     this.#session?.stop();
