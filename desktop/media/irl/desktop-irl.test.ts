@@ -138,13 +138,16 @@ test('the phone is what slot A is judged by, also when the composite began befor
   expect(told).toEqual(['A cold_start', 'commit A', 'both dark', 'FB both_dark']);
 });
 
-test('a source that comes back but can not go on air does not keep the card there for good', () => {
-  const { host, told, play } = createHost(true, { composite: videoHeader(640, 360), obs: videoHeader(480, 360) });
+test.each([
+  [true, ['program ended', 'studio grace_expired']],
+  [false, ['program ended']],
+])('a source that can not go on air does not keep the card there for good (studio: %s)', (isStudio, end) => {
+  const { host, told, play } = createHost(isStudio, { first: videoHeader(640, 360), second: videoHeader(480, 360) });
   host.setReconnectCardConfig(true, 10);
-  host.onRolePublish('composite', 'A', 'content');
-  play('composite', 1);
-  vi.advanceTimersByTime(10_000);
-  host.onRolePublish('obs', 'B');
-  play('obs', 12);
-  expect(told.slice(-3)).toEqual(['B recover_to_desktop', 'program ended', 'studio grace_expired']);
+  host.onRolePublish('first', 'B');
+  play('first', 1);
+  host.onRoleDone('first', 'B');
+  host.onRolePublish('second', 'B');
+  play('second', 12);
+  expect(told.slice(-1 - end.length)).toEqual(['B recover_to_desktop', ...end]);
 });

@@ -215,13 +215,13 @@ export class DesktopIrl implements SwitcherHost {
   }
 
   /**
-   * Ends the wait for a source. In the studio it begins anew, until a picture is on air: the studio never stops
-   * publishing, so if this source can't go on air after all, nothing else would end the card.
+   * Begins the wait for a source anew. It ends when a picture is on air: for a source that can't go on air after all, such
+   * as one of another size, the card must not stay there for good.
    */
   #sourceMayBeBack(): void {
-    const isHeld = this.#graceTimer !== undefined;
+    if (!this.#graceTimer) return;
     this.#clearGraceTimer();
-    if (isHeld && this.options.studioMode()) this.#armGraceTeardown('a source may be back');
+    this.#armGraceTeardown('a source may be back');
   }
 
   #armGraceTeardown(why: string): void {
