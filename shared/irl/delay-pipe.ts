@@ -95,7 +95,6 @@ const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
 const DONE: DelayReply = { ok: true, reason: '' };
 
 export class DelayPipe {
-  readonly spool: DelaySpool;
   readonly #options: DelayPipeOptions;
   readonly #now: () => number;
   readonly #maxSec: number;
@@ -122,7 +121,6 @@ export class DelayPipe {
   constructor(options: DelayPipeOptions) {
     const { frameMs = 33, gapMs = 1000, cardTags: card = [], countdownTags: countdown = [] } = options;
     this.#options = options;
-    this.spool = options.spool;
     this.#now = options.now ?? Date.now;
     this.#maxSec = options.maxSec ?? DELAY_MAX_SEC;
     this.#unavailableReason = options.unavailableReason ?? '';

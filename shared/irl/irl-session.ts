@@ -72,10 +72,10 @@ export interface IrlSessionOptions extends Pick<
   readonly log?: Pick<Console, 'log' | 'warn'>;
 }
 
-export const TICK_MS = 250;
+const TICK_MS = 250;
 /** The card and the delay play at about 30 pictures a second. */
-export const FB_FRAME_MS = 33;
-export const PENDING_SWITCH_TIMEOUT_MS = 4000;
+const FB_FRAME_MS = 33;
+const PENDING_SWITCH_TIMEOUT_MS = 4000;
 
 const POLICY_TIMING = {
   failoverDebounceMs: 500,

@@ -26,7 +26,7 @@ import type { ConnectionLostCard } from './connection-lost-card.ts';
 const SESSION_ID = 1;
 
 type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
-export type Channel = 'combined' | 'content' | 'health';
+type Channel = 'combined' | 'content' | 'health';
 
 export interface DesktopIrlOptions {
   readonly rtmpListenPort: number;
