@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path';
 import { type PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
-import { ReceivedStream } from './received-stream.ts';
+import { ReceivedStream, type StreamEnd } from './received-stream.ts';
 
 export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 
@@ -58,9 +58,8 @@ export async function startSink({
     live.set(session.id, { session, stream });
   };
 
-  const finish = (id: string) => {
-    const ended = live.get(id);
-    ended?.stream.finish(ended.session.socket.destroyed ? 'dropped' : 'unpublished');
+  const finish = (id: string, how: StreamEnd['how']) => {
+    live.get(id)?.stream.finish(how);
     live.delete(id);
   };
 
@@ -71,7 +70,7 @@ export async function startSink({
       const session = server.getSession(id);
       if (session) begin(session);
     });
-    server.on('donePublish', finish);
+    server.on('donePublish', (id, _path, isLost) => finish(id, isLost ? 'dropped' : 'unpublished'));
     await server.listen();
     return server;
   };
@@ -100,7 +99,7 @@ export async function startSink({
     },
     async kill() {
       const closed = server.close();
-      for (const id of live.keys()) finish(id);
+      for (const id of live.keys()) finish(id, 'dropped');
       await closed;
     },
     async restart() {

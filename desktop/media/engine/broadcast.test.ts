@@ -233,7 +233,7 @@ test('a Stop while the keys are fetched starts nothing', async () => {
 
 test('OBS that comes back after a crash is held when its broadcast had been stopped, and a later one is not', async () => {
   const { broadcast, running, settled } = createBroadcast();
-  broadcast.permit.expectStoppedObs();
+  broadcast.permit.expectObs({ isStopped: true });
   broadcast.publishBegan('back', '/live/rerududi');
   await settled();
   expect(running.size).toBe(0);
@@ -241,6 +241,22 @@ test('OBS that comes back after a crash is held when its broadcast had been stop
   broadcast.publishBegan('new', '/live/rerududi');
   await settled();
   expect(running.size).toBe(2);
+});
+
+test.each([
+  ['before', ['stop', 'lose']],
+  ['while', ['lose', 'stop']],
+])('OBS that was stopped %s it lost its connection does not come back on air by itself', async (_, order) => {
+  const { broadcast, running, settled } = createBroadcast();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  for (const what of order) {
+    if (what === 'stop') broadcast.stopFanOutOnly();
+    else broadcast.publishEnded('obs', true);
+  }
+  broadcast.publishBegan('back', '/live/rerududi');
+  await settled();
+  expect(running.size).toBe(0);
 });
 
 test('a program that may not go out waits for the end of the one that is on air', async () => {

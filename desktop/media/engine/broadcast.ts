@@ -75,10 +75,10 @@ export class Broadcast {
     if (route.to === 'plain') this.#beginProgram({ publishId: id, path, isSwitched: false });
   }
 
-  publishEnded(id: string): void {
+  publishEnded(id: string, isLost = false): void {
     const publish = this.#publishes.get(id);
     this.#publishes.delete(id);
-    this.permit.ownObsEnded(id);
+    this.permit.ownObsEnded(id, isLost);
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
     else if (this.#program?.publishId === id) this.#programEnded();
   }

@@ -3,7 +3,7 @@
  * allows its own picture, for that one broadcast, and never the studio's.
  */
 
-/** How long after a crash the streamer's own OBS may take to connect again. */
+/** How long the streamer's own OBS may take to connect again after a crash or a lost connection. */
 const RECONNECT_MS = 60_000;
 
 export class OnAirPermit {
@@ -11,8 +11,10 @@ export class OnAirPermit {
   #isOwnBroadcast = false;
   /** The publishes of the streamer's own OBS, each until its end. */
   readonly #ownObs = new Map<string, { isStopped: boolean }>();
-  /** Until then a publish of the streamer's own OBS carries on a broadcast that was stopped before a crash. */
-  #stoppedObsReturnsUntil = 0;
+  /** Until then a publish of the streamer's own OBS is no new wish: it has lost its connection and connects again. */
+  #obsReturnsUntil = 0;
+  /** The broadcast that it carries on has been stopped. */
+  #isReturnStopped = false;
 
   /** Go Live stands. */
   get isOrdered(): boolean {
@@ -33,13 +35,15 @@ export class OnAirPermit {
   /** A broadcast of its own, unless it only carries on one that was stopped. */
   ownObsBegan(publishId: string): void {
     const isStopped = this.#isStoppedObsExpected;
-    this.#stoppedObsReturnsUntil = 0;
+    this.#obsReturnsUntil = 0;
     this.#ownObs.set(publishId, { isStopped });
-    if (isStopped) console.log('[streaming] OBS is back after a restart, but its broadcast was stopped: holding it');
+    if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
   }
 
-  ownObsEnded(publishId: string): void {
+  ownObsEnded(publishId: string, isLost: boolean): void {
+    const publish = this.#ownObs.get(publishId);
     this.#ownObs.delete(publishId);
+    if (publish && isLost) this.expectObs(publish);
   }
 
   /** Whether the program may go on air now that it shows `source`. Only "A" and "B", the streamer's own OBS, can. */
@@ -61,12 +65,14 @@ export class OnAirPermit {
   stop(): void {
     this.#isOrdered = false;
     this.#isOwnBroadcast = false;
+    this.#isReturnStopped = true;
     for (const publish of this.#ownObs.values()) publish.isStopped = true;
   }
 
-  /** The broadcast was stopped in a media process that died since: its OBS may come back, but not on air. */
-  expectStoppedObs(): void {
-    this.#stoppedObsReturnsUntil = Date.now() + RECONNECT_MS;
+  /** The streamer's own OBS has lost its connection to this media process or, by a crash, to the one before. */
+  expectObs({ isStopped }: { isStopped: boolean }): void {
+    this.#obsReturnsUntil = Date.now() + RECONNECT_MS;
+    this.#isReturnStopped = isStopped;
   }
 
   /** The streamer's own OBS publishes, or will in a moment, and has been taken off air. */
@@ -75,6 +81,6 @@ export class OnAirPermit {
   }
 
   get #isStoppedObsExpected(): boolean {
-    return Date.now() < this.#stoppedObsReturnsUntil;
+    return this.#isReturnStopped && Date.now() < this.#obsReturnsUntil;
   }
 }

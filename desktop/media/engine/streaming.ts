@@ -81,7 +81,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.#server = opened.server;
     this.#isFlvServed = opened.isFlvServed;
     this.#server.on('prePublish', (id, path) => this.#publishBegan(id, path));
-    this.#server.on('donePublish', (id) => this.broadcast.publishEnded(id));
+    this.#server.on('donePublish', (id, _path, isLost) => this.broadcast.publishEnded(id, isLost));
     this.#server.on('error', (error) => {
       this.#lastError = `RTMP listener error: ${error.message}`;
       this.emitStatus({ reason: 'listener-error' });
@@ -119,7 +119,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   stopFanOutOnly(): void {
     // Before the start it tells a new media process of a Stop that the one before it, which died, had been given.
-    if (!this.#server) this.broadcast.permit.expectStoppedObs();
+    if (!this.#server) this.broadcast.permit.expectObs({ isStopped: true });
     this.broadcast.stopFanOutOnly();
   }
 

@@ -6,8 +6,8 @@ import { Publish } from './publish.ts';
 export interface StreamEvents {
   /** A publish begins: now it can be rejected. */
   began(id: string, path: string): void;
-  /** A publish that was let in has ended. */
-  ended(id: string, path: string): void;
+  /** A publish that was let in has ended: in good order, or because its connection was lost. */
+  ended(id: string, path: string, isLost: boolean): void;
 }
 
 export class Streams {
@@ -34,7 +34,7 @@ export class Streams {
     const publish = new Publish(id, socket, stream, refuse, (wasLetIn) => {
       this.#publishes.delete(id);
       this.#release(stream);
-      if (wasLetIn) this.events.ended(id, path);
+      if (wasLetIn) this.events.ended(id, path, socket.destroyed);
     });
     this.#publishes.set(id, publish);
     this.events.began(id, path);
