@@ -110,6 +110,22 @@ test('a dark studio asks whether the streamer has stopped, waits for the grace, 
   expect(told).toHaveLength(6);
 });
 
+test('when the streamer has ended the broadcast on the phone, the studio is ready for the next one without it', () => {
+  const { host, told, play } = createHost(true);
+  host.onRolePublish('composite', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  for (let second = 0; second < 2; second += 0.2) {
+    play('phone', 0.1);
+    play('composite', 0.1);
+  }
+  host.onRoleDone('phone', 'A');
+  play('composite', 6);
+  expect([host.activeSource(), told.at(-1)]).toEqual(['FB', 'FB both_dark']);
+  host.forceEnd();
+  play('composite', 2);
+  expect(told.slice(-3)).toEqual(['studio force_end', 'A recover_to_mobile', 'commit A']);
+});
+
 test('a studio that was stopped leaves nothing behind for the next one, which may be of another size', () => {
   const { host, studio, told, play } = createHost(true, { old: videoHeader(640, 360), new: videoHeader(480, 360) });
   host.onRolePublish('old', 'A', 'content');

@@ -250,6 +250,9 @@ export class DesktopIrl implements SwitcherHost {
     this.#clearGraceTimer();
     if (this.options.studioMode()) {
       this.#log('explicit Stop (force-end) — fan-out ends, composite stays warm');
+      // The phone has done its part. Judged by its silence, the studio would stay dark for the next Go Live.
+      this.#phone?.untap();
+      this.#hasPhoneSpoken = false;
       this.options.onStudioEnd('force_end');
     } else {
       this.#log('explicit Stop (force-end) — clean teardown (no card)');
