@@ -22,6 +22,7 @@ import { registerBridge } from './bridge/register.ts';
 import { streamingHandlers } from './bridge/streaming.ts';
 import { unbuiltHandlers } from './bridge/unbuilt.ts';
 import { createServiceCalls } from './media-link/host-calls.ts';
+import { createKeptStop } from './media-link/kept-stop.ts';
 import { startEventLoopLagMonitor } from './media-link/lag-monitor.ts';
 import { createMediaProcess } from './media-link/media-process.ts';
 import { createStatusListener } from './media-link/status-listener.ts';
@@ -71,6 +72,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     module: MEDIA_PROCESS,
     env: { ...process.env, VESK_FLV_ORIGIN: origin },
   });
+  const keptStop = createKeptStop(preferences, streaming);
   const noteLiveSlots = createUsageEvents({ apiFetch, streaming, appVersion: app.version });
   const heartbeat = createHeartbeat({ apiFetch, apiBaseUrl: baseUrl, streaming, noteLiveSlots });
   const phone = createPhone({ apiFetch, streaming });
@@ -134,6 +136,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const whenReady: Steps = {
     '[perm] could not set media permission handlers': () => session.grantPermissionsTo(origin),
     '[startup] media process failed': mediaProcess.start,
+    '[startup] earlier stop failed': keptStop.repeat,
     '[startup] lag monitor failed': () => startEventLoopLagMonitor((stallMs) => streaming.forgiveStall(stallMs)),
     '[startup] powerSaveBlocker failed': () =>
       console.log(`[startup] powerSaveBlocker prevent-app-suspension active (id=${desktop.blockSuspension()})`),
@@ -173,6 +176,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     return {
       '[quit] splash': windows.closeSplash,
       '[quit] window bounds': windows.persistMainBounds,
+      '[quit] earlier stop': keptStop.keep,
       '[quit] media process': mediaProcess.prepareQuit,
       '[quit] phone pull': () => streaming.stopIrl(),
       '[quit] broadcast': () => streaming.stop(),

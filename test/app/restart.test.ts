@@ -1,0 +1,44 @@
+/** The streamer stops a broadcast and restarts the app, while their OBS never stops publishing. */
+import { expect, onTestFinished, test } from 'vitest';
+import { sleep } from '#platform/os/sleep.ts';
+import { startService } from '../../dev/service/service.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { startApp, type App } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { platformsAt } from '../support/platforms.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+
+test('OBS that comes back after the restart is off air until Go Live', async () => {
+  const [service, sink] = await Promise.all([startService(), startSink()]);
+  onTestFinished(() => service.close());
+  onTestFinished(() => sink.kill());
+  service.state.destinations = platformsAt([sink]);
+  const inPage = (app: App, expression: string) =>
+    app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
+  const publish = async (app: App) => {
+    await eventually(async () => expect(await inPage(app, 'document.body.innerText')).toMatch(/Ready/));
+    const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+    onTestFinished(() => picture.stop());
+  };
+
+  const before = await startApp({ service, args: ['--hidden'] });
+  await publish(before);
+  await eventually(() => sink.isReceiving);
+  await inPage(before, 'zorv.golive.stop()');
+  await eventually(() => !sink.isReceiving);
+  await before.quit();
+
+  const after = await startApp({ service, args: ['--hidden'], folder: before.folder });
+  await publish(after);
+  await eventually(async () => {
+    const { _shadow } = (await inPage(after, 'zorv.streaming.snapshot()')) as {
+      _shadow: { activeStreamPath: unknown };
+    };
+    expect(_shadow.activeStreamPath).not.toBeNull();
+  });
+  await sleep(3000);
+  expect(sink.streams).toHaveLength(1);
+  await inPage(after, 'zorv.golive.start()');
+  await eventually(() => sink.isReceiving);
+  expect(sink.streams).toHaveLength(2);
+});
