@@ -4,11 +4,10 @@ import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#pl
 import type { DestinationStatus } from '#protocol/streaming-snapshot.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
+import { retryDelayMs } from './retry-delay.ts';
 import { planSending, type ProgramSource } from './send-plan.ts';
 import { openTsUplink, type TsUplink } from './ts-uplink.ts';
 
-const FIRST_RETRY_MS = 3000;
-const LONGEST_RETRY_MS = 60_000;
 const INTERRUPT_AFTER_MS = 1200;
 const KILL_AFTER_MS = 3000;
 const MAX_ERROR_LENGTH = 200;
@@ -174,7 +173,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   #retryLater(): void {
-    const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.#retryCount, LONGEST_RETRY_MS);
+    const delayMs = retryDelayMs(this.#retryCount);
     this.#retryCount += 1;
     const { platform } = this.destination;
     console.log(`[streaming] ${platform} retrying in ${delayMs}ms (attempt ${this.#retryCount})`);

@@ -10,10 +10,9 @@ import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#sh
 import type { Parts, RelayTarget } from '../engine/parts.ts';
 import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
 import { planDestinations, type DestinationPlan } from './destination-plan.ts';
+import { retryDelayMs } from './retry-delay.ts';
 
 const RESTART_DELAY_MS = 300;
-const FIRST_RETRY_MS = 3000;
-const LONGEST_RETRY_MS = 60_000;
 
 const CLOUD_STUDIO_MISSING: DestinationPlan = {
   outcome: 'failed',
@@ -184,8 +183,8 @@ export class FanOut {
     this.world.setLastError(message);
     // Whoever was on air over a relay that failed comes back by itself.
     if (canRetry || this.world.parts.relay.fallbackState !== 'normal') {
-      const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.#failedStarts++, LONGEST_RETRY_MS);
-      this.#startLater(delayMs);
+      this.#startLater(retryDelayMs(this.#failedStarts));
+      this.#failedStarts += 1;
     } else {
       this.#isLive = false;
     }
