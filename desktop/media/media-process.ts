@@ -4,6 +4,7 @@
  */
 import { readConfig } from '#platform/os/config.ts';
 import { watchEventLoop } from '#platform/os/event-loop.ts';
+import { readFlags } from '#platform/os/flags.ts';
 import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';
 import { createBroadcastParts } from './broadcast-parts.ts';
@@ -17,6 +18,7 @@ const LAST_WORDS_MS = 2000;
 
 const hasParent = receiveParentPort((port) => {
   const config = readConfig([], process.env);
+  const flags = readFlags();
   const streaming = createMediaHost(
     port,
     (host) =>
@@ -25,13 +27,10 @@ const hasParent = receiveParentPort((port) => {
         host,
         parts: (engine) => ({
           ...createIrlParts(engine, host, config.rtmpListenPort),
-          ...createBroadcastParts(engine, host, {
-            config,
-            hasLightCopy: process.env.RERUDUDI_LOWRES_PREVIEW === '1',
-          }),
+          ...createBroadcastParts(engine, host, { config, hasLightCopy: flags.lightPreview }),
         }),
         flvOrigin: process.env.VESK_FLV_ORIGIN || '*',
-        multitrack: process.env.RERUDUDI_DESKTOP_MULTITRACK === '1',
+        multitrack: flags.multitrack,
       }),
   );
   // Its log is read by the main process alone.
@@ -40,7 +39,7 @@ const hasParent = receiveParentPort((port) => {
     streaming.stop();
     setTimeout(() => void killProcessTree(process.pid), LAST_WORDS_MS);
   });
-  if (process.env.RERUDUDI_MEDIA_PERF === '1') monitorEventLoop();
+  if (flags.mediaPerf) monitorEventLoop();
   console.log('[media-process] media plane online (ingest, switcher, fan-out)');
 });
 if (!hasParent) {

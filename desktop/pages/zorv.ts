@@ -3,7 +3,7 @@
  * and gives the page `zorv`, the one way from there to this PC.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
-import { EVENT_MEMBERS, OVERLAY_KINDS, RENAMED_MEMBERS, REQUESTS } from '#protocol/bridge.ts';
+import { EVENTS, OVERLAY_KINDS, RENAMED_MEMBERS, REQUESTS } from '#protocol/bridge.ts';
 import type { Sent } from '#protocol/bridge-rows.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { withoutErrors } from './without-errors.ts';
@@ -29,10 +29,10 @@ function buildZorv(host: BridgeHost): Branch {
     const member = (...args: unknown[]) => host.request(channel, argumentOf(sends, args));
     return [paths[channel] ?? channel, member];
   });
-  const subscriptions = Object.entries(EVENT_MEMBERS).map(([channel, path]): Leaf => {
+  const subscriptions = Object.entries(EVENTS).map(([channel, { member }]): Leaf => {
     const isThrowing = THROWING_EVENTS.includes(channel);
-    const member = (listener: Listener) => host.subscribe(channel, isThrowing ? listener : withoutErrors(listener));
-    return [path, member];
+    const subscribe = (listener: Listener) => host.subscribe(channel, isThrowing ? listener : withoutErrors(listener));
+    return [member, subscribe];
   });
   const leaves: Leaf[] = [...requests, ...subscriptions, ['obs.overlay.kinds', OVERLAY_KINDS]];
   return leaves.reduce<Branch>((tree, [path, value]) => grow(tree, path.split('.'), value), {});

@@ -15,6 +15,14 @@ export interface GoLiveAnswer {
   readonly ownerName?: string;
 }
 
+/** Who holds the cloud studio's input. */
+export interface InputBusy {
+  readonly owner: string;
+  readonly ownerName: string;
+  /** Milliseconds since the epoch. */
+  readonly ts: number;
+}
+
 export type StudioState = 'offline' | 'warm' | 'live';
 
 export interface StopReason {
@@ -32,7 +40,7 @@ export interface DesktopState {
   readonly studioLive: boolean;
   readonly cloudEnabled: boolean;
   readonly liveSlots: readonly string[];
-  /** The streamer's own OBS. */
+  /** The streamer's OBS. */
   readonly obsRunning: boolean;
   readonly appVersion: string;
   readonly lastStopReason: StopReason | null;
@@ -195,7 +203,7 @@ export interface Screenshot {
   readonly quality?: number;
 }
 
-// The streamer's own OBS and Streamlabs
+// The streamer's OBS and Streamlabs
 
 export interface StreamingSoftware {
   readonly installed: boolean;
@@ -287,4 +295,12 @@ export interface ChatQuery {
   readonly q?: string;
   readonly viewerId?: string;
   readonly limit?: number;
+}
+
+export interface VisionStatus {
+  readonly slug: string;
+  readonly standDown: boolean;
+  readonly userId: string;
+  readonly gone: boolean;
+  readonly sourceName?: string;
 }

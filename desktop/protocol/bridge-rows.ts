@@ -36,6 +36,22 @@ export function fields<Parameters extends unknown[], Answer>(
   return { sends: names };
 }
 
+export type Audience = 'every window' | 'main window' | 'vision window';
+
+/** The type is for the compiler alone. */
+export interface EventRow<Member extends string, Payload> {
+  readonly member: Member;
+  readonly to: Audience;
+  readonly payload?: Payload;
+}
+
+/** In two calls, since the payload's type is given and the member's is found. */
+export function event<Payload>() {
+  return <Member extends string>(member: Member, to: Audience): EventRow<Member, Payload> => ({ member, to });
+}
+
+export type PayloadOf<AnyRow> = AnyRow extends EventRow<string, infer Payload> ? Payload : never;
+
 /** The window whose page asks. */
 export interface Asker {
   readonly window: { readonly id: number };

@@ -27,6 +27,7 @@ import type {
   GoLiveAnswer,
   GoLiveOptions,
   ImportedScene,
+  InputBusy,
   ItemRef,
   ListedCollection,
   LiveScenes,
@@ -47,8 +48,10 @@ import type {
   StudioArmed,
   Transform,
   Video,
+  VisionStatus,
 } from './bridge-records.ts';
 import {
+  event,
   fields,
   nothing,
   record,
@@ -56,6 +59,7 @@ import {
   text,
   type HandlerOf,
   type MemberOf,
+  type PayloadOf,
   type Tree,
 } from './bridge-rows.ts';
 import type { DelayCardReply, DelayPreflight } from './engine-methods.ts';
@@ -214,27 +218,21 @@ export const RENAMED_MEMBERS = {
   'vision:reading': 'vision.report',
 } as const satisfies { [Channel in RequestChannel]?: string };
 
-export interface BridgeEvents {
-  'streaming:status': StatusEvent;
-  'delay:drain': DrainNotice | null;
-  'studio:advanced-state': AdvancedState;
-  'studio:obs-event': { kind: string };
-  'studio:managed-notice': ManagedNotice;
-  'vision:status': { slug: string; standDown: boolean; userId: string; gone: boolean; sourceName?: string };
-  'media.local:event': { type: string; ts: number };
-  'cloudStudio:input-busy': { owner: string; ownerName: string; ts: number };
-}
+/** Each event that is pushed to pages, with the member that subscribes to it and the windows that get it. */
+export const EVENTS = {
+  'streaming:status': event<StatusEvent>()('streaming.onStatus', 'every window'),
+  'delay:drain': event<DrainNotice | null>()('delay.onDrain', 'every window'),
+  'studio:advanced-state': event<AdvancedState>()('studio.onAdvancedState', 'main window'),
+  'studio:obs-event': event<{ kind: string }>()('studio.onObsEvent', 'main window'),
+  'studio:managed-notice': event<ManagedNotice>()('studio.onManagedNotice', 'main window'),
+  'vision:status': event<VisionStatus>()('vision.onStatus', 'vision window'),
+  'media.local:event': event<{ type: string; ts: number }>()('media.local.onChange', 'every window'),
+  'cloudStudio:input-busy': event<InputBusy>()('cloudStudio.onInputBusy', 'main window'),
+};
 
-export const EVENT_MEMBERS = {
-  'streaming:status': 'streaming.onStatus',
-  'delay:drain': 'delay.onDrain',
-  'studio:advanced-state': 'studio.onAdvancedState',
-  'studio:obs-event': 'studio.onObsEvent',
-  'studio:managed-notice': 'studio.onManagedNotice',
-  'vision:status': 'vision.onStatus',
-  'media.local:event': 'media.local.onChange',
-  'cloudStudio:input-busy': 'cloudStudio.onInputBusy',
-} as const satisfies Record<keyof BridgeEvents, string>;
+export type EventChannel = keyof typeof EVENTS;
+
+export type EventPayload<Channel extends EventChannel> = PayloadOf<(typeof EVENTS)[Channel]>;
 
 /** The overlays that `obs.overlay.add` of this build accepts. */
 export const OVERLAY_KINDS = ['alert', 'widget', 'tts'] as const;
@@ -249,8 +247,8 @@ export type BridgeHandlers = { readonly [Channel in keyof HandledRequests]: Hand
 type MemberPath<Channel> = Channel extends keyof typeof RENAMED_MEMBERS ? (typeof RENAMED_MEMBERS)[Channel] : Channel;
 
 type Members = { [Channel in RequestChannel as MemberPath<Channel>]: MemberOf<(typeof REQUESTS)[Channel]> } & {
-  [Channel in keyof BridgeEvents as (typeof EVENT_MEMBERS)[Channel]]: (
-    listener: (payload: BridgeEvents[Channel]) => void,
+  [Channel in EventChannel as (typeof EVENTS)[Channel]['member']]: (
+    listener: (payload: EventPayload<Channel>) => void,
   ) => () => void;
 } & { 'obs.overlay.kinds': typeof OVERLAY_KINDS };
 

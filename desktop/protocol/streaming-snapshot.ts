@@ -81,8 +81,8 @@ export interface ShadowState {
   readonly delayDraining: boolean;
   /** Go Live stands. */
   readonly isGoLiveOrdered: boolean;
-  /** The streamer's own OBS publishes, or will in a moment, and has been taken off air. */
-  readonly isOwnObsStopped: boolean;
+  /** The streamer's OBS publishes, or will in a moment, and has been taken off air. */
+  readonly isStreamerObsStopped: boolean;
 }
 
 export interface StreamingSnapshot {

@@ -5,6 +5,9 @@
 import { encoderArgs, resolveProfile, videoChain } from './card-profile.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 
+/** How long viewers see the card while every source is gone, unless the service says otherwise. */
+export const DEFAULT_RECONNECT_GRACE_SEC = 300;
+
 /** Two key frames; the card's movement repeats with it. */
 export const CONNECTION_CARD_SEC = 4;
 

@@ -3,6 +3,8 @@
  * policy four times a second where the program should be, has the switcher carry that out, and keeps the Connection Lost
  * card or the delay running. Its owner feeds it and ends it.
  */
+import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from './connection-card.ts';
 import {
   DelayPipe,
   NO_DELAY,
@@ -112,10 +114,10 @@ export class IrlSession {
     this.#now = options.now ?? Date.now;
     this.#log = options.log ?? console;
     this.sessionId = options.sessionId;
-    this.mixedPath = `/mixed/${options.sessionId}`;
-    this.mixedUrl = `rtmp://127.0.0.1:${options.rtmpListenPort ?? 1935}${this.mixedPath}`;
+    this.mixedPath = `/${PROGRAM_APP}/${options.sessionId}`;
+    this.mixedUrl = `rtmp://127.0.0.1:${options.rtmpListenPort ?? RTMP_PORT}${this.mixedPath}`;
     this.reconnectCardEnabled = options.reconnectCardEnabled !== false;
-    this.reconnectGraceMs = (options.reconnectGraceSec ?? 300) * 1000;
+    this.reconnectGraceMs = (options.reconnectGraceSec ?? DEFAULT_RECONNECT_GRACE_SEC) * 1000;
     this.#client = new options.rtmpClient(this.mixedUrl);
     this.#client.startPush();
     this.#decisions = new RepeatingTimer(TICK_MS, () => this.#tick(), repeat);

@@ -2,7 +2,7 @@
 
 /**
  * "studio" and "2b" are the switcher on this PC, with and without the managed OBS; null is the cloud relay, to which the
- * streamer's own OBS goes as it is.
+ * streamer's OBS goes as it is.
  */
 export type SwitcherMode = 'studio' | '2b' | null;
 
@@ -29,7 +29,7 @@ export function desktopMerges(state?: MergeState): boolean {
   return desktopSwitcherMode(state) !== null;
 }
 
-/** Where the stream delay is held: behind the switcher, or on the way of the streamer's own OBS to the relay. */
+/** Where the stream delay is held: behind the switcher, or on the way of the streamer's OBS to the relay. */
 export function delaySeam(state?: MergeState): 'irl-session' | 'forward' {
   return desktopMerges(state) ? 'irl-session' : 'forward';
 }

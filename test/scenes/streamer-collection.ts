@@ -1,4 +1,4 @@
-/** A streamer's own OBS collection with all that OBS 29 saves, in any size: groups, nested scenes, missing sources. */
+/** A streamer's OBS collection with all that OBS 29 saves, in any size: groups, nested scenes, missing sources. */
 
 const inputKinds = [
   { id: 'dshow_input', settings: { video_device_id: 'Cam Link 4K:usb-1', last_resolution: '1920x1080' } },

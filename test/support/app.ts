@@ -33,7 +33,7 @@ export interface AppStart {
 export interface App {
   readonly process: ChildProcess;
   readonly folder: string;
-  /** Where the streamer's own OBS publishes. */
+  /** Where the streamer's OBS publishes. */
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;

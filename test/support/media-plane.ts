@@ -22,7 +22,7 @@ export interface MediaPlane {
   readonly service: Service;
   /** One for each platform, in the order of the destinations. */
   readonly sinks: Sink[];
-  /** Where the streamer's own OBS publishes. */
+  /** Where the streamer's OBS publishes. */
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;

@@ -1,4 +1,4 @@
-/** The phone and the streamer's own OBS merge into one program, while cables are pulled. */
+/** The phone and the streamer's OBS merge into one program, while cables are pulled. */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { eventually } from '../support/eventually.ts';

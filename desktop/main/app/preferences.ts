@@ -13,7 +13,7 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;
-  /** When the app quit while the streamer's own OBS still published a broadcast that they had stopped. */
+  /** When the app quit while the streamer's OBS still published a broadcast that they had stopped. */
   ownObsStoppedAt: number;
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };
 }

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createQuit } from './quit.ts';
-import { runSteps, within, type Steps } from './steps.ts';
 
 let done: string[];
 let beforeQuit: (hold: () => void) => void;
@@ -17,7 +16,7 @@ afterEach(() => vi.useRealTimers());
 /** As the shell does it: whoever holds the quit has to end the app himself. */
 const requestQuit = () => beforeQuit(() => done.push('held'));
 
-function start({ answer = false, steps = {} as Steps } = {}) {
+function start({ answer = false, cleanUp = async () => void done.push('clean') } = {}) {
   return createQuit({
     app: {
       onBeforeQuit(listener) {
@@ -28,43 +27,36 @@ function start({ answer = false, steps = {} as Steps } = {}) {
       exit: () => void done.push('exit'),
       relaunch: () => void done.push('relaunch'),
     },
-    isDraining: () => isDraining,
-    askToCut: async () => {
-      done.push('ask');
-      return answer;
-    },
-    cutDelay: async () => done.push('cut'),
-    cleanUp: () => ({ '[quit] clean': () => done.push('clean'), ...steps }),
+    delayedEnding: () => ({
+      isPlaying: () => isDraining,
+      askToCut: async () => {
+        done.push('ask');
+        return answer;
+      },
+      cut: async () => done.push('cut'),
+    }),
+    cleanUp,
   });
 }
 
-test('cleans up once, past steps that fail or never end, however often it is asked', async () => {
-  const steps = {
-    '[quit] failing': () => Promise.reject(new Error('no')),
-    '[quit] endless': within(2500, () => new Promise(() => undefined)),
-  };
-  const quit = start({ steps });
+test('cleans up once, however often it is asked, and ends whatever comes of it', async () => {
+  const quit = start({
+    cleanUp: () => new Promise((_resolve, reject) => setTimeout(() => reject(new Error('no')), 1000)),
+  });
   requestQuit();
-  await vi.advanceTimersByTimeAsync(2499);
+  await vi.advanceTimersByTimeAsync(999);
   expect(quit.isQuitting()).toBe(true);
+  expect(quit.quitting.aborted).toBe(true);
   requestQuit();
   await vi.advanceTimersByTimeAsync(1);
-  expect(done).toEqual([
-    'held',
-    'clean',
-    '[quit] failing: no',
-    'held',
-    '[quit] endless: not done after 2500 ms',
-    'exit',
-  ]);
+  expect(done).toEqual(['held', 'held', '[quit] clean-up failed: no', 'exit']);
   requestQuit();
   expect(done.at(-1)).toBe('exit');
 });
 
-test('a start that is still under way ends there, and one that comes meanwhile is made up for', async () => {
+test('a start of the app that comes meanwhile is made up for', async () => {
   const quit = start();
-  const isStarting = runSteps({ a: requestQuit, b: () => done.push('window') }, quit.isQuitting);
-  await isStarting;
+  requestQuit();
   quit.startAgain();
   await vi.runAllTimersAsync();
   expect(done).toEqual(['held', 'clean', 'relaunch']);

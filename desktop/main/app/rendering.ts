@@ -1,14 +1,15 @@
 /** How Chromium draws and times the app's pages, chosen before it starts. */
+import type { Flags } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 
 type RenderingApp = Pick<ShellApp, 'appendSwitch' | 'disableHardwareAcceleration'>;
 
-export function chooseRendering(app: RenderingApp, argv = process.argv, env = process.env): void {
+export function chooseRendering(app: RenderingApp, flags: Flags, argv = process.argv): void {
   // Hidden pages go on steering a broadcast.
   app.appendSwitch('disable-background-timer-throttling');
   app.appendSwitch('disable-renderer-backgrounding');
   const isForcedOff = argv.includes('--no-hwaccel');
-  if (env.RERUDUDI_ENABLE_HWACCEL === '1' && !isForcedOff) {
+  if (flags.hardwareAcceleration && !isForcedOff) {
     console.log(
       '[main] RERUDUDI_ENABLE_HWACCEL=1 — GPU hardware acceleration ENABLED (smooth video preview; watch for OBS scene-switch deadlock)',
     );

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readFlags } from '#platform/os/flags.ts';
 import type { MessageBox, UpdaterEvents } from '#platform/shell/shell.ts';
 import { createEvents } from '#platform/shell/events.ts';
 import { startSelfUpdate, wantsSelfUpdate } from './self-update.ts';
@@ -36,6 +37,7 @@ beforeEach(() => {
     mainWindow: () => undefined,
     isLive: () => isLive,
     quitAndInstall: (startInstaller) => startInstaller(),
+    quitting: new AbortController().signal,
   });
 });
 afterEach(() => vi.useRealTimers());
@@ -88,5 +90,5 @@ test.each([
   [true, true, {}, false],
   [false, false, {}, false],
 ])('packaged %s, from the store %s, with %j: %s', (isPackaged, isStoreBuild, env, expected) => {
-  expect(wantsSelfUpdate({ isPackaged, isStoreBuild }, env)).toBe(expected);
+  expect(wantsSelfUpdate({ isPackaged, isStoreBuild }, readFlags(env))).toBe(expected);
 });

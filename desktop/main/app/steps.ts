@@ -1,27 +1,31 @@
-/** Runs a sequence in order. No step can stop the ones behind it, and `within` keeps it from holding them up. */
+/** Runs a sequence in order. No step can stop the ones behind it, nor hold them up for longer than `limitMs`. */
 import { errorText } from '#shared/error-text.ts';
 
-/** Each stands under the beginning of its log line when it fails. */
+/** The key begins the log line of a failure. */
 export type Steps = Readonly<Record<string, () => unknown>>;
 
-export async function runSteps(steps: Steps, isOver = () => false): Promise<void> {
+export interface StepsOptions {
+  /** Asked before each step: true ends the sequence. */
+  readonly isOver?: () => boolean;
+  readonly limitMs?: number;
+}
+
+export async function runSteps(steps: Steps, { isOver, limitMs }: StepsOptions = {}): Promise<void> {
   for (const [failure, run] of Object.entries(steps)) {
-    if (isOver()) return;
+    if (isOver?.()) return;
     try {
-      await run();
+      await (limitMs === undefined ? run() : within(limitMs, run));
     } catch (error) {
       console.error(`${failure}: ${errorText(error)}`);
     }
   }
 }
 
-/** Fails after so long; what it was doing runs on by itself. */
-export function within(limitMs: number, run: () => Promise<unknown>): () => Promise<unknown> {
-  return () => {
-    let timer: NodeJS.Timeout | undefined;
-    const limit = new Promise((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Error(`not done after ${limitMs} ms`)), limitMs);
-    });
-    return Promise.race([run(), limit]).finally(() => clearTimeout(timer));
-  };
+/** What a step that is given up was doing runs on by itself. */
+function within(limitMs: number, run: () => unknown): Promise<unknown> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(`not done after ${limitMs} ms`)), limitMs);
+  });
+  return Promise.race([run(), limit]).finally(() => clearTimeout(timer));
 }

@@ -3,12 +3,13 @@
  * takes its channels from here when it comes.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
+import type { Feature } from '../app/feature.ts';
 import { refusal } from './answers.ts';
 
 const unavailable = () => refusal('unavailable');
 const noStudio = () => refusal('studio_not_running');
 
-export const unbuiltHandlers = {
+const handlers = {
   'cloudStudio.takeover': unavailable,
   'cloudStudio.cancelGoLive': unavailable,
 
@@ -97,3 +98,5 @@ export const unbuiltHandlers = {
   'gameState.status': () => null,
   'gameState.arm': () => ({ ok: false, reason: 'unavailable' }),
 } satisfies Partial<BridgeHandlers>;
+
+export const unbuilt = { handlers } satisfies Feature;

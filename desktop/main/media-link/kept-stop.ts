@@ -1,5 +1,5 @@
 /**
- * Carries a Stop over a restart of the app. The streamer's own OBS goes on trying to connect meanwhile, and must not put
+ * Carries a Stop over a restart of the app. The streamer's OBS goes on trying to connect meanwhile, and must not put
  * them back on air when it succeeds.
  */
 import type { Preferences } from '../app/preferences.ts';
@@ -21,7 +21,7 @@ export function createKeptStop(
 ): KeptStop {
   return {
     keep() {
-      if (streaming.shadow.isOwnObsStopped) writePref('ownObsStoppedAt', Date.now());
+      if (streaming.shadow.isStreamerObsStopped) writePref('ownObsStoppedAt', Date.now());
     },
     repeat() {
       const { ownObsStoppedAt } = readPrefs();

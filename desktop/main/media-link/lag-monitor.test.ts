@@ -9,6 +9,7 @@ test('only a stall of 1.5 s or more is forgiven, and by its full length', () => 
   const forgiven: number[] = [];
   startEventLoopLagMonitor(
     (stallMs) => void forgiven.push(stallMs),
+    new AbortController().signal,
     () => now,
   );
   for (const lateness of [0, 1499, 1500, 0]) {

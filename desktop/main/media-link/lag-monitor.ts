@@ -4,7 +4,11 @@ import { errorText } from '#shared/error-text.ts';
 
 const STALL_MS = 1500;
 
-export function startEventLoopLagMonitor(forgiveStall: (stallMs: number) => void, now?: () => number): void {
+export function startEventLoopLagMonitor(
+  forgiveStall: (stallMs: number) => void,
+  quitting: AbortSignal,
+  now?: () => number,
+): void {
   const onStall = (stallMs: number) => {
     console.warn(`[main-perf] event-loop stalled ~${Math.round(stallMs)}ms`);
     try {
@@ -13,6 +17,6 @@ export function startEventLoopLagMonitor(forgiveStall: (stallMs: number) => void
       console.error(`[main-perf] forgiveStall threw (ignored): ${errorText(error)}`);
     }
   };
-  watchEventLoop(STALL_MS, onStall, now);
+  watchEventLoop(STALL_MS, onStall, quitting, now);
   console.log('[main-perf] event-loop-lag monitor armed');
 }

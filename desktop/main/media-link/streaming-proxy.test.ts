@@ -61,10 +61,10 @@ const GO_LIVE = 'setBroadcastIntent true';
 
 test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>([
   ['a Go Live that was on air is repeated', { ...LIVE, isGoLiveOrdered: true }, () => {}, [GO_LIVE]],
-  ["the streamer's own OBS comes back by itself", LIVE, () => {}, []],
+  ["the streamer's OBS comes back by itself", LIVE, () => {}, []],
   ['OBS that was waiting for its destinations comes back too', { activeStreamPath: '/live/rerududi' }, () => {}, []],
   ['one that was off air is not put on air', { ...STOPPED, isGoLiveOrdered: true }, () => {}, []],
-  ['OBS that was stopped stays off air', { ...STOPPED, isOwnObsStopped: true }, () => {}, [STOP]],
+  ['OBS that was stopped stays off air', { ...STOPPED, isStreamerObsStopped: true }, () => {}, [STOP]],
   [
     'a Stop that was draining the delay is a Stop',
     { ...LIVE, isGoLiveOrdered: true, delayDraining: true },
@@ -104,7 +104,7 @@ test('what the streamer orders between two media processes comes last and wins',
   streaming.stopFanOutOnly();
   const second = attach();
   expect(second.calls()).toEqual([GO_LIVE, STOP]);
-  second.tells('user_stop', { ...STOPPED, isGoLiveOrdered: false, isOwnObsStopped: true });
+  second.tells('user_stop', { ...STOPPED, isGoLiveOrdered: false, isStreamerObsStopped: true });
   streaming.detach();
   streaming.setBroadcastIntent(true);
   expect(attach().calls()).toEqual([STOP, GO_LIVE]);

@@ -48,7 +48,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     irlWanted: false,
     delayDraining: false,
     isGoLiveOrdered: false,
-    isOwnObsStopped: false,
+    isStreamerObsStopped: false,
   };
   #port: MediaPort | undefined;
   #outbox: MediaMessage[] = [];
@@ -82,11 +82,11 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   detach(): boolean {
     this.#port = undefined;
     this.#calls.rejectAll('media process exited');
-    const { effectiveState, isGoLiveOrdered, isOwnObsStopped, delayDraining } = this.shadow;
+    const { effectiveState, isGoLiveOrdered, isStreamerObsStopped, delayDraining } = this.shadow;
     const isStopped = this.#isStopPending || delayDraining;
     const wasLive = effectiveState === 'live' && !isStopped;
-    // Their own OBS connects again by itself, which must not put them back on air.
-    if (isStopped || isOwnObsStopped) this.command('stopFanOutOnly', []);
+    // Their OBS connects again by itself, which must not put them back on air.
+    if (isStopped || isStreamerObsStopped) this.command('stopFanOutOnly', []);
     if (wasLive && isGoLiveOrdered) this.command('setBroadcastIntent', [true]);
     return wasLive;
   }

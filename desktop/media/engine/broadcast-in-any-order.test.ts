@@ -20,7 +20,7 @@ const STEPS = 40;
 /** No retry waits longer. */
 const SETTLED_MS = 150_000;
 
-const OWN_OBS = '/live/rerududi';
+const STREAMER_OBS = '/live/rerududi';
 const MIXED = '/mixed/1';
 
 const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', key: 'relay' };
@@ -53,8 +53,8 @@ function createScenario(seed: number) {
   };
 
   /** What the streamer has asked for since the last Stop, and what of it may still be on air. */
-  const asked = { goLive: false, goLiveOnAir: false, ownObs: false };
-  const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, ownObs: false });
+  const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
+  const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, streamerObs: false });
 
   const publishing = new Map<string, string>();
   const isPublishing = (path: string) => [...publishing.values()].includes(path);
@@ -63,7 +63,7 @@ function createScenario(seed: number) {
     if (isPublishing(path)) return;
     const id = String((publishes += 1));
     publishing.set(id, path);
-    if (path === OWN_OBS) asked.ownObs = true;
+    if (path === STREAMER_OBS) asked.streamerObs = true;
     broadcast.publishBegan(id, path);
   }
   function end(path: string): void {
@@ -118,13 +118,13 @@ function createScenario(seed: number) {
       if (reason === 'user_stop') stopped();
       if (reason !== 'donePublish') return;
       asked.goLiveOnAir = asked.goLive;
-      asked.ownObs &&= isPublishing(OWN_OBS);
+      asked.streamerObs &&= isPublishing(STREAMER_OBS);
     },
     setLastError: () => undefined,
     endsAfterMs: () => surroundings.endsAfterMs,
     onStart(ffmpeg) {
       const { output } = ffmpeg;
-      if (!asked.goLiveOnAir && !asked.ownObs) wrongs.push(`sends to ${output} unasked`);
+      if (!asked.goLiveOnAir && !asked.streamerObs) wrongs.push(`sends to ${output} unasked`);
       if ([...running].some((other) => other.output === output)) wrongs.push(`two send to ${output}`);
       if (!surroundings.canLaunch) setImmediate(() => ffmpeg.end({ code: null, launchError: 'ENOENT' }));
     },
@@ -138,7 +138,7 @@ function createScenario(seed: number) {
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
-    broadcast.order(wanted);
+    broadcast.orderGoLive(wanted);
   };
   const stop = (how: () => void) => {
     stopped();
@@ -163,8 +163,8 @@ function createScenario(seed: number) {
     });
   /** With how often each happens: what keeps a broadcast going more often than what ends it. */
   const events: readonly [string, number, () => unknown][] = [
-    ['OBS publishes', 8, () => begin(OWN_OBS)],
-    ['OBS ends', 2, () => end(OWN_OBS)],
+    ['OBS publishes', 8, () => begin(STREAMER_OBS)],
+    ['OBS ends', 2, () => end(STREAMER_OBS)],
     ['the phone or the studio publishes', 3, () => begin('/irl/A')],
     ['the phone or the studio ends', 1, () => end('/irl/A')],
     ['the switcher publishes', 8, () => switching.isActive && begin(MIXED)],
@@ -196,7 +196,7 @@ function createScenario(seed: number) {
       fail("the studio's picture is on air unasked");
     }
     const showsPicture = programPath !== MIXED || switching.source === 'A' || switching.source === 'B';
-    if (permit.isGranted && programPath && showsPicture && !fanOut.isSending) fail('wanted, and nothing happens');
+    if (permit.isGiven && programPath && showsPicture && !fanOut.isSending) fail('wanted, and nothing happens');
     if (isLive && !fanOut.isSending && running.size === 0) fail('"live", and nothing happens');
   }
 
@@ -222,8 +222,8 @@ function createScenario(seed: number) {
       const isOnAir = running.size > 0;
       if (broadcast.isLive !== isOnAir) fail(`on air: ${isOnAir}, but live: ${broadcast.isLive}`);
       const isAsked =
-        mode() === null && isPublishing(OWN_OBS)
-          ? asked.goLive || asked.ownObs
+        mode() === null && isPublishing(STREAMER_OBS)
+          ? asked.goLive || asked.streamerObs
           : asked.goLive && isPublishing(MIXED) && (switching.source === 'A' || switching.source === 'B');
       if (isAsked && !isOnAir) fail('asked for, and not on air');
       await step('the app ends', () => broadcast.stop(), SETTLED_MS);

@@ -51,17 +51,17 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("the streamer's own OBS is a broadcast of its own, for as long as it publishes", async () => {
+test("the streamer's OBS is a broadcast of its own, for as long as it publishes", async () => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
   expect([...running].map(({ output }) => output)).toEqual(['rtmp://platform-1/app/k', 'rtmp://platform-2/app/k']);
-  expect(broadcast.permit.isGranted).toBe(true);
+  expect(broadcast.permit.isGiven).toBe(true);
 
   broadcast.publishEnded('1');
   await settled();
   expect(running.size).toBe(0);
-  expect(broadcast.permit.isGranted).toBe(false);
+  expect(broadcast.permit.isGiven).toBe(false);
 });
 
 test('a warm studio is never sent out before Go Live, whatever was on air before', async () => {
@@ -77,7 +77,7 @@ test('a warm studio is never sent out before Go Live, whatever was on air before
   broadcast.sourceCommitted('A');
   await settled();
   expect(running.size).toBe(0);
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   await settled();
   expect(running.size).toBe(2);
 });
@@ -125,7 +125,7 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
   broadcast.publishBegan('phone', '/irl/A');
   Object.assign(world, { isSwitcherActive: true, activeSource: 'A' });
   broadcast.publishBegan('mix', '/mixed/1');
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   await settled();
   expect(running.size).toBe(2);
 
@@ -138,7 +138,7 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
   expect(running.size).toBe(0);
 
   world.fedToSwitcher = [];
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   await settled();
   expect(world.fedToSwitcher).toEqual(['phone A']);
   expect(running.size).toBe(2);
@@ -151,7 +151,7 @@ test('Go Live right after a Stop waits until the platforms have seen the end', a
   const first = [...running];
   world.endsAfterMs = 2000;
   broadcast.stopFanOutOnly();
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   await vi.advanceTimersByTimeAsync(1999);
   expect([...running]).toEqual(first);
   await settled();
@@ -218,7 +218,7 @@ test('a start that failed for good can be tried again by Go Live', async () => {
   await settled();
   expect(world.lastError).toBe('No enabled destinations. Add one in Settings → Streaming on Vesk.Stream.');
   world.destinations = DESTINATIONS;
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   await settled();
   expect(running.size).toBe(2);
 });
@@ -277,7 +277,7 @@ test('a program that may not go out waits for the end of the one that is on air'
 
 test('Go Live waits for a picture, and the card is none', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   world.activeSource = 'FB';
   broadcast.publishBegan('mix', '/mixed/1');
   await settled();
@@ -291,7 +291,7 @@ test('a Stop that arrives as a setting of the relay holds the studio like any ot
   const { broadcast, world, running, settled } = createBroadcast('studio', { setConfig: () => true });
   world.activeSource = 'A';
   broadcast.publishBegan('mix', '/mixed/1');
-  broadcast.order(true);
+  broadcast.orderGoLive(true);
   await settled();
   broadcast.setRelayConfig({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } });
   broadcast.sourceCommitted('A');

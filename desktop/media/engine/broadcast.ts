@@ -14,8 +14,8 @@ export interface BroadcastWorld extends Pick<
   'mode' | 'fetchKeys' | 'source' | 'audioMatrix' | 'emitStatus' | 'setLastError' | 'startFfmpeg'
 > {
   readonly parts: Parts;
-  /** Where the streamer's own OBS publishes. */
-  readonly ownObs: { app: string; key: string };
+  /** Where the streamer's OBS publishes. */
+  readonly streamerObs: { app: string; key: string };
   readonly reject: (publishId: string) => void;
 }
 
@@ -23,7 +23,7 @@ export interface BroadcastWorld extends Pick<
 interface Program {
   readonly publishId: string;
   readonly path: string;
-  /** The switcher's output; else the streamer's own OBS as it is. */
+  /** The switcher's output; else the streamer's OBS as it is. */
   readonly isSwitched: boolean;
 }
 
@@ -38,7 +38,7 @@ export class Broadcast {
   constructor(private readonly world: BroadcastWorld) {
     this.fanOut = new FanOut({
       ...world,
-      wantedPath: () => (this.permit.isGranted ? this.programPath : null),
+      permittedPath: () => (this.permit.isGiven ? this.programPath : null),
       onAllEnded: () => (this.#isStopRequested = false),
     });
   }
@@ -59,16 +59,16 @@ export class Broadcast {
   // Publishes on the local ingest
 
   publishBegan(id: string, path: string): void {
-    const { parts, mode, ownObs, reject, emitStatus } = this.world;
+    const { parts, mode, streamerObs, reject, emitStatus } = this.world;
     const isRenditionOutput = (streamPath: string) => parts.renditions.isOutputPath(streamPath);
-    const route = routePublish(path, { mode: mode(), ownObs, isRenditionOutput });
+    const route = routePublish(path, { mode: mode(), streamerObs, isRenditionOutput });
     if (route.to === 'refuse') {
       reject(id);
       emitStatus({ reason: 'rejected', reject: { app: route.app, key: route.key, sessionId: id } });
       return;
     }
     this.#publishes.set(id, { path, route });
-    if (isOwnObs(route)) this.permit.ownObsBegan(id);
+    if (isStreamerObs(route)) this.permit.streamerObsBegan(id);
     if (route.to === 'hold' && route.note) console.log(`[streaming] ${route.note}`);
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
@@ -78,7 +78,7 @@ export class Broadcast {
   publishEnded(id: string, isLost = false): void {
     const publish = this.#publishes.get(id);
     this.#publishes.delete(id);
-    this.permit.ownObsEnded(id, isLost);
+    this.permit.streamerObsEnded(id, isLost);
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
     else if (this.#program?.publishId === id) this.#programEnded();
   }
@@ -86,14 +86,14 @@ export class Broadcast {
   #beginProgram(program: Program): void {
     const { parts, emitStatus } = this.world;
     const source = this.#sourceOf(program);
-    const isAllowed = this.permit.allows(source);
+    const isPermitted = this.permit.covers(source);
     // One that may not go out never takes the place of one that is on air; it waits for its end.
-    if (!isAllowed && this.#program && this.fanOut.isSending) return;
+    if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     parts.relay.resetEpisode();
     if (program.isSwitched) parts.delay.disarmForward('publisher_done');
     else parts.delay.armForward(program.publishId);
-    if (isAllowed) {
+    if (isPermitted) {
       this.#putOnAir();
       return;
     }
@@ -119,19 +119,19 @@ export class Broadcast {
   // On air
 
   /** Go Live, or its withdrawal. The program goes out now, or as soon as it shows a real source. */
-  order(wanted: boolean): void {
-    if (wanted !== this.permit.isGranted) console.log(`[streaming] broadcast intent = ${wanted}`);
-    this.permit.order(wanted);
-    if (wanted) this.#feedSwitcher();
+  orderGoLive(isOrdered: boolean): void {
+    if (isOrdered !== this.permit.isGiven) console.log(`[streaming] broadcast intent = ${isOrdered}`);
+    this.permit.orderGoLive(isOrdered);
+    if (isOrdered) this.#feedSwitcher();
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // Without a Go Live it goes on as the broadcast of the streamer's own OBS, if that is what it shows.
-      if (this.permit.allows(source)) this.permit.broadcastBegan();
-    } else if (wanted && this.permit.allows(source)) {
+      // Without a Go Live it goes on as the broadcast of the streamer's OBS, if that is what it shows.
+      if (this.permit.covers(source)) this.permit.broadcastBegan();
+    } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
       this.#putOnAir();
-    } else if (wanted) {
+    } else if (isOrdered) {
       console.log(
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
@@ -151,7 +151,7 @@ export class Broadcast {
   sourceCommitted(source: string): void {
     if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;
     const { isSending } = this.fanOut;
-    if (this.permit.allows(source)) {
+    if (this.permit.covers(source)) {
       if (isSending) return this.permit.broadcastBegan();
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#putOnAir();
@@ -160,7 +160,7 @@ export class Broadcast {
         `[streaming] real source committed (${source}) but NOT authorized (no Go-Live intent, not a user OBS role-B) — staying WARM (local composite only, NO platform fan-out)`,
       );
     } else if (this.world.mode() === 'studio') {
-      // The streamer's own OBS was on air by itself; nobody has asked for the studio's picture.
+      // The streamer's OBS was on air by itself; nobody has asked for the studio's picture.
       console.log('[streaming] the studio took over from OBS without a Go Live — ending the broadcast');
       this.#endFanOut('publisher_done');
       this.permit.broadcastEnded();
@@ -210,7 +210,7 @@ export class Broadcast {
     const { relay, switcher } = this.world.parts;
     const isToggled = relay.setConfig(config);
     const publishes = [...this.#publishes.values()];
-    const isObsSwitched = publishes.some(({ route }) => route.to === 'switcher' && route.isOwnObs);
+    const isObsSwitched = publishes.some(({ route }) => route.to === 'switcher' && route.isStreamerObs);
     if (this.world.mode() === null && (switcher.active || isObsSwitched)) {
       this.#bypassSwitcher();
     } else if (isToggled && this.fanOut.isSending) {
@@ -224,19 +224,19 @@ export class Broadcast {
     }
   }
 
-  /** The relay merges the sources from now on: the streamer's own OBS goes to it without the switcher on this PC. */
+  /** The relay merges the sources from now on: the streamer's OBS goes to it without the switcher on this PC. */
   #bypassSwitcher(): void {
     this.world.parts.switcher.stop();
     // Something reached the switcher while OBS was on its way to the relay, which goes on.
     if (this.#program && !this.#program.isSwitched) return;
-    const ownObs = [...this.#publishes].find(([, { route }]) => isOwnObs(route));
+    const streamerObs = [...this.#publishes].find(([, { route }]) => isStreamerObs(route));
     console.log(
-      `[streaming] cloud→on (1b): tearing down stale local switcher → direct OBS passthrough (obsSessions=${ownObs ? 1 : 0})`,
+      `[streaming] cloud→on (1b): tearing down stale local switcher → direct OBS passthrough (obsSessions=${streamerObs ? 1 : 0})`,
     );
     this.#program = undefined;
-    if (ownObs) {
-      const [publishId, { path }] = ownObs;
-      if (this.permit.allows('B')) {
+    if (streamerObs) {
+      const [publishId, { path }] = streamerObs;
+      if (this.permit.covers('B')) {
         console.log(`[streaming] 1b passthrough: forwarding native OBS ${path} → relay fallback key (role B)`);
       }
       this.fanOut.stopAll('mode_flip_to_1b');
@@ -278,12 +278,12 @@ export class Broadcast {
     previews.stop();
   }
 
-  /** What a program shows: the streamer's own OBS when there is no switcher in between. */
+  /** What a program shows: the streamer's OBS when there is no switcher in between. */
   #sourceOf({ isSwitched }: Program): string | null {
     return isSwitched ? this.world.parts.switcher.activeSource() : 'B';
   }
 }
 
-function isOwnObs(route: PublishRoute): boolean {
-  return route.to === 'plain' || (route.to === 'switcher' && route.isOwnObs);
+function isStreamerObs(route: PublishRoute): boolean {
+  return route.to === 'plain' || (route.to === 'switcher' && route.isStreamerObs);
 }

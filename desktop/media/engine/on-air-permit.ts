@@ -1,83 +1,84 @@
 /**
- * Who may put the program on air. The streamer's Go Live allows it until a Stop. A publish of the streamer's own OBS
- * allows its own picture, for that one broadcast, and never the studio's.
+ * Who may put the program on air. The streamer's Go Live permits it until a Stop. A publish of the streamer's OBS
+ * permits its own picture, for that one broadcast, and never the studio's.
  */
 
-/** How long the streamer's own OBS may take to connect again after a crash or a lost connection. */
+/** How long the streamer's OBS may take to connect again after a crash or a lost connection. */
 const RECONNECT_MS = 60_000;
 
 export class OnAirPermit {
-  #isOrdered = false;
+  #isGoLiveOrdered = false;
   #isOwnBroadcast = false;
-  /** The publishes of the streamer's own OBS, each until its end. */
-  readonly #ownObs = new Map<string, { isStopped: boolean }>();
-  /** Until then a publish of the streamer's own OBS is no new wish: it has lost its connection and connects again. */
+  /** The publishes of the streamer's OBS, each until its end. */
+  readonly #streamerObs = new Map<string, { isStopped: boolean }>();
+  /** Until then a publish of the streamer's OBS is no new wish: it has lost its connection and connects again. */
   #obsReturnsUntil = 0;
   /** The broadcast that it carries on has been stopped. */
   #isReturnStopped = false;
 
   /** Go Live stands. */
-  get isOrdered(): boolean {
-    return this.#isOrdered;
+  get isGoLiveOrdered(): boolean {
+    return this.#isGoLiveOrdered;
   }
 
-  /** The broadcast is wanted right now. */
-  get isGranted(): boolean {
-    return this.#isOrdered || this.#isOwnBroadcast;
+  /** Go Live stands, or the broadcast that OBS began by itself. */
+  get isGiven(): boolean {
+    return this.#isGoLiveOrdered || this.#isOwnBroadcast;
   }
 
   /** Go Live, or its withdrawal. */
-  order(wanted: boolean): void {
-    this.#isOrdered = wanted;
-    if (wanted) this.#isOwnBroadcast = false;
+  orderGoLive(isOrdered: boolean): void {
+    this.#isGoLiveOrdered = isOrdered;
+    if (isOrdered) this.#isOwnBroadcast = false;
   }
 
   /** A broadcast of its own, unless it only carries on one that was stopped. */
-  ownObsBegan(publishId: string): void {
+  streamerObsBegan(publishId: string): void {
     const isStopped = this.#isStoppedObsExpected;
     this.#obsReturnsUntil = 0;
-    this.#ownObs.set(publishId, { isStopped });
+    this.#streamerObs.set(publishId, { isStopped });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
   }
 
-  ownObsEnded(publishId: string, isLost: boolean): void {
-    const publish = this.#ownObs.get(publishId);
-    this.#ownObs.delete(publishId);
+  streamerObsEnded(publishId: string, isLost: boolean): void {
+    const publish = this.#streamerObs.get(publishId);
+    this.#streamerObs.delete(publishId);
     if (publish && isLost) this.expectObs(publish);
   }
 
-  /** Whether the program may go on air now that it shows `source`. Only "A" and "B", the streamer's own OBS, can. */
-  allows(source: string | null): boolean {
-    if (source === 'B') return this.#isOrdered || [...this.#ownObs.values()].some(({ isStopped }) => !isStopped);
-    return source === 'A' && this.#isOrdered;
+  /** Whether the program may go on air now that it shows `source`. Only "A" and "B", the streamer's OBS, can. */
+  covers(source: string | null): boolean {
+    if (source === 'B')
+      return this.#isGoLiveOrdered || [...this.#streamerObs.values()].some(({ isStopped }) => !isStopped);
+    return source === 'A' && this.#isGoLiveOrdered;
   }
 
-  /** An allowed program is on air; from here on its breaks and restarts belong to the same broadcast. */
+  /** A permitted program is on air; from here on its breaks and restarts belong to the same broadcast. */
   broadcastBegan(): void {
-    this.#isOwnBroadcast = !this.#isOrdered;
+    this.#isOwnBroadcast = !this.#isGoLiveOrdered;
   }
 
   broadcastEnded(): void {
     this.#isOwnBroadcast = false;
   }
 
-  /** Nothing goes out again before the next Go Live or a new publish of the streamer's own OBS. */
+  /** Nothing goes out again before the next Go Live or a new publish of the streamer's OBS. */
   stop(): void {
-    this.#isOrdered = false;
+    this.#isGoLiveOrdered = false;
     this.#isOwnBroadcast = false;
     this.#isReturnStopped = true;
-    for (const publish of this.#ownObs.values()) publish.isStopped = true;
+    for (const publish of this.#streamerObs.values()) publish.isStopped = true;
   }
 
-  /** The streamer's own OBS has lost its connection to this media process or, by a crash, to the one before. */
+  /** The streamer's OBS has lost its connection to this media process or, by a crash, to the one before. */
   expectObs({ isStopped }: { isStopped: boolean }): void {
     this.#obsReturnsUntil = Date.now() + RECONNECT_MS;
     this.#isReturnStopped = isStopped;
   }
 
-  /** The streamer's own OBS publishes, or will in a moment, and has been taken off air. */
-  get isOwnObsStopped(): boolean {
-    return this.#isStoppedObsExpected || [...this.#ownObs.values()].some(({ isStopped }) => isStopped);
+  /** The streamer's OBS publishes, or will in a moment, and has been taken off air. */
+  get isStreamerObsStopped(): boolean {
+    return this.#isStoppedObsExpected || [...this.#streamerObs.values()].some(({ isStopped }) => isStopped);
   }
 
   get #isStoppedObsExpected(): boolean {

@@ -7,7 +7,7 @@ const RENDITIONS = ['/mixed/1-1280x720', '/live/rerududi-1280x720'];
 function route(mode: SwitcherMode, streamPath: string): PublishRoute {
   return routePublish(streamPath, {
     mode,
-    ownObs: { app: 'live', key: 'rerududi' },
+    streamerObs: { app: 'live', key: 'rerududi' },
     isRenditionOutput: (path) => RENDITIONS.includes(path),
   });
 }
@@ -34,7 +34,7 @@ test.each<[SwitcherMode, string, string]>([
   [null, '/delayed/rerududi', 'hold'],
 ])('%s %s → %s', (mode, streamPath, expected) => {
   const found = route(mode, streamPath);
-  const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isOwnObs ? ['own'] : [])] : [];
+  const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isStreamerObs ? ['own'] : [])] : [];
   expect([found.to, ...words].join(' ')).toBe(expected);
 });
 

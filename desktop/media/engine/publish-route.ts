@@ -1,36 +1,45 @@
 /** Decides what becomes of a publish on the local ingest. The order of the rules decides. */
+import {
+  DELAYED_APP,
+  PORTRAIT_APP,
+  PREVIEW_APP,
+  PROGRAM_APP,
+  SOURCES_APP,
+  SOURCE_A,
+  SOURCE_A_HEALTH,
+} from '#shared/ingest/local-ingest.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 
 export type PublishRoute =
-  /** A source of the switcher. `isOwnObs` marks the streamer's own OBS, whose publish is a wish to broadcast. */
-  | { to: 'switcher'; role: 'A' | 'B'; channel: 'combined' | 'content' | 'health'; isOwnObs: boolean }
+  /** A source of the switcher. `isStreamerObs` marks the streamer's OBS, whose publish is a wish to broadcast. */
+  | { to: 'switcher'; role: 'A' | 'B'; channel: 'combined' | 'content' | 'health'; isStreamerObs: boolean }
   /** Kept alive for local readers; nothing else happens with it. */
   | { to: 'hold'; note?: string }
   /** The switcher's output. */
   | { to: 'program' }
-  /** The streamer's own OBS without a switcher. */
+  /** The streamer's OBS without a switcher. */
   | { to: 'plain' }
   /** With the names that are ours. Any other may be a platform's stream key, left in OBS by mistake. */
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {
   readonly mode: SwitcherMode;
-  readonly ownObs: { app: string; key: string };
+  readonly streamerObs: { app: string; key: string };
   readonly isRenditionOutput: (streamPath: string) => boolean;
 }
 
-const PORTRAIT_APP = 'portrait';
-const PREVIEW_APP = 'preview';
-const DELAYED_APP = 'delayed';
-
-export function routePublish(streamPath: string, { mode, ownObs, isRenditionOutput }: PublishContext): PublishRoute {
+export function routePublish(
+  streamPath: string,
+  { mode, streamerObs, isRenditionOutput }: PublishContext,
+): PublishRoute {
   const [app, key] = streamPath.split('/').filter(Boolean);
-  const isOwnObs = app === ownObs.app && key === ownObs.key;
+  const publishPath = `/${app}/${key}`;
+  const isStreamerObs = app === streamerObs.app && key === streamerObs.key;
 
   if (mode === 'studio') {
-    if (app === 'irl' && key === 'A') return { to: 'switcher', role: 'A', channel: 'content', isOwnObs };
-    if (app === 'irl' && key === 'Ahealth') return { to: 'switcher', role: 'A', channel: 'health', isOwnObs };
-    if (isOwnObs) return { to: 'switcher', role: 'B', channel: 'combined', isOwnObs };
+    if (publishPath === SOURCE_A) return { to: 'switcher', role: 'A', channel: 'content', isStreamerObs };
+    if (publishPath === SOURCE_A_HEALTH) return { to: 'switcher', role: 'A', channel: 'health', isStreamerObs };
+    if (isStreamerObs) return { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs };
   }
   if (app === PORTRAIT_APP) {
     return { to: 'hold', note: `portrait local source publishing: ${streamPath} (held for canvas-aware fan-out)` };
@@ -39,17 +48,17 @@ export function routePublish(streamPath: string, { mode, ownObs, isRenditionOutp
   if (app === DELAYED_APP) {
     return { to: 'hold', note: `delay stage publishing: ${streamPath} (held for the cloud forward)` };
   }
-  if (app === 'irl' && (key === 'A' || key === 'B')) {
-    return { to: 'switcher', role: key, channel: 'combined', isOwnObs };
+  if (app === SOURCES_APP && (key === 'A' || key === 'B')) {
+    return { to: 'switcher', role: key, channel: 'combined', isStreamerObs };
   }
   // A copy of the program in another size, of the switched program as well as of the plain one.
   if (isRenditionOutput(streamPath)) return { to: 'hold' };
-  if (app === 'mixed') return { to: 'program' };
-  if (!isOwnObs) {
-    const ownNames = [ownObs.app, ownObs.key, 'irl', 'Ahealth'];
+  if (app === PROGRAM_APP) return { to: 'program' };
+  if (!isStreamerObs) {
+    const ownNames = [streamerObs.app, streamerObs.key, SOURCES_APP, 'Ahealth'];
     const masked = (name?: string) => (name === undefined || ownNames.includes(name) ? name : '***');
     return { to: 'refuse', app: masked(app), key: masked(key) };
   }
-  if (mode === '2b') return { to: 'switcher', role: 'B', channel: 'combined', isOwnObs };
+  if (mode === '2b') return { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs };
   return { to: 'plain' };
 }

@@ -8,6 +8,7 @@ import type { Engine, HostCalls, Remote, StartResult, SwitcherState } from '#pro
 import type { EngineState, StatusEvent, StatusMeta, StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
 import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -51,7 +52,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.broadcast = new Broadcast({
       parts: this.#parts,
       mode: () => this.mode(),
-      ownObs: { app: world.config.rtmpAppPath, key: world.config.rtmpStreamKey },
+      streamerObs: { app: world.config.rtmpAppPath, key: world.config.rtmpStreamKey },
       fetchKeys: (idOrList) => world.host.fetchKeys(idOrList),
       source: () => this.#programSource(),
       audioMatrix: () => this.#audioMatrix,
@@ -109,12 +110,12 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   // The broadcast
 
-  setBroadcastIntent(wanted: boolean): void {
-    this.broadcast.order(wanted);
+  setBroadcastIntent(isOrdered: boolean): void {
+    this.broadcast.orderGoLive(isOrdered);
   }
 
   broadcastIntent(): boolean {
-    return this.broadcast.permit.isGranted;
+    return this.broadcast.permit.isGiven;
   }
 
   stopFanOutOnly(): void {
@@ -179,7 +180,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   lockedCanvas = () => this.#parts.switcher.lockedCanvas();
 
   setReconnectCardConfig(reconnectCardEnabled?: boolean, reconnectGraceSec?: number): void {
-    this.#parts.switcher.setReconnectCardConfig(reconnectCardEnabled !== false, reconnectGraceSec ?? 300);
+    this.#parts.switcher.setReconnectCardConfig(
+      reconnectCardEnabled !== false,
+      reconnectGraceSec ?? DEFAULT_RECONNECT_GRACE_SEC,
+    );
   }
 
   startIrl = (source: { relayStudioUrl: string }): void => this.#parts.phone.startIrl(source);
@@ -266,8 +270,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         runsLocalSwitcher: this.mode() === '2b',
         irlWanted: phone.irlWanted,
         delayDraining: delay.isDraining,
-        isGoLiveOrdered: permit.isOrdered,
-        isOwnObsStopped: permit.isOwnObsStopped,
+        isGoLiveOrdered: permit.isGoLiveOrdered,
+        isStreamerObsStopped: permit.isStreamerObsStopped,
       },
     };
   }

@@ -7,11 +7,11 @@ import type { RelayServer } from '#protocol/cloud-relay.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { FallbackState } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
+import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, RelayTarget } from '../engine/parts.ts';
 import { RelayRecovery } from './relay-recovery.ts';
 
-const RTMP_PORT = 1935;
 const POD_RETRY_MS = 3000;
 /** How long a relay is left alone that answered and then didn't take the broadcast. Each try is a break for viewers. */
 const DISTRUST_MS = 600_000;

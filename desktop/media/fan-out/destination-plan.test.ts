@@ -9,7 +9,7 @@ const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
 function plan(destinations: DestinationRecord[] | null, request: Partial<PlanRequest> = {}) {
   return planDestinations({
     fetchKeys: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),
-    isWanted: () => true,
+    isPermitted: () => true,
     masterUrl: 'rtmp://127.0.0.1:1935/mixed/1',
     canvas: null,
     canvasSources: new Map(),
@@ -100,11 +100,11 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
 
 test('a Stop between two keys ends the planning', async () => {
   const asked: unknown[] = [];
-  const isWanted = () => asked.length < 2;
+  const isPermitted = () => asked.length < 2;
   const fetchKeys = (id: string | number) => {
     asked.push(id);
     return Promise.resolve(id === '__list__' ? [on('kick'), on('twitch')] : KEY);
   };
-  expect(await plan(null, { fetchKeys, isWanted })).toEqual({ outcome: 'withdrawn' });
+  expect(await plan(null, { fetchKeys, isPermitted })).toEqual({ outcome: 'withdrawn' });
   expect(asked).toEqual(['__list__', 'kick']);
 });

@@ -12,8 +12,8 @@ import { skipMasterFedExemptDests, splitDestinationsForCanvas } from './resoluti
 export interface PlanRequest {
   /** "__list__" answers the destination list, an id that destination's key; null where it could not be read. */
   readonly fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
-  /** The broadcast that this plan is for is still wanted; asked after every wait. */
-  readonly isWanted: () => boolean;
+  /** The broadcast that this plan is for may still go out; asked after every wait. */
+  readonly isPermitted: () => boolean;
   readonly masterUrl: string;
   /** Of the main program. */
   readonly canvas: Size | null;
@@ -32,7 +32,7 @@ export type DestinationPlan =
 
 export async function planDestinations(request: PlanRequest): Promise<DestinationPlan> {
   const list = await request.fetchKeys('__list__');
-  if (!request.isWanted()) return { outcome: 'withdrawn' };
+  if (!request.isPermitted()) return { outcome: 'withdrawn' };
   if (!Array.isArray(list)) {
     return failed('Could not read your destinations from Vesk.Stream. Trying again.', { canRetry: true });
   }
@@ -83,12 +83,12 @@ function failed(
 /** Each destination with its key; one without a usable key is left out. None when the broadcast was withdrawn. */
 async function resolveKeys(
   destinations: readonly DestinationRecord[],
-  { fetchKeys, isWanted }: PlanRequest,
+  { fetchKeys, isPermitted }: PlanRequest,
 ): Promise<ResolvedDestination[] | undefined> {
   const resolved: ResolvedDestination[] = [];
   for (const destination of destinations) {
     const key = await fetchKeys(destination.id);
-    if (!isWanted()) return undefined;
+    if (!isPermitted()) return undefined;
     if (key && !Array.isArray(key) && key.serverUrl && key.streamKey) {
       resolved.push({ ...destination, resolvedKey: key });
     }

@@ -27,7 +27,7 @@ export interface FanOutWorld extends DestWorld {
   /** For the log. */
   readonly mode: () => SwitcherMode;
   /** The path of the program, while the streamer wants it on air. */
-  readonly wantedPath: () => string | null;
+  readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
   readonly emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
@@ -87,18 +87,18 @@ export class FanOut {
     }
     const start = ++this.#latestStart;
     this.#cancelTimer();
-    const path = this.world.wantedPath();
+    const path = this.world.permittedPath();
     console.log(`[streaming] _beginFanOut start path=${path ?? '-'} intent=${path !== null} mode=${this.world.mode()}`);
-    const isWanted = () => start === this.#latestStart && path !== null && this.world.wantedPath() === path;
+    const isPermitted = () => start === this.#latestStart && path !== null && this.world.permittedPath() === path;
     this.#isStarting = true;
     this.#records = [];
     this.#skipped = [];
 
-    const plan = await this.#plan(isWanted);
+    const plan = await this.#plan(isPermitted);
     if (start !== this.#latestStart) return;
     this.#isStarting = false;
     if (path === null || plan.outcome === 'withdrawn') {
-      console.log('[streaming] fan-out not started: the broadcast is not wanted');
+      console.log('[streaming] fan-out not started: the broadcast is not permitted');
       this.#isLive = false;
       this.world.emitStatus({ reason: 'studio-armed' });
     } else if (plan.outcome === 'planned') {
@@ -132,8 +132,8 @@ export class FanOut {
     this.#skipped = [];
   }
 
-  async #plan(isWanted: () => boolean): Promise<DestinationPlan> {
-    if (!isWanted()) return { outcome: 'withdrawn' };
+  async #plan(isPermitted: () => boolean): Promise<DestinationPlan> {
+    if (!isPermitted()) return { outcome: 'withdrawn' };
     const { parts, fetchKeys, source, audioMatrix } = this.world;
     const target = parts.relay.chooseTarget();
     if (target === 'hold') return CLOUD_STUDIO_MISSING;
@@ -143,7 +143,7 @@ export class FanOut {
     try {
       return await planDestinations({
         fetchKeys,
-        isWanted,
+        isPermitted,
         masterUrl: program.sourceUrl,
         canvas: parts.switcher.lockedCanvas(),
         canvasSources: program.canvasSources,
@@ -154,7 +154,7 @@ export class FanOut {
     } catch (error) {
       // The main process could not be asked; it may be back in a moment.
       const message = errorText(error);
-      return isWanted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
+      return isPermitted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
     }
   }
 

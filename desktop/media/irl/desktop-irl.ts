@@ -6,6 +6,7 @@
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { SwitcherState } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
 import {
   NO_DELAY,
   NO_STUDIO,
@@ -62,7 +63,7 @@ interface AppliedState {
 export class DesktopIrl implements SwitcherHost {
   #session: IrlSession | undefined;
   #reconnectCardEnabled = true;
-  #reconnectGraceSec = 300;
+  #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
   /** What carries each slot's picture, in the order in which the slots came. */
   readonly #slots = new Map<string, Feed>();
   /** The phone's own feed, by which the studio's slot A is judged. */

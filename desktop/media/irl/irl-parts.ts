@@ -2,6 +2,7 @@
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
+import { PROGRAM_APP, SOURCE_A, SOURCE_A_HEALTH } from '#shared/ingest/local-ingest.ts';
 import { MemoryDelaySpool } from '#shared/irl/delay-spool-memory.ts';
 import type { Parts, PhonePulls } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';
@@ -40,19 +41,19 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
   const phone = new RelayPull({
     name: 'irl-puller',
     rtmpListenPort,
-    destPath: '/irl/A',
+    destPath: SOURCE_A,
     // The studio has its own way to the phone, and a plain broadcast must not be taken over.
-    mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith('/mixed') ?? true),
+    mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
   });
-  const health = new RelayPull({ name: 'irl-health', rtmpListenPort, destPath: '/irl/Ahealth', saysNoFeed: false });
+  const health = new RelayPull({ name: 'irl-health', rtmpListenPort, destPath: SOURCE_A_HEALTH, saysNoFeed: false });
   return {
     get irlWanted() {
       return phone.isWanted;
     },
     startIrl({ relayStudioUrl }) {
       if (!relayStudioUrl || phone.isWanted) return;
-      console.log(`[streaming] IRL armed → ${relayHost(relayStudioUrl)} (pull into /irl/A when phone goes live)`);
+      console.log(`[streaming] IRL armed → ${relayHost(relayStudioUrl)} (pull into ${SOURCE_A} when phone goes live)`);
       phone.start(relayStudioUrl);
     },
     stopIrl() {
@@ -61,7 +62,7 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
     },
     startHealthPull(relayStudioUrl) {
       if (!relayStudioUrl) return;
-      console.log(`[irl-health] armed → ${relayHost(relayStudioUrl)} (pull into /irl/Ahealth)`);
+      console.log(`[irl-health] armed → ${relayHost(relayStudioUrl)} (pull into ${SOURCE_A_HEALTH})`);
       health.start(relayStudioUrl);
     },
     stopHealthPull: () => health.stop(),

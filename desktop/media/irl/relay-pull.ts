@@ -10,7 +10,7 @@ export interface RelayPullOptions {
   readonly name: 'irl-puller' | 'irl-health';
   readonly rtmpListenPort: number;
   /** Where on the local ingest the picture arrives. */
-  readonly destPath: '/irl/A' | '/irl/Ahealth';
+  readonly destPath: string;
   /** False while the phone's picture would be in the way of something else. */
   readonly mayPull?: () => boolean;
   /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */

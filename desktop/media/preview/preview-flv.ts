@@ -1,8 +1,8 @@
 /** The addresses under which pages on this PC play the program, and the encode that makes a light copy for them. */
+import { PREVIEW_APP, RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { isCount } from '#shared/outside-data.ts';
 
 /** The application of the light copies, where neither the fan-out nor the switcher looks for a program. */
-export const PREVIEW_APP = 'preview';
 
 export interface FlvSource {
   /** "/mixed/1", or the same as a whole RTMP address. */
@@ -29,7 +29,7 @@ export function previewPublishUrl(source: {
 }): string | null {
   const { sourcePathOrUrl, rtmpHost = '127.0.0.1', rtmpPort } = source;
   const key = previewSessionKey(sourcePathOrUrl);
-  return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : 1935}/${PREVIEW_APP}/${key}`;
+  return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : RTMP_PORT}/${PREVIEW_APP}/${key}`;
 }
 
 /** Where pages play the light copy. */

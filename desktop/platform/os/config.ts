@@ -1,4 +1,5 @@
 /** Which service backend the app talks to and where the local ingest listens, resolved once for each process. */
+import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { ENVIRONMENTS } from './environments.ts';
 
 export interface Config {
@@ -9,7 +10,7 @@ export interface Config {
   readonly rtmpListenHost: string;
   readonly rtmpListenPort: number;
   readonly rtmpAppPath: string;
-  /** The stream name that the streamer's own OBS publishes under: a routing key that every install shares. */
+  /** The stream name that the streamer's OBS publishes under: a routing key that every install shares. */
   readonly rtmpStreamKey: string;
   readonly flvPort: number;
 }
@@ -31,7 +32,7 @@ export function readConfig(argv: readonly string[] = process.argv, env: Variable
     envLabel: label,
     isDefaultEnv: isDefault,
     rtmpListenHost: env.RERUDUDI_RTMP_HOST || '127.0.0.1',
-    rtmpListenPort: portOr(env.RERUDUDI_RTMP_PORT, 1935),
+    rtmpListenPort: portOr(env.RERUDUDI_RTMP_PORT, RTMP_PORT),
     rtmpAppPath: 'live',
     rtmpStreamKey: 'rerududi',
     flvPort: portOr(env.RERUDUDI_FLV_PORT, 8001),
@@ -82,7 +83,7 @@ export function withoutTrailingSlash(url: string): string {
 export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string): string {
   if (!host) throw new Error('studioPlayUrl: host required');
   if (!studioKey) throw new Error('studioPlayUrl: key required');
-  return `rtmp://${host}:${portOr(rtmpPort, 1935)}/live/${studioKey}`;
+  return `rtmp://${host}:${portOr(rtmpPort, RTMP_PORT)}/live/${studioKey}`;
 }
 
 function portOr(value: unknown, fallback: number): number {

@@ -1,16 +1,20 @@
 /** Notices when this process stood still, and tells for how long. */
+import { every } from './every.ts';
+
 const TICK_MS = 500;
 
 /** A stall shorter than `limitMs` goes untold. */
 export function watchEventLoop(
   limitMs: number,
   onStall: (stallMs: number) => void,
+  until?: AbortSignal,
   now = () => performance.now(),
 ): void {
   let lastTick = now();
-  setInterval(() => {
+  const look = () => {
     const stallMs = now() - lastTick - TICK_MS;
     lastTick = now();
     if (stallMs >= limitMs) onStall(stallMs);
-  }, TICK_MS).unref();
+  };
+  every(TICK_MS, 'event-loop', look, until);
 }

@@ -1,5 +1,6 @@
 /** Publishes to an RTMP server, and again when the connection is lost. */
 import net from 'node:net';
+import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import type { AmfValue } from './amf0.ts';
 import { type RtmpCommand, RtmpConnection, mediaFormat } from './connection.ts';
 import { LiveStream, Reader, type ReaderFormat } from './live-stream.ts';
@@ -146,7 +147,7 @@ interface Target {
 function parseTarget(url: string): Target {
   const parts = /^rtmp:\/\/(?:\[([^\]]+)\]|([^:/]+))(?::(\d+))?\/([^/]+)\/(.+)$/.exec(url);
   if (!parts) throw new Error('not the address of an RTMP stream');
-  const [, ipv6, name = '', port = 1935, app = '', key = ''] = parts;
+  const [, ipv6, name = '', port = RTMP_PORT, app = '', key = ''] = parts;
   return { host: ipv6 ?? name, port: Number(port), app, key };
 }
 

@@ -3,14 +3,15 @@
  * `--soak` watches the memory of the first for ten minutes instead.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
+import { PREVIEW_APP, SOURCE_A, SOURCE_B } from '#shared/ingest/local-ingest.ts';
 import { LOAD_ROLES, startLoad } from '../support/load.ts';
 import { FIGURE_TITLES, figureCells, measureInTurn, sample } from '../support/measure.ts';
 import { playRole, residentMegabytes } from '../support/processes.ts';
 import { startMediaProcess } from './media-process.ts';
 
 const SOURCE = { megabits: 12, framesPerSecond: 60, readers: 1 };
-const SWITCHED = { ...SOURCE, path: '/irl/A', unplayedPath: '/irl/B', playPath: '/mixed/1' };
-const RELAYED = { ...SOURCE, path: '/preview/bench' };
+const SWITCHED = { ...SOURCE, path: SOURCE_A, unplayedPath: SOURCE_B, playPath: '/mixed/1' };
+const RELAYED = { ...SOURCE, path: `/${PREVIEW_APP}/bench` };
 const WARM_UP_MS = 3000;
 const MEASURE_MS = 5000;
 const SOAK_MINUTES = 10;

@@ -10,7 +10,7 @@ export function createBroadcastOnPaper({ onStart, endsAfterMs, ...world }: Paper
   const { startFfmpeg, running } = createPaperFfmpegs({ onStart, endsAfterMs });
   const broadcast: Broadcast = new Broadcast({
     ...world,
-    ownObs: { app: 'live', key: 'rerududi' },
+    streamerObs: { app: 'live', key: 'rerududi' },
     source() {
       const { config, target } = world.parts.relay;
       if (broadcast.programPath === null) return null;

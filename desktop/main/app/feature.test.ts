@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { endFeatures, startFeatures, type Feature } from './feature.ts';
+
+let done: string[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation((text) => void done.push(String(text)));
+  done = [];
+});
+afterEach(() => vi.useRealTimers());
+
+const endless = () => new Promise(() => undefined);
+const note = (what: string) => () => void done.push(what);
+
+test('features start in order, and a start that is still under way ends with the quit', async () => {
+  let isQuitting = false;
+  const features: Feature[] = [
+    { whenReady: { a: note('a') } },
+    { whenReady: { '[b] failed': () => Promise.reject(new Error('no')), quit: () => (isQuitting = true) } },
+    { whenReady: { window: note('window') } },
+  ];
+  await startFeatures(features, () => isQuitting);
+  expect(done).toEqual(['a', '[b] failed: no']);
+});
+
+test('features end in reverse, past steps that fail or never settle, and know how things stood before', async () => {
+  let isLive = true;
+  const stop = () => {
+    isLive = false;
+    done.push('broadcast');
+  };
+  const features: Feature[] = [
+    { whenQuitting: () => ({ media: stop }) },
+    { whenQuitting: () => ({ '[obs] endless': endless, '[obs] failing': () => Promise.reject(new Error('no')) }) },
+    { lastWords: () => (isLive ? { goodbye: note('goodbye') } : {}) },
+  ];
+  const ended = endFeatures(features);
+  await vi.advanceTimersByTimeAsync(2500);
+  await ended;
+  expect(done).toEqual(['[obs] endless: not done after 2500 ms', '[obs] failing: no', 'broadcast', 'goodbye']);
+});
+
+test('a silent service costs the quit its limit once', async () => {
+  const isOver = vi.fn();
+  void endFeatures([{ lastWords: () => ({ a: endless, b: endless }) }, { lastWords: () => ({ c: endless }) }]).then(
+    isOver,
+  );
+  await vi.advanceTimersByTimeAsync(2499);
+  expect(isOver).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(isOver).toHaveBeenCalled();
+});

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import type { ApiResult } from '#protocol/api-result.ts';
+import { createRelayStatus } from './relay-status.ts';
+
+const STOPPED = { enabled: false, shared: { studioDesired: false, cloudEnabled: false } };
+const LIVE = { enabled: true, key: 'k', irl: { enabled: true }, shared: { studioDesired: true, cloudEnabled: true } };
+
+function setUp(status: object) {
+  const told: unknown[] = [];
+  const service = { status, answer: async (): Promise<ApiResult> => ({ ok: true, status: 200, data: service.status }) };
+  const relayStatus = createRelayStatus({
+    apiFetch: () => service.answer(),
+    streaming: { setCloudRelayConfig: (config) => void told.push(config), setReconnectCardConfig: () => undefined },
+  });
+  return { told, service, relayStatus };
+}
+
+test('a page that turns the relay off makes the app ask what that means', async () => {
+  const { told, service, relayStatus } = setUp(LIVE);
+  await relayStatus.refresh();
+  service.status = STOPPED;
+  await relayStatus.takeFromPage({ enabled: false, key: 'k', hostname: 'a', region: 'eu' });
+  expect(told).toEqual([LIVE, STOPPED]);
+});
+
+test('any other record of a page leaves alone what it does not name', async () => {
+  const { told, relayStatus } = setUp(LIVE);
+  await relayStatus.refresh();
+  await relayStatus.takeFromPage({ enabled: true, key: 'new' });
+  await relayStatus.takeFromPage({ region: 'eu' });
+  expect(told.slice(1)).toEqual([
+    { ...LIVE, key: 'new' },
+    { ...LIVE, region: 'eu' },
+  ]);
+});
+
+test('a slow answer does not undo a newer one, and a failed reading changes nothing', async () => {
+  const { told, service, relayStatus } = setUp(LIVE);
+  let answerLate: (result: ApiResult) => void = () => undefined;
+  const { answer } = service;
+  service.answer = () => new Promise((resolve) => (answerLate = resolve));
+  const slow = relayStatus.refresh();
+  service.answer = answer;
+  await relayStatus.refresh();
+  answerLate({ ok: true, status: 200, data: STOPPED });
+  await slow;
+  service.answer = async () => ({ ok: false, status: 500, data: STOPPED });
+  await relayStatus.refresh();
+  expect(told).toEqual([LIVE]);
+});

@@ -1,0 +1,49 @@
+/**
+ * The service's relay status, on which depends what the engine does with the streamer's sources. It comes from the
+ * service and from pages, whose records may be partial or old; all of it passes here.
+ */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import type { EngineCommands } from '#protocol/engine-methods.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
+import { isRecord, recordOf } from '#shared/outside-data.ts';
+import { parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+
+export interface RelayStatusWorld {
+  readonly apiFetch: ApiFetch;
+  readonly streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig'>;
+}
+
+export interface RelayStatus {
+  /** A failed reading changes nothing: an instant of "cloud off" would tear a broadcast apart. */
+  readonly refresh: () => Promise<void>;
+  readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
+}
+
+export function createRelayStatus({ apiFetch, streaming }: RelayStatusWorld): RelayStatus {
+  /** As the service has last answered it. */
+  let full: Readonly<Record<string, unknown>> | undefined;
+  let asked = 0;
+  let answered = 0;
+
+  const refresh = async () => {
+    const turn = ++asked;
+    const { ok, data } = await apiFetch('/api/streaming/relay/status');
+    const isOvertaken = turn < answered;
+    if (!ok || !isRecord(data) || isOvertaken) return;
+    answered = turn;
+    full = data;
+    streaming.setCloudRelayConfig(parseCloudRelayConfig(data));
+    const { reconnectCardEnabled, reconnectGraceSec } = recordOf(data.shared);
+    const graceSec = typeof reconnectGraceSec === 'number' ? reconnectGraceSec : DEFAULT_RECONNECT_GRACE_SEC;
+    streaming.setReconnectCardConfig(reconnectCardEnabled !== false, graceSec);
+  };
+
+  return {
+    refresh,
+    async takeFromPage(record) {
+      // Whether a relay that goes off ends the broadcast or moves it to this PC, only the full status tells.
+      if (!full || ('enabled' in record && (record.enabled === true) !== (full.enabled === true))) await refresh();
+      else streaming.setCloudRelayConfig(parseCloudRelayConfig({ ...full, ...record }));
+    },
+  };
+}

@@ -1,0 +1,40 @@
+/** Tells the service when the streamer's sources begin and end, once for each stretch. */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import type { StreamingProxy } from '../media-link/index.ts';
+
+const PLATFORM_WORDS: Partial<Record<NodeJS.Platform, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
+
+/** Off, the service hears nothing of how the app is used. */
+const USAGE_STATS_ENABLED = true;
+
+export interface UsageWorld {
+  readonly apiFetch: ApiFetch;
+  readonly streaming: Pick<StreamingProxy, 'activePlatforms' | 'shadow'>;
+  readonly appVersion: string;
+  readonly now?: () => number;
+}
+
+/** Takes the sources that have a picture now. */
+export type UsageEvents = (liveSlots: readonly string[]) => void;
+
+export function createUsageEvents({ apiFetch, streaming, appVersion, now = Date.now }: UsageWorld): UsageEvents {
+  let liveSince: number | undefined;
+
+  const send = async (event: { type: string; durationSec?: number; os?: string | null; appVersion?: string }) => {
+    if (!USAGE_STATS_ENABLED) return;
+    const mode = streaming.shadow.cloudRelay.enabled ? 'cloud' : 'local';
+    const platforms = await streaming.activePlatforms().catch(() => []);
+    await apiFetch('/api/analytics/desktop-event', { method: 'POST', body: { ...event, mode, platforms } });
+  };
+
+  return ({ length }) => {
+    if (length > 0 && liveSince === undefined) {
+      liveSince = now();
+      void send({ type: 'stream_start', os: PLATFORM_WORDS[process.platform] ?? null, appVersion });
+    } else if (length === 0 && liveSince !== undefined) {
+      const durationSec = Math.round((now() - liveSince) / 1000);
+      liveSince = undefined;
+      void send({ type: 'stream_stop', durationSec });
+    }
+  };
+}

@@ -1,0 +1,57 @@
+/**
+ * Which files a page may have read: scene collections right inside the streamer's OBS folder or a folder they picked,
+ * and files they picked. What is read is the path answered here, never the one that the page sent.
+ */
+import { realpathSync } from 'node:fs';
+import { isAbsolute, relative, resolve, sep } from 'node:path';
+import { obsScenesDir } from './folders.ts';
+
+/** What the streamer picked in dialogs of the app since it started. */
+export interface PickedPaths {
+  readonly folders: ReadonlySet<string>;
+  readonly files: ReadonlySet<string>;
+}
+
+/** Without a folder, the default one is meant. */
+export function isAllowedDir(dir: string | undefined, { folders }: PickedPaths): boolean {
+  return !dir || [obsScenesDir(), ...folders].some((allowed) => isSamePath(allowed, dir));
+}
+
+export function allowedFileRealpath(path: string, { folders, files }: PickedPaths): string | undefined {
+  if ([...files].some((picked) => isSamePath(picked, path))) return resolve(path);
+  if (!isCollectionName(path)) return undefined;
+  for (const folder of [obsScenesDir(), ...folders]) {
+    const real = realFileIn(folder, path);
+    if (real) return real;
+  }
+  return undefined;
+}
+
+/** The real path of a file right inside the folder; nothing for any other path, also when only a link makes it another. */
+export function realFileIn(folder: string, path: string): string | undefined {
+  if (!liesIn(resolve(folder), resolve(path))) return undefined;
+  try {
+    const real = realpathSync(path);
+    return liesIn(realpathSync(folder), real) ? real : undefined;
+  } catch {
+    return undefined; // There is no such file.
+  }
+}
+
+export function isCollectionName(name: string): boolean {
+  return /\.json$/i.test(name);
+}
+
+/** By their names alone: whatever lies right inside the folder, and nothing below. */
+export function liesIn(folder: string, path: string): boolean {
+  const name = relative(folder, path);
+  return name !== '' && !name.startsWith('..') && !isAbsolute(name) && !name.includes(sep);
+}
+
+function isSamePath(one: string, other: string): boolean {
+  return normalForm(one) === normalForm(other);
+}
+
+function normalForm(path: string): string {
+  return process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
+}

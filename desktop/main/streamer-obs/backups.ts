@@ -1,0 +1,86 @@
+/**
+ * Copies of what the streamer had before we changed it: of a whole OBS profile, each in a folder beside the profile, and
+ * of where it published. A pointer file names the profile's copy that a rollback goes back to.
+ */
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
+import type { Result } from '#protocol/result.ts';
+import { errorText } from '#shared/error-text.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+import { refusal } from '../bridge/answers.ts';
+import { readJson } from './files.ts';
+import { BACKUP_MARK, obsRoot } from './folders.ts';
+import { hasBestOutput, readObsOutput } from './output.ts';
+
+const pointerFile = () => join(obsRoot(), '.rerududi-backup.json');
+
+/** Answers the backup's folder. The time, in milliseconds since the epoch, becomes part of its name. */
+export function backupObsProfile(profileDir: string, ts: number): string {
+  const backup = `${profileDir}${BACKUP_MARK}${ts}`;
+  const unfinished = `${backup}.new`;
+  try {
+    cpSync(profileDir, unfinished, { recursive: true, dereference: true, preserveTimestamps: true });
+    renameSync(unfinished, backup);
+  } catch (error) {
+    rmSync(unfinished, { recursive: true, force: true });
+    throw error;
+  }
+  try {
+    const own = latestOwnBackup(profileDir);
+    replaceFile(pointerFile(), JSON.stringify({ profileDir, backup: `${profileDir}${BACKUP_MARK}${own}`, ts: own }));
+  } catch (error) {
+    console.warn(`[streamer-obs] the backup ${backup} can't be rolled back to from the app: ${errorText(error)}`);
+  }
+  return backup;
+}
+
+/** When the streamer's own settings were last backed up: whoever applies ours twice has ours in the newest backup. */
+function latestOwnBackup(profileDir: string): number | undefined {
+  const start = `${basename(profileDir)}${BACKUP_MARK}`;
+  const times = readdirSync(dirname(profileDir))
+    .filter((name) => name.startsWith(start))
+    .map((name) => Number(name.slice(start.length)))
+    .filter(Number.isInteger)
+    .toSorted((a, b) => a - b);
+  const isOwn = (ts: number) => !hasBestOutput(readObsOutput(`${profileDir}${BACKUP_MARK}${ts}`));
+  return times.findLast(isOwn) ?? times[0];
+}
+
+export interface ProfileBackup {
+  readonly profileDir: string;
+  readonly backup: string;
+}
+
+export function lastObsBackup(): ProfileBackup | undefined {
+  const pointer = recordOf(readJson(pointerFile()));
+  const profileDir = filledText(pointer.profileDir);
+  const backup = filledText(pointer.backup);
+  return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
+}
+
+/** Can be repeated: the backup stays. */
+export function rollbackObs(ourKey: string): Result {
+  const last = lastObsBackup();
+  if (!last) return refusal('Nothing to roll back to.');
+  keepOwnService(join(last.profileDir, 'service.json'), ourKey);
+  rollbackObsProfile(last);
+  return { ok: true };
+}
+
+/** Files that were added since and all subfolders stay as they are, and so does the way back to the streamer's service. */
+export function rollbackObsProfile({ profileDir, backup }: ProfileBackup): void {
+  const files = readdirSync(backup, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name !== 'service.json.bak')
+    .map(({ name }) => ({ path: join(profileDir, name), content: readFileSync(join(backup, name)) }));
+  // A file that the streamer made read-only can't be replaced. It hasn't changed either, and must not stop the others.
+  replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
+}
+
+/** Before `service.json` is replaced: its `.bak` keeps where the streamer last published by their own choice. */
+export function keepOwnService(path: string, ourKey: string): void {
+  const backup = `${path}.bak`;
+  if (!existsSync(path) || recordOf(recordOf(readJson(path)).settings).key === ourKey) return;
+  if (existsSync(backup) && statSync(path).mtimeMs <= statSync(backup).mtimeMs) return;
+  replaceFile(backup, readFileSync(path));
+}

@@ -1,0 +1,54 @@
+/** Finds and reads the scene collections of the streamer's OBS. Nothing here ever writes. */
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import type { ListedCollection } from '#protocol/bridge-records.ts';
+import { filledText, recordOf } from '#shared/outside-data.ts';
+import { isCollectionName, liesIn, realFileIn } from './allowed-paths.ts';
+import { readJson } from './files.ts';
+import { obsScenesDir } from './folders.ts';
+
+/** Files that hold no collection are listed too, and marked. */
+export function listCollections(dir = obsScenesDir()): ListedCollection[] {
+  const folder = resolve(dir); // Left to the system, ".." after a link would lead out of the folder that was allowed.
+  let names: string[];
+  try {
+    names = readdirSync(folder);
+  } catch {
+    return []; // OBS has never run here.
+  }
+  return names.filter(isCollectionName).map((fileName) => describe(join(folder, fileName), fileName));
+}
+
+function describe(path: string, fileName: string): ListedCollection {
+  const json = recordOf(readJson(path));
+  const sources = Array.isArray(json.sources) ? json.sources : undefined;
+  const sceneCount = sources?.filter((source) => recordOf(source).id === 'scene').length ?? 0;
+  return {
+    name: (sources && filledText(json.name)) ?? fileName.replace(/\.json$/i, ''),
+    fileName,
+    path,
+    mtime: modifiedAt(path),
+    sceneCount,
+    sourceCount: (sources?.length ?? 0) - sceneCount,
+    ...(!sources && { parseError: true }),
+  };
+}
+
+function modifiedAt(path: string): number | null {
+  try {
+    return Math.round(statSync(path).mtimeMs);
+  } catch {
+    return null; // a link that leads nowhere
+  }
+}
+
+/** `file` is a name in the folder, or the whole path of a file right inside it. Throws when it may not be read. */
+export function readCollection(file: string | undefined, dir = obsScenesDir()): { fileName: string; text: string } {
+  if (!file) throw new Error('file required');
+  const path = resolve(dir, file);
+  const isInside = liesIn(resolve(dir), path);
+  if (isInside && !isCollectionName(path)) throw new Error('file must be a .json scene collection');
+  const real = realFileIn(dir, path);
+  if (!real) throw new Error('file must be inside the scenes folder');
+  return { fileName: basename(path), text: readFileSync(real, 'utf8') };
+}

@@ -1,0 +1,60 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { eventually } from '../../../test/support/eventually.ts';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
+import { createStreamerObsProcess } from './running.ts';
+
+const layProgram = (path: string, script: string): void => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+};
+
+/** A stand-in on the search path that notes how it was called and prints what the file `prints` holds at that time. */
+function layPowershell(): string {
+  const folder = temporaryFolder();
+  // Noted in one step: the next call may come while the test reads.
+  const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
+  layProgram(join(folder, 'powershell'), `cd ${folder}; ${note}; cat prints`);
+  writeFileSync(join(folder, 'prints'), '');
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`);
+  vi.stubEnv('ProgramFiles', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return folder;
+}
+
+test('sees the streamer start and end their OBS', async () => {
+  const folder = layPowershell();
+  const { startUserObsWatch, isUserObsRunning } = createStreamerObsProcess(["C:\\Vesk's $(app)", 'D:\\Data'], true);
+  expect(isUserObsRunning()).toBe(false);
+  const watch = new AbortController();
+  onTestFinished(() => watch.abort());
+  startUserObsWatch(watch.signal, 20);
+  for (const [prints, running] of [
+    ['1\r\n', true],
+    ['0\r\n', false],
+    ['12', true],
+    ['no such class', false],
+  ] as const) {
+    writeFileSync(join(folder, 'prints'), prints);
+    await eventually(() => isUserObsRunning() === running);
+  }
+  const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
+  expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);
+  expect(script.join()).not.toMatch(/Vesk's|"/);
+});
+
+test('restarts the streamer’s OBS in its own folder, out of the way', async () => {
+  const folder = layPowershell();
+  const { restartUserObs } = createStreamerObsProcess([], true);
+  expect(await restartUserObs()).toEqual({ ok: true, relaunched: false });
+  const program = join(folder, 'obs-studio/bin/64bit/obs64.exe');
+  layProgram(program, 'echo "$PWD $@" >started');
+  expect(await restartUserObs()).toEqual({ ok: true, relaunched: true });
+  const started = () => readFileSync(join(dirname(program), 'started'), 'utf8');
+  await eventually(() => expect(started()).toBe(`${dirname(program)} --minimize-to-tray\n`));
+  expect(await createStreamerObsProcess([], false).restartUserObs()).toEqual({
+    ok: false,
+    error: 'Restart is Windows-only',
+  });
+});

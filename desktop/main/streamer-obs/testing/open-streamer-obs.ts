@@ -1,0 +1,27 @@
+/** What pages can ask about the streamer's OBS, asked without a page. */
+import { createStreamerObs } from '../index.ts';
+import { reinjectObsServiceIfMissing } from '../service-entry.ts';
+
+export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
+  const { handlers } = createStreamerObs({
+    config: { rtmpListenHost: '127.0.0.1', rtmpListenPort, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi' },
+    appFolders: [],
+    preferences: { readPrefs: () => ({}), writePref: () => {} },
+    apiFetch: async () => ({ ok: false, status: 0, data: null }),
+    pickPath: async () => null,
+    listening: new Promise(() => {}),
+    quitting: new AbortController().signal,
+  });
+  const asker = { window: { id: 1 } };
+  return {
+    reinjectService: () => reinjectObsServiceIfMissing(`rtmp://127.0.0.1:${rtmpListenPort}/live`),
+    detect: () => handlers['streamingSoftware.detect'](undefined, asker),
+    configureObs: () => handlers['streamingSoftware.configureObs'](undefined, asker),
+    configureStreamlabs: () => handlers['streamingSoftware.configureStreamlabs'](undefined, asker),
+    checkObs: (canvas = {}) => handlers['streamingSoftware.checkObs'](canvas, asker),
+    applyObsOutput: (canvas = {}) => handlers['streamingSoftware.applyObsOutput'](canvas, asker),
+    rollbackObs: () => handlers['streamingSoftware.rollbackObs'](undefined, asker),
+    listCollections: () => handlers['obsImport.listCollections']({}, asker),
+    readCollection: (file: string) => handlers['obsImport.readCollection']({ file }, asker),
+  };
+}

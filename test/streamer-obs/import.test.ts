@@ -1,0 +1,44 @@
+/** Scene collections as streamers have them, and the images in them. */
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { readImageSize } from '../../desktop/main/streamer-obs/image-size.ts';
+import { openStreamerObs } from '../../desktop/main/streamer-obs/testing/open-streamer-obs.ts';
+import { layRoamingFolder } from '../../desktop/main/streamer-obs/testing/roaming-folder.ts';
+import { tenCollections } from '../scenes/streamer-collection.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+test('ten collections, one of them 5 MB, are listed and read in under a second', async () => {
+  const files = tenCollections().map((collection) => [
+    `obs-studio/basic/scenes/${collection.name}.json`,
+    JSON.stringify(collection),
+  ]);
+  layRoamingFolder(Object.fromEntries(files));
+  const { listCollections, readCollection } = openStreamerObs();
+
+  // The processor's time, which other tests at work beside this one don't stretch.
+  const start = process.cpuUsage();
+  const answer = await listCollections();
+  const listed = answer.ok ? answer.collections : [];
+  const answers = [];
+  for (const { fileName } of listed) answers.push(await readCollection(fileName));
+  const { user, system } = process.cpuUsage(start);
+  expect((user + system) / 1000).toBeLessThan(1000);
+  expect(listed.map(({ sceneCount }) => sceneCount).toSorted((a, b) => b - a)).toEqual([160, ...Array(9).fill(20)]);
+  expect(answers.every(({ ok }) => ok)).toBe(true);
+});
+
+test('knows the size of every kind of image that ffmpeg writes for it', () => {
+  const folder = temporaryFolder();
+  const files = ['a.png', 'a.jpg', 'a.gif', 'a.bmp', 'lossy.webp', 'lossless.webp'].map((name) => join(folder, name));
+  const outputs = files.flatMap((file) => [
+    '-frames:v',
+    '1',
+    ...(file.includes('lossless') ? ['-lossless', '1'] : []),
+    file,
+  ]);
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=301x77', ...outputs]);
+  expect(files.map(readImageSize)).toEqual(files.map(() => ({ w: 301, h: 77 })));
+  expect(readImageSize(process.execPath)).toBeUndefined();
+  expect(readImageSize(join(folder, 'none.png'))).toBeUndefined();
+});
