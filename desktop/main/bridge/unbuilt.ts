@@ -3,13 +3,12 @@
  * takes its channels from here when it comes.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
-import type { Feature } from '../app/feature.ts';
 import { refusal } from './answers.ts';
 
 const unavailable = () => refusal('unavailable');
 const noStudio = () => refusal('studio_not_running');
 
-const handlers = {
+export const unbuilt = {
   'cloudStudio.takeover': unavailable,
   'cloudStudio.cancelGoLive': unavailable,
 
@@ -98,5 +97,3 @@ const handlers = {
   'gameState.status': () => null,
   'gameState.arm': () => ({ ok: false, reason: 'unavailable' }),
 } satisfies Partial<BridgeHandlers>;
-
-export const unbuilt = { handlers } satisfies Feature;
