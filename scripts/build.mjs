@@ -13,7 +13,7 @@ const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: '
 export const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
 
 export async function buildAll() {
-  const { build } = await import('esbuild'); // On a fresh machine it has only just been installed.
+  const { build } = await import('esbuild'); // Imported late: a fresh machine has only just installed it.
   await build({
     ...forNode,
     entryPoints: {
@@ -39,7 +39,7 @@ export async function buildAll() {
   cpSync(join(root, 'shared/irl/assets'), join(out, 'shared/irl/assets'), { recursive: true });
 }
 
-/** With its picture inside: the page has to be complete with its first frame. */
+/** The picture is put into the page, so that its first frame is complete. */
 function splashPage() {
   const icon = readFileSync(join(root, 'build/icon.svg')).toString('base64');
   const page = readFileSync(join(root, 'desktop/pages/splash/splash.html'), 'utf8');

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** What is looked for (a program on the PATH, or a file) and the Debian packages that bring it. */
+/** Programs on the PATH and files that are needed, each with the Debian packages that bring it. */
 const programs = {
   run: { ffmpeg: ['ffmpeg'], chromium: ['chromium'], '/usr/share/fonts/truetype/dejavu': ['fonts-dejavu-core'] },
   test: {

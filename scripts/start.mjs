@@ -25,6 +25,6 @@ const env = { ...process.env, APPDATA: folder };
 const program = process.platform === 'linux' ? ['dist/main.js'] : ['node_modules/electron/cli.js', '.'];
 const app = spawn(process.execPath, [...program, ...args], { cwd: root, stdio: 'inherit', env });
 
-// The app quits in order, and needs the service for that.
+// This process ends after the app, which needs the service to quit in order.
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM'])) process.on(signal, () => app.kill(signal));
 app.once('exit', (code) => process.exit(code ?? 1));

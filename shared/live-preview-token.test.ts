@@ -25,7 +25,7 @@ test('a token grants what was signed, until its last millisecond', async () => {
   expect(await verifyPreviewToken(token, key, END)).toBeUndefined();
 });
 
-test('keys and signatures are those of any other SHA-256', async () => {
+test('keys and signatures are the same that Node’s own crypto gives', async () => {
   const secretHash = createHash('sha256').update('relay secret').digest('hex');
   expect(await hashSecret('relay secret')).toBe(secretHash);
   expect(await deriveSigningKey(secretHash)).toBe(key);

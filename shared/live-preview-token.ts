@@ -14,7 +14,7 @@ const TOKEN = String.raw`\d{1,12}\.\d{1,12}\.\d{10,11}\.[\w-]{32}`;
 export const TOKEN_RE = new RegExp(`^${TOKEN}$`);
 export const PATH_RE = new RegExp(String.raw`^/live/p-(${TOKEN})\.flv$`);
 
-/** All who sign or verify share these two. */
+/** Label and version must be the same wherever tokens are signed or verified. */
 const KEY_LABEL = 'preview-token-key-v1';
 const TOKEN_VERSION = 'lp1';
 const SIGNATURE_LENGTH = 32;
@@ -32,7 +32,7 @@ export async function signingKeyFromSecret(secret: string | undefined): Promise<
   return secret ? deriveSigningKey(await hashSecret(secret)) : undefined;
 }
 
-/** None when an id is no positive whole number, the end is no time, or the key is missing. */
+/** No token when an id is no positive whole number, the end is no time, or the key is missing. */
 export async function signPreviewToken(grant: PreviewGrant & { key: string | undefined }): Promise<string | undefined> {
   const { sessionId, userId, expiresAt, key } = grant;
   const endSec = Math.floor(expiresAt / 1000);
@@ -40,7 +40,7 @@ export async function signPreviewToken(grant: PreviewGrant & { key: string | und
   return [sessionId, userId, endSec, await signatureOf(sessionId, userId, endSec, key)].join('.');
 }
 
-/** What the token grants, or nothing when it is not ours, was changed or has ended. */
+/** The token's grant, or nothing when the token isn't ours, was changed or has ended. */
 export async function verifyPreviewToken(
   token: unknown,
   key: string | undefined,

@@ -1,10 +1,10 @@
-/** The first look at a value that came from outside (the service, a peer, a stored file). */
+/** Checks and reads values that came from outside (the service, a peer, a stored file). */
 
 export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Whatever is no record, or no list, holds nothing. */
+/** Anything but a record counts as an empty one; `listOf` does the same for lists. */
 export function recordOf(value: unknown): Readonly<Record<string, unknown>> {
   return isRecord(value) ? value : {};
 }
@@ -13,7 +13,7 @@ export function listOf(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** The text, or nothing when there is none to read. */
+/** The value when it is text that isn't empty. */
 export function filledText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
@@ -45,7 +45,7 @@ export function asText(value: unknown): string {
   return typeof value === 'number' || typeof value === 'boolean' || value == null ? String(value) : '[object]';
 }
 
-/** In any letter case. */
+/** The scheme may be in any letter case. */
 export function isHttpsUrl(value: unknown): value is string {
   return typeof value === 'string' && /^https:\/\//i.test(value);
 }

@@ -72,7 +72,7 @@ export const DEFAULT_PRESENTATION: Readonly<Record<OverlayKind, OverlayPresentat
   tts: { animationIn: 'none', animationOut: 'none', soundUrl: null, durationMs: 0, layout: 'top' },
 };
 
-/** Takes a row as the service stores it, whose payloads may be JSON texts, or the same as a plain object. */
+/** Takes a theme as the service stores it. Its payloads may be JSON texts or plain objects. */
 export function resolveTheme(theme?: unknown): OverlayTheme {
   const row = recordOf(theme);
   const stored = payloadOf(row.presentation_json ?? row.presentation);
@@ -139,12 +139,12 @@ function colorOrClear(value: unknown, fallback: string): string {
   return value === 'transparent' ? value : color(value, fallback);
 }
 
-/** Nothing that could end the declaration it is written into. */
+/** The list goes into a style sheet, so it must not hold anything that ends a declaration. */
 function fontList(value: unknown, fallback: string): string {
   return typeof value === 'string' && /^[\w .,'"-]{1,80}$/.test(value) ? value : fallback;
 }
 
-/** From 0 to `max`; what lies outside is not clamped but dropped. Stored blanks, false and null are 0. */
+/** From 0 to `max`; a number outside gets the fallback, not the nearest limit. Blanks, false and null count as 0. */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
   const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));
   return whole >= 0 && whole <= max ? whole + 0 : fallback; // "+ 0" turns -0 into 0.

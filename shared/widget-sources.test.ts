@@ -27,7 +27,7 @@ test.each<[unknown, FrameSize, number, number]>([
   expect(widgetSourceDims(type, frame)).toEqual({ w, h });
 });
 
-test('what is playing keeps the type size of its older, taller box', () => {
+test('the now-playing widget keeps the text size of its older, taller box', () => {
   expect(widgetSourceDims('now-playing', HD)).toEqual({ w: 520, h: 140 });
   expect(widgetDesignFrame('now-playing', HD)).toEqual({ w: 520, h: 200 });
   expect(widgetDesignFrame('now-playing', { w: 300, h: 1080 })).toEqual({ w: 300, h: 200 });

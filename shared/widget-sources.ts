@@ -10,7 +10,7 @@ export interface Box {
   readonly h: number;
 }
 
-/** The frame a source is made for: the scene's or the OBS canvas. Whatever is missing counts as 1920 and 1080. */
+/** The frame a source is made for: the scene's or the OBS canvas. Missing sides count as 1920 and 1080. */
 export type FrameSize = { readonly w?: unknown; readonly h?: unknown } | null | undefined;
 
 export type WidgetType = keyof typeof WIDGET_TYPE_LABELS;
@@ -36,10 +36,10 @@ export const WIDGET_TYPE_LABELS = {
 } as const;
 export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
 
-/** As much as the frame has: no box is ever larger than its frame. */
+/** The frame's whole width or height: no box is ever larger than its frame. */
 const ALL = Infinity;
 
-/** Also the resolution at which the widget's page renders. */
+/** Sizes of new sources, and the resolutions at which the widgets' pages render. */
 export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
   'emote-wall': { w: ALL, h: ALL },
   'end-credits': { w: ALL, h: ALL },
@@ -61,7 +61,7 @@ export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
 };
 export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
 
-/** Pages laid out against another box than new sources get, so that those installed at that size keep their type. */
+/** Boxes of pages that were laid out for an older source size, so that text in older sources keeps its size. */
 export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
 
 /** Lists scale their type by the width alone: a shorter box shows fewer rows, not smaller text. */
@@ -72,7 +72,7 @@ export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'stream-labels': 'w',
 };
 
-/** What plays sound must have it routed into OBS, or it sounds in the room and not in the stream. */
+/** Widgets whose sound must be routed into OBS, or it is heard in the room but not in the stream. */
 export const WIDGET_SOURCE_AUDIO: ReadonlySet<unknown> = new Set<WidgetType>(['song-player']);
 export const OVERLAY_KIND_AUDIO: ReadonlySet<unknown> = new Set(['alert', 'tts']);
 
@@ -83,7 +83,7 @@ export function widgetSourceDims(type: unknown, frame?: FrameSize): Box {
   return fitInto(frame, lookUp(WIDGET_SOURCE_DIMS, type) ?? WIDGET_SOURCE_DEFAULT);
 }
 
-/** The box that the widget's page was laid out against; its type scales by the ratio of the real box to this one. */
+/** The box that the widget's page was laid out for; its text scales by the ratio of the real box to this one. */
 export function widgetDesignFrame(type: unknown, frame?: FrameSize): Box {
   const listed = lookUp(WIDGET_DESIGN_FRAMES, type);
   return listed ? fitInto(frame, listed) : widgetSourceDims(type, frame);

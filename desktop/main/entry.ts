@@ -1,4 +1,4 @@
-/** The entry of the main process: the desktop that this PC has, and the app on it. */
+/** The entry of the main process: opens the shell that this PC provides and starts the app in it. */
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createShell } from '#platform/shell/index.ts';

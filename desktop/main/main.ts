@@ -26,7 +26,7 @@ import { createStreamerObs } from './streamer-obs/index.ts';
 import { createAppWindows } from './windows/index.ts';
 
 export interface AppOptions {
-  /** Where nobody can, closing the main window quits the app. */
+  /** Without a clickable tray icon, closing the main window quits the app. */
   readonly canClickTray: boolean;
 }
 
@@ -89,7 +89,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const goLive = createGoLive({ streaming, postDesktopState: serviceLink.postDesktopState });
   const selfUpdate = createSelfUpdate({ app, flags, messageBox, mainWindow, isLive, ...quit });
 
-  /** Each may use those before it: they start in this order and end in the reverse one. */
+  /** A feature may use those listed before it: they start in this order and end in reverse. */
   const features = [pc, windows, media, delay, streamerObs, managedObs, serviceLink, goLive, selfUpdate] as const;
   registerBridge(shell.windows.handle, features, unbuilt);
 

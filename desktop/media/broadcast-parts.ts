@@ -1,4 +1,4 @@
-/** Joins what is around a broadcast to the engine: the cloud relay, copies in other sizes, its summary and previews. */
+/** Connects the engine to the parts around a broadcast: cloud relay, copies in other sizes, summary and previews. */
 import type { Config } from '#platform/os/config.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { Parts } from './engine/parts.ts';

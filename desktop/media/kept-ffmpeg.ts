@@ -6,13 +6,13 @@ const LAUNCH_RETRY_MS = 2000;
 const KILL_AFTER_MS = 800;
 
 export interface KeptFfmpegOptions {
-  /** Begins its log lines. */
+  /** Prefix of the log lines. */
   readonly name: string;
   readonly args: readonly string[];
   readonly onLine?: (line: string) => void;
-  /** May answer how long the next one has to wait. Doesn't come any more once it is stopped. */
+  /** May return the pause before the next start, in ms. Not called any more after `stop`. */
   readonly onExit?: (exit: FfmpegExit, ranMs: number) => number | undefined;
-  /** Stopped for good, and gone. */
+  /** Called after `stop`, once no ffmpeg runs any more. */
   readonly onGone?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -28,12 +28,12 @@ export class KeptFfmpeg {
     this.#start();
   }
 
-  /** How long the current one has been running; 0 between two. */
+  /** Running time of the current ffmpeg; 0 between two. */
   get runningMs(): number {
     return this.#ffmpeg ? performance.now() - this.#startedAt : 0;
   }
 
-  /** Gives it a moment to end its output in order. */
+  /** Ends ffmpeg for good, with a moment to end its output in order. */
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#retry);
@@ -41,7 +41,7 @@ export class KeptFfmpeg {
     else this.options.onGone?.();
   }
 
-  /** Ends one that got stuck. */
+  /** Kills an ffmpeg that got stuck; the next one follows. */
   replace(): void {
     this.#ffmpeg?.kill();
   }

@@ -26,7 +26,7 @@ const ENGINE_METHODS: ReadonlySet<string> = new Set([...FIRE_AND_FORGET, ...REQU
 
 export type HostedEngine = Engine & EventEmitter<{ status: [StatusEvent] }>;
 
-/** `createEngine` gets what the main process does for the engine: each operation becomes one host call. */
+/** `createEngine` gets a `host` whose every method is one call to the main process. */
 export function createMediaHost<Hosted extends HostedEngine>(
   port: MediaPort,
   createEngine: (host: Remote<HostCalls>) => Hosted,

@@ -33,7 +33,7 @@ const hasParent = receiveParentPort((port) => {
         multitrack: flags.multitrack,
       }),
   );
-  // Its log is read by the main process alone.
+  // Only the main process reads the log: when it is gone, a failed write must not end this process.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   onParentGone(() => {
     streaming.stop();
@@ -46,7 +46,7 @@ if (!hasParent) {
   console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
 }
 
-/** Says when this process could not keep up; it forgives nothing. */
+/** Only logs when this process could not keep up. */
 function monitorEventLoop(): void {
   console.log('[media-perf] media-process event-loop-lag monitor armed (acceptance diagnostic)');
   watchEventLoop(STALL_MS, (stallMs) => {

@@ -1,4 +1,4 @@
-/** The bridge script of the splash, whose page hears how far the start has come and can ask for nothing. */
+/** The bridge script of the splash. Its page hears how far the start has come and can't ask for anything. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { withoutErrors } from './without-errors.ts';
 

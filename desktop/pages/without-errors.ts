@@ -1,4 +1,4 @@
-/** A page's listener whose errors end with it: they are the page's own fault and cost nobody else the event. */
+/** Drops a listener's errors: they are the page's own fault and must cost no other listener the event. */
 export function withoutErrors(listener: (payload: unknown) => void): (payload: unknown) => void {
   return (payload) => {
     try {

@@ -11,7 +11,7 @@ import { withoutErrors } from './without-errors.ts';
 /** Globals of the page, from the launch arguments that only the vision window has. */
 const LAUNCH_VALUES = { VESK_USER_ID: '--vesk-user-id=', VESK_ACTIVE_SLUG: '--vesk-active-slug=' };
 
-/** What a page's listener throws on these is the page's to handle; on all others it is dropped. */
+/** Events whose listeners' errors reach the page; on all other events they are dropped. */
 const THROWING_EVENTS = ['streaming:status', 'delay:drain'];
 
 export function installBridge(host: BridgeHost): void {

@@ -1,4 +1,4 @@
-/** What every request to the service backend answers; it never fails by exception. */
+/** The service backend's answer to a request. A failed request is an answer as well, never an exception. */
 export interface ApiResult {
   /** The HTTP status lies between 200 and 299. */
   readonly ok: boolean;

@@ -36,7 +36,7 @@ export interface DesktopState {
   /** The managed OBS is up, on air or not. */
   readonly studioActive: boolean;
   readonly studioState: StudioState;
-  /** Destinations are being sent to. */
+  /** The program is being sent to destinations. */
   readonly studioLive: boolean;
   readonly cloudEnabled: boolean;
   readonly liveSlots: readonly string[];
@@ -103,7 +103,7 @@ export interface OverlayPlaces {
 }
 
 export interface NewOverlay {
-  /** One of those that `zorv` lists; anything else is an alert box. */
+  /** One of `OVERLAY_KINDS`; anything else is an alert box. */
   readonly kind?: string;
   readonly sceneName: string;
   readonly overlayToken: string;
@@ -237,11 +237,11 @@ export interface AppliedOutput {
   readonly encoder: string;
   /** kbit/s. */
   readonly bitrate: number;
-  /** The folder that holds the profile as it was. */
+  /** The folder with the profile as it was before. */
   readonly backup: string;
 }
 
-/** What comes of a dialog in which the streamer picks a file or folder. */
+/** The outcome of a dialog in which the streamer picks a file or folder. */
 export type Picked<Details> = Result<Details> | { ok: false; canceled: true };
 
 /** A scene collection as listed before it is read. */
@@ -266,7 +266,7 @@ export interface CollectionImport {
   readonly filePath: string;
   readonly selections: readonly {
     sceneName: string;
-    /** Places in that scene's list of items. */
+    /** Indexes in that scene's list of items. */
     itemIdxs?: readonly number[];
   }[];
   /** Puts the first imported scene on program. */
@@ -277,7 +277,7 @@ export interface ImportedScene {
   readonly scene: string;
   readonly ok: boolean;
   readonly error?: string;
-  /** The service's. */
+  /** The scene's id at the service. */
   readonly id?: number | string;
   readonly action?: 'created' | 'updated';
 }

@@ -1,6 +1,6 @@
 /** How a row of the bridge's table is written, and the types of both ends that follow from it. */
 
-/** What crosses of a member's arguments: none, the first, the first or an empty record, or all as fields of a record. */
+/** The arguments that a member sends: none, the first, the first or an empty record, or all as fields of a record. */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | readonly string[];
 
 /** The types are for the compiler alone. */
@@ -9,7 +9,7 @@ export interface Row<Parameters extends unknown[], Received, Answer> {
   readonly types?: { readonly parameters: Parameters; readonly received: Received; readonly answer: Answer };
 }
 
-/** What comes from a page is outside data: only its outermost shape has been made sure of. */
+/** Data from a page can't be trusted: only its outermost shape has been checked. */
 type Untrusted<Fields> = { readonly [Field in keyof Fields]?: unknown };
 
 export function nothing<Answer>(): Row<[], undefined, Answer> {
@@ -45,7 +45,7 @@ export interface EventRow<Member extends string, Payload> {
   readonly payload?: Payload;
 }
 
-/** In two calls, since the payload's type is given and the member's is found. */
+/** Takes two calls, since the payload's type is given and the member's is inferred. */
 export function event<Payload>() {
   return <Member extends string>(member: Member, to: Audience): EventRow<Member, Payload> => ({ member, to });
 }

@@ -1,7 +1,7 @@
 /**
  * The one door between the service's pages and the main process: every request a page can make, and every event that is
  * pushed to pages. The page's object `zorv`, the handlers' types and the check that no handler is missing follow from
- * here. Pages tell what this build can do by which members exist, so members are only ever added.
+ * here. Pages see from the members that exist what this build can do, so members are only ever added.
  */
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/drain-notice.ts';
@@ -204,12 +204,12 @@ export const REQUESTS = {
   'gameState.status': nothing<object | null>(),
 };
 
-/** Handled like the others, and sent by no page. */
+/** Requests that have a handler but no member on pages. */
 export const MEMBERLESS_REQUESTS = {
   'gameState.arm': text<[game: string], { ok: boolean; reason?: string }>(),
 };
 
-/** Members that don't stand under the name of their channel. */
+/** Members whose name differs from their channel's. */
 export const RENAMED_MEMBERS = {
   'app.version': 'appVersion',
   'shell.openExternal': 'openExternal',
@@ -252,5 +252,5 @@ type Members = { [Channel in RequestChannel as MemberPath<Channel>]: MemberOf<(t
   ) => () => void;
 } & { 'obs.overlay.kinds': typeof OVERLAY_KINDS };
 
-/** What the service's pages find as `zorv`. */
+/** The global `zorv` of the service's pages. */
 export type Zorv = Tree<Members>;

@@ -1,4 +1,4 @@
-/** What the engine asks the service about its cloud relays. */
+/** The service's answers to the engine about its cloud relays. */
 
 export interface RelayServer {
   readonly hostname: string;

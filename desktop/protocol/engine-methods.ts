@@ -1,4 +1,4 @@
-/** All that the main process may ask of the streaming engine, and the engine of the main process. */
+/** The calls between the main process and the streaming engine, in both directions. */
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';

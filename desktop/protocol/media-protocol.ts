@@ -33,7 +33,7 @@ export interface EventMessage {
 
 export type MediaMessage = CallMessage | ReplyMessage | EventMessage;
 
-/** One end of the pair that joins the two processes. */
+/** One end of the connection between the two processes. */
 export interface MediaPort {
   /** Throws when the message cannot be sent. */
   post(message: MediaMessage): void;

@@ -1,4 +1,4 @@
-/** What comes of anything that a page, a peer or a timer asks for: done, with what belongs to it, or not done, and why. */
+/** The outcome of a request by a page, a peer or a timer: done, with its details, or not done, with the reason. */
 export type Result<Details = unknown> = ({ readonly ok: true } & Details) | Refusal;
 
 export interface Refusal {

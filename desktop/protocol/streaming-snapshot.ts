@@ -31,7 +31,7 @@ export interface SkippedDestination {
   readonly reason: string;
 }
 
-/** Over all destinations: the greatest rates stand for the program, bytes and drops are sums. */
+/** Totals over all destinations: the highest rates stand for the program, bytes and drops are sums. */
 export interface ProgressTotals {
   readonly time: string | null;
   readonly bitrate: string | null;
@@ -68,7 +68,7 @@ export interface SummaryRow {
   readonly lastError: string | null;
 }
 
-/** What the main process must know at once, without asking the media process. */
+/** The state that the main process needs at once, without asking the media process. */
 export interface ShadowState {
   /** The engine's own state; `effectiveState` reads "listening" after the streamer's Stop. */
   readonly state: EngineState;
@@ -79,7 +79,6 @@ export interface ShadowState {
   readonly runsLocalSwitcher: boolean;
   readonly irlWanted: boolean;
   readonly delayDraining: boolean;
-  /** Go Live stands. */
   readonly isGoLiveOrdered: boolean;
   /** The streamer's OBS publishes, or will in a moment, and has been taken off air. */
   readonly isStreamerObsStopped: boolean;
@@ -104,7 +103,7 @@ export interface StreamingSnapshot {
   readonly _shadow: ShadowState;
 }
 
-/** Why a status was sent, with what belongs to that reason. */
+/** The reason for a status, with its details. */
 export type StatusMeta =
   | {
       reason:

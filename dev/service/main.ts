@@ -3,7 +3,7 @@ import { errorText } from '#shared/error-text.ts';
 import { startSink } from '../sinks/sink.ts';
 import { startService } from './service.ts';
 
-/** That of `--local`. */
+/** The port that the app expects with `--local`. */
 const PORT = 3000;
 
 const platforms = [

@@ -9,7 +9,7 @@ export interface StudioKey {
 }
 
 export interface Relay {
-  /** Answered whole; the desktop reads it every 5 s. Enabled without a key, this PC does the fan-out. */
+  /** The whole answer, read by the desktop every 5 s. When enabled without a key, this PC does the fan-out. */
   relayStatus: Readonly<Record<string, unknown>>;
   studioKey: StudioKey | undefined;
   /** Best first. */

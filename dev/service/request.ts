@@ -12,7 +12,7 @@ export interface ServiceRequest {
   readonly at: number;
 }
 
-/** With the parts of its path that the route names. */
+/** A request with the parts of its path that the route names. */
 export interface RoutedRequest extends ServiceRequest {
   readonly parts: Readonly<Record<string, string>>;
 }

@@ -15,14 +15,14 @@ import {
   startClaim,
 } from './sign-in.ts';
 
-/** All that a test can set; each family of addresses says what its part means. */
+/** All that a test can set; the file of each group of addresses explains its part. */
 export interface ServiceState extends Destinations, Relay, SignIn {}
 
 export const newState = (): ServiceState => ({ ...newDestinations(), ...newRelay(), ...newSignIn() });
 
 type Handler = (state: ServiceState, request: RoutedRequest) => Response;
 
-/** Noted in the list of requests, and that is all. */
+/** Answers requests that are only kept in the list. */
 const noted: Handler = () => Response.json({ ok: true });
 
 const open: Record<string, Handler> = {

@@ -47,7 +47,7 @@ export function startClaim({ claims }: SignIn): Response {
   return Response.json({ token });
 }
 
-/** The page that the browser opens. Whoever comes is signed in, whatever the provider. */
+/** The page that the browser opens. It signs every visitor in, whatever the provider. */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');
   if (token === null) return intoTheApp(state);

@@ -1,4 +1,4 @@
-/** What a sink received of one publish, from its start to its end. */
+/** One publish as a sink received it, from its start to its end. */
 import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
@@ -19,7 +19,7 @@ export class ReceivedTrack {
   }
 }
 
-/** Sequence headers have none, and neither has the bare 5-byte head by which a publisher says that its picture ends. */
+/** False for sequence headers, and for the bare 5-byte header by which a publisher ends its video. */
 function hasContent({ kind, payload, headerName }: MediaMessage): boolean {
   return headerName === undefined && (kind !== 'video' || payload.length > 5);
 }

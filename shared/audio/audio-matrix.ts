@@ -33,7 +33,7 @@ export interface CompiledAudioMatrix {
   readonly destAudioPlans: ReadonlyMap<string, AudioPlan>;
 }
 
-/** What OBS is told about one input: its name, and for each of "1" to "6" whether it feeds that track. */
+/** The tracks of one OBS input: its name, and for each of "1" to "6" whether it feeds that track. */
 export interface TrackAssignment {
   readonly name: string;
   readonly inputAudioTracks: Readonly<Record<string, boolean>>;
@@ -84,7 +84,7 @@ type Mix = bigint;
 interface TrackLayout {
   readonly busIds: readonly string[];
   readonly mixOf: ReadonlyMap<string, Mix>;
-  /** Each mix that someone takes, once; the first is on track 1. */
+  /** The different mixes; the first one, the full mix, is on track 1. */
   readonly tracks: readonly Mix[];
 }
 
@@ -109,7 +109,7 @@ function tracksOfBuses({ busIds, tracks }: TrackLayout): Map<string, number> {
   return new Map(busIds.map((id, index) => [id, tracksOf(1n << BigInt(index))]));
 }
 
-/** Tracks past the word's end, far above what OBS has, must not come round to the first ones. */
+/** Shifts wrap round after 32 bits: without the check, track 33 would count as track 1. */
 export function trackBit(track: number): number {
   return track <= 32 ? 1 << (track - 1) : 0;
 }

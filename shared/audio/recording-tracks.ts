@@ -1,6 +1,6 @@
 /**
  * The simple audio split: the streamer names one music source, which the live stream keeps and the
- * recording leaves out, only by the OBS tracks that each input feeds.
+ * recording leaves out. Nothing changes but the OBS tracks that each input feeds.
  */
 import { filledText, isRecord, listOf } from '../outside-data.ts';
 import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audio-matrix.ts';
@@ -8,7 +8,7 @@ import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audi
 export { MAX_TRACKS };
 
 export const STREAM_TRACK = 1;
-/** What the recording captures while the split applies. */
+/** The track that the recording captures while the split applies. */
 export const REC_TRACK = 2;
 
 export interface RecordingTrackPlan {

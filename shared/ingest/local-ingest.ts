@@ -1,6 +1,6 @@
-/** Who publishes where on the local ingest. Publishers, readers and the routing all take the addresses from here. */
+/** The addresses on the local ingest. Publishers, readers and the routing all take them from here. */
 
-/** RTMP's own port, which an address without one means. */
+/** RTMP's default port. */
 export const RTMP_PORT = 1935;
 
 /** The sources that the switcher merges. In the studio the phone's health feed arrives beside the composed picture. */
@@ -14,5 +14,5 @@ export const PROGRAM_APP = 'mixed';
 /** The program in a small size, for previews. */
 export const PREVIEW_APP = 'preview';
 export const PORTRAIT_APP = 'portrait';
-/** What the delay lets out on the way to the relay. */
+/** The delay's output on its way to the relay. */
 export const DELAYED_APP = 'delayed';

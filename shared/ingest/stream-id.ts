@@ -1,5 +1,5 @@
 /**
- * How a publish names itself to the relay, whatever carries it: "zorv:<key>:<role>", with ":t<N>" when it
+ * The id of a publish to the relay, the same over every transport: "zorv:<key>:<role>", with ":t<N>" when it
  * declares how many audio tracks follow.
  */
 export const STREAMID_PREFIX = 'zorv';

@@ -1,6 +1,6 @@
 /**
- * Decides when the program turns to the streamer's "be right back" scene and back. The Connection Lost card covers a gap
- * at once; this is for a studio that still composes while its live source has been gone for some seconds.
+ * Decides when the program turns to the streamer's "be right back" scene and back. The Connection Lost card covers a
+ * gap at once; this is for a studio that still composes while its live source has been gone for some seconds.
  */
 
 export type BrbTarget = 'live' | 'brb';
@@ -12,7 +12,7 @@ export interface BrbState {
   /** None while the streamer has chosen no scene. */
   readonly brbSceneId?: string | number | null | undefined;
   readonly activeHealthy: boolean;
-  /** For how long `activeHealthy` has been what it is. */
+  /** How long `activeHealthy` has had its present value. */
   readonly sinceMs?: unknown;
 }
 

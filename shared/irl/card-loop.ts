@@ -14,7 +14,7 @@ export class CardLoop {
   #next = 0;
   #startedAt = 0;
   #programTime = 0;
-  /** What earlier rounds and clips have taken, in ms. */
+  /** The length of all earlier rounds, in ms. */
   #playedMs = 0;
 
   constructor(program: ProgramOutput, frameMs = FRAME_MS) {

@@ -18,7 +18,7 @@ export interface CardProfile {
   readonly audioBitrate: string;
   readonly sampleRate: number;
   readonly channels: number;
-  /** Of the bars beside art that doesn't fill the picture. */
+  /** The colour of the bars beside art that doesn't fill the picture. */
   readonly padColor: string;
 }
 
@@ -86,7 +86,7 @@ export function resolveProfile(canvas?: CardCanvas): CardProfile {
   };
 }
 
-/** A file of unknown kind is taken for an image: a video still shows then, where an image would last one frame. */
+/** A file of unknown kind counts as an image: a video still shows then, but an image read as video lasts one frame. */
 export function kindFromUrl(url: string | undefined): CardKind {
   const [path = ''] = (url ?? '').split(/[?#]/);
   const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
@@ -140,7 +140,7 @@ export function buildCardArgs(render: CardRender): string[] {
   ].flat();
 }
 
-/** What makes a clip fit to be spliced into the program. */
+/** The encoder settings that let a clip be spliced into the program. */
 export function encoderArgs(profile: CardProfile, seconds: number, videoCodec = 'libx264'): string[] {
   const { gop, fps, sampleRate, channels } = profile;
   return [

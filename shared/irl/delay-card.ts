@@ -1,6 +1,6 @@
 /**
- * The card that viewers see while the delay builds. It loops until the delayed program takes over; another clip, such as
- * a countdown, takes its place only at the end of a round, where every clip starts on a key frame.
+ * The card that viewers see while the delay builds. It loops until the delayed program takes over; another clip, such
+ * as a countdown, takes its place only at the end of a round, where every clip starts on a key frame.
  */
 import { CardLoop } from './card-loop.ts';
 import type { FlvTag } from './flv.ts';
@@ -88,7 +88,7 @@ export class DelayCard {
     if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
   }
 
-  /** What still waits counted down to a moment that has passed. */
+  /** Waiting clips are dropped: they count down to a moment that has passed. */
   leaveAir(): void {
     this.#isOnAir = false;
     this.#showsCountdown = false;

@@ -132,7 +132,7 @@ describe('a delay of 10 s', () => {
     expect(Math.min(...steps)).toBeGreaterThan(0);
     expect(Math.max(...steps)).toBeLessThanOrEqual(200);
     const drift = aired.map(({ at, timestamp }) => timestamp - at);
-    expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000); // every splice leaves out the time of one picture
+    expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000); // every splice drops the time of one picture
   });
 
   test('is raised behind the card, which comes and goes at one and the same key frame', () => {
@@ -216,7 +216,7 @@ describe('a delay of 10 s', () => {
   });
 });
 
-describe('what can not be', () => {
+describe('limits and failures', () => {
   test.each([
     [5000, { ok: true, targetSec: 3600, clamped: true }],
     [29.5, { ok: true, targetSec: 30, clamped: false }],

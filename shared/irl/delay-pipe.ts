@@ -1,7 +1,7 @@
 /**
  * Sends the program to its viewers some time late. Every tag comes in through `push` and the publish never pauses: with
- * no delay set a tag goes straight on; while a delay builds viewers see a card; then they see what was held, at the pace
- * of the clock. Whatever fails, the program goes on without a delay.
+ * no delay set a tag goes straight on; while a delay builds viewers see a card; then they see what was held, at the
+ * pace of the clock. Whatever fails, the program goes on without a delay.
  */
 import { COUNTDOWN_LEAD_SEC, DelayCard, MAX_PENDING_CARD, type AppendReply, type DelayReply } from './delay-card.ts';
 import type { DelaySpool } from './delay-spool.ts';
@@ -17,11 +17,11 @@ export const PHASE = {
   OFF: 'off',
   /** The card is on air. */
   BUILDING: 'building',
-  /** What was held is on air. */
+  /** The delayed program is on air. */
   LIVE: 'live',
-  /** The last of it is on air, and nothing new is taken. */
+  /** The rest of the delayed program is on air, and nothing new is taken. */
   DRAINING: 'draining',
-  /** For a host that takes its time to cut; this pipe does it within one call. */
+  /** Only for a host that needs time to cut; this pipe cuts within one call. */
   CUTTING: 'cutting',
 } as const;
 
@@ -55,7 +55,7 @@ export interface DelayVerdict extends DelayReply {
   readonly message?: string;
 }
 
-/** What a host answers whose program has no delay pipe. */
+/** The answer of a host whose program has no delay pipe. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
 export const NO_DELAY: DelayState = {
   activeSec: 0,
@@ -111,7 +111,7 @@ export class DelayPipe {
   #targetMs = 0;
   #unavailableReason: string;
   #headers: SequenceHeaders = {};
-  /** How far the output has come in what is held. */
+  /** The output's position in the held program. */
   #position = 0;
   /** The replay was at `position` at the wall clock time `at`. */
   #pace = { position: 0, at: 0 };
@@ -209,7 +209,7 @@ export class DelayPipe {
     };
   }
 
-  /** For good. */
+  /** Ends the pipe for good. */
   stop(): void {
     this.#isStopped = true;
     this.#phase = PHASE.OFF;
@@ -242,7 +242,7 @@ export class DelayPipe {
     this.#program.send(kind, payload, timestamp);
   }
 
-  /** Why it was refused, or the empty text. */
+  /** The reason for a refusal, or an empty text. */
   #changeTarget(targetMs: number, isConfirmed: boolean): string {
     if (this.#isStopped) return 'stopped';
     if (this.#phase === PHASE.DRAINING) return 'draining';
@@ -295,7 +295,7 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /** Shows the card until the target is held behind this position. */
+  /** Shows the card until the whole delay is held from this position on. */
   #buildFrom(position: number, now: number): void {
     this.#position = position;
     this.#holdAt = undefined;
@@ -303,7 +303,7 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /** Goes over from the card to what is held, once `depthMs` of it lie behind a key frame. */
+  /** Goes over from the card to the held program once `depthMs` of it follow a key frame. */
   #resume(now: number, depthMs: number): boolean {
     const keyframe = this.#build === 'filling' ? this.#held.keyframeFrom(this.#position) : undefined;
     if (!keyframe || this.#held.end - keyframe.at < depthMs) return false;
@@ -361,7 +361,7 @@ export class DelayPipe {
     }
   }
 
-  /** Back to passing through. What was not shown may have held another source's headers, so a key frame begins it. */
+  /** Passes the program through again, from a key frame on: the dropped part may have held another source's headers. */
   #endDelay(): void {
     const build = this.#phase === PHASE.OFF ? this.#build : 'returning';
     this.#clear();

@@ -33,7 +33,7 @@ test('a record that could not be given back is refused', () => {
   expect(spool.bytes()).toBe(0);
 });
 
-test('a destroyed one stays empty', () => {
+test('a destroyed spool stays empty', () => {
   const spool = new MemoryDelaySpool();
   spool.append(writeFlvTag(frame(0)));
   spool.destroy();

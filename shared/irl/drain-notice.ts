@@ -1,4 +1,4 @@
-/** What the streamer is told while a stopped broadcast still plays out its delay. */
+/** The notice that the streamer sees while a stopped broadcast still plays out its delay. */
 export interface DrainNotice {
   readonly active: true;
   readonly secondsLeft: number;

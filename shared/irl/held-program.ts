@@ -6,7 +6,7 @@ import { isRealKeyframe, type SequenceHeaders } from './program-output.ts';
 
 export interface HeldKeyframe {
   readonly at: number;
-  /** Those in force at this key frame: the source may have changed since. */
+  /** The headers in force at this key frame: the source may have changed since. */
   readonly headers: SequenceHeaders;
 }
 

@@ -162,7 +162,7 @@ test('a stall of this process is held against no source', () => {
   expect(events).toHaveLength(1);
 });
 
-test('its owner can end it from within a switch', () => {
+test('the owner can end the session from within a switch', () => {
   begin({ onSwitch: () => session.stop() });
   session.forceFallback();
   expect(isStopped).toBe(true);

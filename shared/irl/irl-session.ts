@@ -1,7 +1,7 @@
 /**
  * Makes one program of a broadcast's sources and publishes it to the local ingest. It measures every slot, asks the
- * policy four times a second where the program should be, has the switcher carry that out, and keeps the Connection Lost
- * card or the delay running. Its owner feeds it and ends it.
+ * policy four times a second where the program should be, has the switcher carry that out, and keeps the Connection
+ * Lost card or the delay running. Its owner feeds it and ends it.
  */
 import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from './connection-card.ts';
@@ -56,7 +56,7 @@ export interface IrlSessionOptions extends Pick<
   readonly onCommit?: (slot: string) => void;
   /** The Connection Lost card. */
   readonly fbTags?: readonly FlvTag[];
-  /** A source is on air in a size that the card doesn't have: `setFallbackTags` wants one that does. */
+  /** The source on air has another size than the card: `setFallbackTags` has to bring one that fits. */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly reconnectCardEnabled?: boolean;
   readonly reconnectGraceSec?: number;
@@ -92,7 +92,7 @@ export class IrlSession {
   readonly mixedPath: string;
   readonly mixedUrl: string;
   readonly switcher: SourceSwitcher;
-  /** Both follow the streamer's settings while the session runs. The grace is for the owner, who ends the session. */
+  /** Both follow the streamer's settings while the session runs. The owner ends the session after the grace. */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
   readonly #options: IrlSessionOptions;
@@ -152,7 +152,7 @@ export class IrlSession {
     this.#policy.markEnded(slot, kind);
   }
 
-  /** This process stood still for so long, so that it saw no media: no source is to blame. */
+  /** This process stood still for `stallMs` and saw no media: no source is to blame. */
   forgiveStall(stallMs: number): void {
     for (const slot of this.#slots.values()) slot.forgiveStall(stallMs);
     this.#policy.forgiveStall(stallMs);
@@ -183,7 +183,7 @@ export class IrlSession {
     return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
   }
 
-  /** One message of a source that is both the slot's picture and the sign that it is live. */
+  /** For a slot without a health feed of its own: its picture also shows that it is live. */
   onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
     this.recordHealthVideo(slot, payload.length, isKeyframe);
     this.feedContentVideo(slot, payload, timestamp);
@@ -260,7 +260,7 @@ export class IrlSession {
     return this.#delay?.isActive() ?? false;
   }
 
-  /** For good, also when it is called from one of the session's own callbacks. */
+  /** Ends the session for good, also when called from one of its own callbacks. */
   stop(): void {
     this.#isStopped = true;
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
@@ -302,7 +302,7 @@ export class IrlSession {
     const now = this.#now();
     this.#policy.active = this.switcher.active;
     const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
-    // The first source is adopted, not switched to: it is asked for until it is on air.
+    // The policy names the first source as active, not as a switch: it is requested until it is on air.
     const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
     if (target !== undefined) this.#goTo(target, reason, now);
     this.#endLateSwitch(now);
@@ -344,7 +344,7 @@ export class IrlSession {
     this.#updatePumps();
   }
 
-  /** An active delay plays by itself and covers a dark source with what it holds; the card is for a program without. */
+  /** An active delay covers a dark source with what it holds; the card is for a program without a delay. */
   #updatePumps(): void {
     if (this.delayActive()) this.#delayPump.start();
     else this.#delayPump.stop();
@@ -352,7 +352,7 @@ export class IrlSession {
     if (!showsCard) {
       this.#cardPump.stop();
     } else if (!this.#cardPump.isRunning) {
-      this.switcher.goFallback(); // from its start: it must not rush through the time in which nobody played it
+      this.switcher.goFallback(); // from its start, or it would rush through the time in which it was off
       this.#cardPump.start();
     }
   }

@@ -1,6 +1,6 @@
 /**
- * Everything that can happen to the sources of a program, in any order. After each step holds what its viewers rely on:
- * time only goes on, every picture can be decoded and has the program's size, and a source that can be shown is shown.
+ * Plays all that can happen to a program's sources, in any order, and checks after each step what viewers rely on: time
+ * only goes on, every picture can be decoded and has the program's size, and a source that can be shown is shown.
  *
  * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
  */
@@ -18,14 +18,14 @@ const EVENTS = 25;
 const START = 1_000_000;
 const STEP_MS = 100;
 const HANG_MS = 5000;
-/** So much later a source that sends steadily is on air, whatever was tried before it. */
+/** The longest wait until a source that sends steadily is on air, whatever was tried before it. */
 const SHOWN_AFTER_MS = 25_000;
 
 const SLOTS = ['A', 'B', 'C'] as const;
 const WIDE = { width: 1280, height: 720 };
 const UPRIGHT = { width: 720, height: 1280 };
 
-/** One run of an encoder, whose pictures tell whose they are and in which order they come. */
+/** One run of an encoder. Each picture carries the encoder's id and its own number. */
 class Encoder {
   readonly header: Uint8Array;
   #pictures = 0;
@@ -190,7 +190,7 @@ function createScenario(seed: number) {
     }
   }
 
-  /** Since then somebody who could be shown is not. */
+  /** The time at which viewers last saw a source or a delay's card. */
   let missingSince = now;
 
   /** This process stands still, and then gets at once what was sent meanwhile. */

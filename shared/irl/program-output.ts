@@ -6,7 +6,7 @@ import { classifyVideo, type FlvTag } from './flv.ts';
 
 export type TagKind = FlvTag['kind'];
 
-/** What a decoder needs before a source's first key frame. */
+/** The headers that a decoder needs before a source's first key frame. */
 export interface SequenceHeaders {
   readonly video?: Uint8Array | undefined;
   readonly audio?: Uint8Array | undefined;
@@ -17,7 +17,7 @@ const NO_PICTURE_BYTES = 32;
 
 /** Sound and picture of one source never lie further apart. */
 const MAX_LAG_MS = 3000;
-/** Its owner has gone elsewhere before a source that is on air can have been silent for so long. */
+/** A source on air is never silent for longer: the program has left it by then. */
 const MAX_LEAP_MS = 10_000;
 
 /** Whether a decoder can start with this video tag. */
@@ -29,7 +29,7 @@ export function isRealKeyframe(payload: Uint8Array): boolean {
 export class ProgramOutput {
   readonly #emit: (tag: FlvTag) => void;
   readonly #last = { video: -1, audio: -1 };
-  /** From the time stamps of the source on air to the program's. One for both kinds keeps sound and picture in step. */
+  /** Added to a source's time stamps to get the program's. One for both kinds keeps sound and picture in step. */
   #offset: number | undefined = 0;
 
   constructor(emit: (tag: FlvTag) => void) {
@@ -41,7 +41,7 @@ export class ProgramOutput {
     return Math.max(this.#last.video, this.#last.audio);
   }
 
-  /** Goes on with a source right after what has gone out: first its headers, then what it stamps `timestamp` or later. */
+  /** Goes on with a source right after what has gone out: its headers, then what it stamps `timestamp` or later. */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
     if (headers.video) this.send('video', headers.video, timestamp);

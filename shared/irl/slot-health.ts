@@ -1,4 +1,4 @@
-/** Measures what one slot receives. It sees every media message, so each costs the same however much came before. */
+/** Measures what one slot receives. It runs for every media message, so its cost must not grow with the stream. */
 import type { HealthSample } from './health.ts';
 import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
 
@@ -30,7 +30,7 @@ export class SlotHealth {
     };
   }
 
-  /** The slot is gone. What it usually sends is remembered. */
+  /** The slot is gone. Its usual rate and key frame interval are kept. */
   forget(): void {
     this.sample = undefined;
     this.#window = [];
@@ -38,7 +38,7 @@ export class SlotHealth {
     this.#lastKeyframeAt = 0;
   }
 
-  /** Nothing could be recorded for so long. */
+  /** Nothing could be recorded for `stallMs`. */
   forgiveStall(stallMs: number): void {
     this.sample = forgiveSample(this.sample, stallMs);
     this.#lastKeyframeAt = forgiveTimestamp(this.#lastKeyframeAt, stallMs);

@@ -7,7 +7,7 @@ import { stallLength } from './stall-forgiveness.ts';
 
 export { TAG_STALE_MS, isHealthy } from './health.ts';
 
-/** No slot: the Connection Lost card is on air. */
+/** The Connection Lost card, named in place of a slot. */
 export const FALLBACK = 'FB';
 
 interface PolicyTiming {
@@ -55,13 +55,13 @@ interface SlotState {
   /** Since when the slot has been silent, or sending, without a break. One of them at most is set. */
   unhealthySince?: number | undefined;
   healthySince?: number | undefined;
-  /** Health that has lasted: what every decision reads. */
+  /** The slot counts as live. Short breaks and bursts don't change it. */
   stableLive?: boolean;
   endedGracefully?: boolean;
 }
 
 export class SourcePolicy {
-  /** What the program is on: a slot, the card, or nothing yet. The owner keeps it true. */
+  /** The slot or card that the program is on, or nothing yet. The owner keeps it up to date. */
   active: string | undefined;
   readonly #timing: Required<PolicyTiming>;
   readonly #autoPreemptOnRecovery: boolean;
@@ -81,7 +81,7 @@ export class SourcePolicy {
     if (list && list.length > 0) this.#priority = [...list];
   }
 
-  /** Nothing clears the pin. */
+  /** `undefined` clears the pin. */
   setManualActive(slot: string | undefined): void {
     this.#manualActive = slot;
   }
@@ -90,7 +90,7 @@ export class SourcePolicy {
     this.active = slot;
   }
 
-  /** A source that its owner ended doesn't take the program back by itself when it returns. */
+  /** A source that was ended on purpose doesn't take the program back by itself when it returns. */
   markEnded(slot: string, kind: string): void {
     this.#stateOf(slot).endedGracefully = kind === 'graceful';
   }
@@ -100,7 +100,7 @@ export class SourcePolicy {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
-  /** The owner stood still for so long: what it didn't see then is held against no source. */
+  /** The owner stood still for `stallMs` and saw no media: no source is to blame. */
   forgiveStall(stallMs: number): void {
     const stall = stallLength(stallMs);
     const later = (since: number | undefined): number | undefined => (since === undefined ? since : since + stall);
@@ -142,7 +142,7 @@ export class SourcePolicy {
     return isCardDue ? this.#decide('both_dark', FALLBACK) : this.#decide('holding');
   }
 
-  /** Any picture is better than the card, so nothing is waited for. */
+  /** Any picture is better than the card, so there is no wait. */
   #leaveCard(best: string): SwitchDecision {
     const preferred = this.#preferred();
     if (this.#isLive(preferred)) return this.#decide('recover_to_mobile', preferred);
@@ -156,7 +156,7 @@ export class SourcePolicy {
     return this.#decide(active === this.#preferred() ? 'mobile_unhealthy' : 'failover', best);
   }
 
-  /** Up to the slot that the streamer pinned, or back to the top one when it has been steady for long enough. */
+  /** Moves to the slot that the streamer pinned, or back to the top one, once it has been steady for long enough. */
   #promote(now: number, active: string): SwitchDecision | undefined {
     const preferred = this.#preferred();
     if (preferred === undefined || preferred === active || !this.#isLive(preferred)) return undefined;

@@ -79,7 +79,7 @@ describe('a switch', () => {
     switcher.feedVideo('A', frame(600));
     switcher.feedVideo('B', keyframe(90_033));
     switcher.feedVideo('A', frame(633));
-    switcher.feedAudio('B', sound(90_020)); // sound that runs behind the picture still only rises
+    switcher.feedAudio('B', sound(90_020)); // sound behind the picture: its time stamps still only rise
     switcher.feedAudio('B', sound(90_050));
     expect(aired()).toBe('frame@67 header@68 sound-header@68 key@69 sound@69 sound@85');
   });
@@ -142,7 +142,7 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    expect(rejected).toBe(1); // told again and again, its owner would never have gone elsewhere
+    expect(rejected).toBe(1); // a repeated report would keep the owner from ever switching away
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));
     expect(aired()).toBe('header@2 sound-header@2 key@3');
@@ -170,7 +170,7 @@ describe('the size of the program', () => {
     expect(switcher.active).toBe('B');
   });
 
-  test('neither hinders nor follows a source whose size can not be read', () => {
+  test('is not set by a source whose size can not be read, which still goes on air', () => {
     const switcher = switcherWith({ A: new Uint8Array(), B: HD, C: FULL_HD });
     goTo(switcher, 'A', 0);
     expect(switcher.lockedCanvas).toBeUndefined();

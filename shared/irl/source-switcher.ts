@@ -23,7 +23,7 @@ export interface SourceSwitcherOptions {
   readonly now?: () => number;
   /** The slot's key frame has gone out: from here on the program shows this source. */
   readonly onCommit?: (slot: string) => void;
-  /** A source is on air in a size that the card doesn't have: `setFallbackTags` wants one that does. */
+  /** The source on air has another size than the card: `setFallbackTags` has to bring one that fits. */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
   readonly log?: Pick<Console, 'log' | 'warn'>;
@@ -56,7 +56,7 @@ export class SourceSwitcher {
   readonly #sources = new Map<string, Source>();
   /**
    * The source on air can't simply go on: it publishes anew, with a clock that starts again, or its picture has another
-   * size. Nobody sees more of it until a key frame brings it on air again, or its owner has gone elsewhere.
+   * size. Nothing more of it goes out until a key frame brings it back or the owner switches to another source.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];
@@ -109,7 +109,7 @@ export class SourceSwitcher {
     this.pendingSwitchTo = slot === this.active ? undefined : slot;
   }
 
-  /** Puts a slot on air in the middle of its pictures. `requestSwitch` waits for one that a decoder can start with. */
+  /** Puts a slot on air at once, even between key frames; `requestSwitch` waits for the next one. */
   setActive(slot: string): void {
     this.active = slot;
     this.#isInterrupted = false;
@@ -132,7 +132,7 @@ export class SourceSwitcher {
     if (isMissed) this.goFallback();
   }
 
-  /** Sends what has come due of the card. */
+  /** Sends the card's tags that are due. */
   pumpFB(): void {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
   }
@@ -169,7 +169,7 @@ export class SourceSwitcher {
     if (this.lockedCanvas && !this.#cardFits()) this.#options.onCardNeeded?.(this.lockedCanvas);
   }
 
-  /** The program keeps the size of its first source. A source whose size can't be read is given the benefit. */
+  /** The program keeps the size of its first source. A source of unreadable size gets the benefit of the doubt. */
   #takesCanvasOf(slot: string, canvas: CompositeCanvas | undefined): boolean {
     if (!canvas) return true;
     this.lockedCanvas ??= canvas;

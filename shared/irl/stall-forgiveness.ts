@@ -4,13 +4,13 @@
  */
 import type { HealthSample } from './health.ts';
 
-/** What is no positive number of ms was no stall. */
+/** Anything but a positive number of ms counts as no stall. */
 export function stallLength(stallMs: unknown): number {
   const length = Number(stallMs);
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
-/** 0 and nothing mean "never seen" and stay. */
+/** 0 and undefined mean "never seen" and stay as they are. */
 export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown): T | number {
   return ts ? ts + stallLength(stallMs) : ts;
 }

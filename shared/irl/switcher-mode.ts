@@ -1,8 +1,8 @@
-/** What merges the streamer's sources into one program, and what follows from it. */
+/** Tells where the streamer's sources are merged into one program, and what follows from that. */
 
 /**
- * "studio" and "2b" are the switcher on this PC, with and without the managed OBS; null is the cloud relay, to which the
- * streamer's OBS goes as it is.
+ * "studio" and "2b" are the switcher on this PC, with and without the managed OBS; null is the cloud relay, to which
+ * the streamer's OBS goes as it is.
  */
 export type SwitcherMode = 'studio' | '2b' | null;
 

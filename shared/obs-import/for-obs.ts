@@ -1,8 +1,8 @@
 /** OBS refuses a whole scene collection, and closes its websocket, over a single value that it can't read. */
 
-/** The largest number below the end of OBS's whole numbers, which have 64 bits. */
+/** The largest JavaScript number that fits into OBS's 64-bit whole numbers. */
 const LARGEST = 2 ** 63 - 1024;
-/** OBS reads 2048 levels; its own settings have a few. */
+/** Levels of nesting: OBS reads 2048, and its own settings have a few. */
 const DEEPEST = 100;
 
 /** A copy without NUL, halves of emoji, numbers beyond 64 bits and endless nesting. All else stays as it is. */

@@ -1,4 +1,4 @@
-/** What scenes from other programs have in common, whichever program and whichever way they came. */
+/** The parts that every import of a scene from another program shares. */
 import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import {
   REFERENCE_FRAME,
@@ -13,7 +13,7 @@ import {
 import type { Rect } from './canvas-scaling.ts';
 import { slug } from './slug.ts';
 
-/** Stands for whatever camera the other scene had: full frame, below everything else. */
+/** The stand-in for the other scene's cameras: full frame, below everything else. */
 export const FULL_FRAME_CAMERA: CameraSource = {
   id: 'camera',
   type: 'camera',

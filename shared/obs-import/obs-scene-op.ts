@@ -5,13 +5,13 @@
 
 export type ObsSceneOp = EnsureSceneOp | CreateInputOp | TransformOp | OrderOp;
 
-/** The scene exists; the transforms and orders that follow apply to it. */
+/** Creates the scene if it is missing. The transforms and orders that follow apply to it. */
 export interface EnsureSceneOp {
   readonly op: 'ensureScene';
   readonly scene: string;
 }
 
-/** An input of this kind and these settings exists under this name and has an enabled item in the scene. */
+/** Makes sure that OBS has the input with this kind and these settings, and an enabled item of it in the scene. */
 export interface CreateInputOp {
   readonly op: 'createInput';
   readonly scene: string;
@@ -19,7 +19,7 @@ export interface CreateInputOp {
   /** OBS input kind, such as "browser_source". */
   readonly kind: string;
   readonly settings: Readonly<Record<string, unknown>>;
-  /** The model source an overlay was built from. The primary video has none, so it is never left out as harmful. */
+  /** The scene source behind an overlay, so that one that hangs OBS can be left out. The primary video has none. */
   readonly sourceId?: string;
 }
 

@@ -54,7 +54,7 @@ export function readCollectionSceneToModel(
   try {
     parsed = parseObsCollection(collectionJson);
   } catch {
-    return null; // not a collection, which is all the parser refuses
+    return null; // the parser throws only when it is no collection
   }
   return readObsSceneToModel(parsed, obsSceneName, options);
 }
@@ -90,9 +90,9 @@ export function readObsSceneToModel(
 }
 
 /**
- * The studio names an overlay's input by a prefix and its id. Without that prefix the source has its own id again; with
- * it the next build would add another one, and the scene would never settle. A source that was added in OBS gives way
- * when it has the same name: two sources of one id would share one input.
+ * The studio names an overlay's input by a prefix and the source's id. The prefix has to come off again, or each build
+ * would add another one. A source that was added in OBS gets another id when its name is taken: two sources of one id
+ * would share one input.
  */
 function withModelIds(sources: readonly SceneSource[], inputPrefix: string): readonly SceneSource[] {
   const used = new Set(sources.filter(({ type }) => type === 'camera').map(({ id }) => id));
@@ -106,7 +106,7 @@ function withModelIds(sources: readonly SceneSource[], inputPrefix: string): rea
   );
 }
 
-/** OBS knows neither which device the model's camera names nor how the streamer calls a source. */
+/** Restores what OBS doesn't know: the camera's device and the streamer's names for the sources. */
 function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSource[]): readonly SceneSource[] {
   const friendlyNames = new Map(
     before.flatMap(({ id, obsName }) => (isWritten(obsName) ? [[idText(id), obsName] as const] : [])),

@@ -24,7 +24,7 @@ test.each([
   expect(parseItem({ id, settings })).toMatchObject({ kind: id, ...expected });
 });
 
-test('a kind that OBS saves apart from its version still has its own reason', () => {
+test('a kind is also recognised by the versioned id that OBS saves', () => {
   expect(parseItem({ id: 'color_source', versioned_id: 'color_source_v3' })).toMatchObject({
     kind: 'color_source',
     reason: 'color sources aren’t supported yet',
@@ -49,7 +49,7 @@ test('geometry that is missing or senseless takes the defaults of OBS', () => {
   expect(parseItem(source, given)).toMatchObject(given);
 });
 
-test('names are only names: of scenes, of missing sources, of what every object has', () => {
+test('an item may be named like a scene, a missing source or a property of every object', () => {
   const names = ['__proto__', 'constructor', '2024', 'Other scene', 'missing', 'twice'];
   const { scenes } = parseObsCollection(
     JSON.parse(`{"current_scene": "Other scene", "sources": [null, {"id": "image_source"},

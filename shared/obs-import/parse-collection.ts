@@ -1,6 +1,6 @@
 /**
- * Reads an OBS scene collection, the streamer's own or the managed one, into a flat list of scenes and items, and says
- * of each item what it would become in a scene of ours, or why it can't come over.
+ * Reads a scene collection of the streamer's OBS or the managed OBS into a flat list of scenes and items, and says of
+ * each item what it would become in a scene of ours, or why it can't be imported.
  */
 import { filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { Size } from './canvas-scaling.ts';
@@ -99,7 +99,7 @@ export function parseObsCollection(json: unknown): ParsedObsCollection {
 
 const isScene = (entry: ObsData) => entry.id === 'scene';
 
-/** What each name stands for: an input before a scene of the same name, and the later of two equal inputs. */
+/** The source behind each name: an input wins over a scene, and the later of two inputs over the earlier. */
 function sourcesByName(entries: readonly ObsData[]): ReadonlyMap<unknown, ObsData> {
   const scenesFirst = [...entries.filter(isScene), ...entries.filter((entry) => !isScene(entry))];
   return new Map(scenesFirst.filter(({ name }) => typeof name === 'string').map((entry) => [entry.name, entry]));
@@ -128,7 +128,7 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
   const { url, width, height, file, local_file: localFile } = recordOf(settings);
   if (kind === 'browser_source') {
     if (!isHttpsUrl(url)) return { ...unsupported('browser source URL must be https'), url: filledText(url) ?? '' };
-    // OBS leaves out what has its default value.
+    // OBS doesn't save a setting that has its default value.
     const browserSize = { w: finiteNumber(width) || 800, h: finiteNumber(height) || 600 };
     return { kind, classification: 'browser', url, browserSize };
   }
@@ -149,7 +149,7 @@ function pointOf(value: unknown): Point {
   return { x: finiteNumber(x) || 0, y: finiteNumber(y) || 0 };
 }
 
-/** On its canvas: the item's bounds, or else its native size times its scale. */
+/** The item's size on its canvas: its bounds, or else its native size times its scale. */
 export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: Size = { w: 0, h: 0 }): Size {
   return boundsType > 0 ? { w: bounds.x, h: bounds.y } : { w: scale.x * native.w, h: scale.y * native.h };
 }

@@ -17,7 +17,7 @@ export interface ObsSelection {
   readonly baseCanvas: Size;
   /** Native pixel size of each image, by source name; an image without one is left out. */
   readonly imageSizes?: ReadonlyMap<string, Size>;
-  /** Off, the scene has a camera only when one of the items is a camera. */
+  /** When false, the scene has a camera only if one of the items is a camera. */
   readonly seedCameraWhenAbsent?: boolean;
 }
 
@@ -59,7 +59,7 @@ function contentOf(item: ParsedObsItem): ImportedContent | undefined {
   }
 }
 
-/** In the collection's pixels. Nothing for an image without a native size: its file couldn't be read. */
+/** The item's size in canvas pixels; nothing for an image whose file couldn't be read. */
 function sizeOf(item: ParsedObsItem, imageSizes: ReadonlyMap<string, Size>): Size | undefined {
   if (item.classification === 'image') {
     const native = imageSizes.get(item.sourceName);

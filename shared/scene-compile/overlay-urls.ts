@@ -40,7 +40,7 @@ export function musicPlayerUrl(token: unknown, base?: string): string {
   return tokenUrl(base, 'player', token ?? '');
 }
 
-/** What the address leaves out gets the value with which the page draws it. */
+/** Values that the address leaves out get the page's own defaults. */
 export function parseTextOverlayUrl(url: unknown): { readonly text: string; readonly style: TextStyle } | undefined {
   const query = queryOf(url, 'text');
   if (!query) return undefined;

@@ -1,4 +1,4 @@
-/** One item between another program and a scene of ours, whichever program it is. */
+/** Turns single items of other programs' scenes into sources of ours, and back. */
 import type { Rect } from '../obs-import/canvas-scaling.ts';
 import { importedSource, pageContent, type ImportedPlace, type PageContent } from '../obs-import/imported-source.ts';
 import { textOverlayUrl } from '../scene-compile/overlay-urls.ts';
@@ -63,7 +63,7 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
   }
 }
 
-/** OBS refuses a whole file for one half of an emoji. */
+/** Half an emoji, as the cut may leave, would make OBS refuse the whole file. */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';
 }

@@ -10,7 +10,7 @@ import { exportItems, uniqueName, type SceneCollection } from './scene-export.ts
 import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';
 
 export interface ImportedObsScene extends ImportedScene {
-  /** What `dropped` holds, with the OBS input kind. */
+  /** The items in `dropped`, each with its OBS input kind. */
   readonly unsupported: readonly UnsupportedItem[];
 }
 
@@ -58,7 +58,7 @@ function importScene(
 
 export function buildObs(collection: SceneCollection, options: ExportOptions = {}) {
   const { name, scenes } = forObs(collection);
-  // OBS finds scenes and inputs by one name, so an input called like a scene would show that scene.
+  // Scenes and inputs share their names in OBS: an input called like a scene would show that scene.
   const takenNames = new Set<string>();
   const sceneNames = scenes.map((scene) => uniqueName(scene.name, takenNames));
   const itemLists = scenes.map(({ scene }) => exportItems(scene, takenNames, options));

@@ -1,4 +1,4 @@
-/** What an export writes of each scene, the same for every program: always onto a canvas of the reference frame's size. */
+/** Lists a scene's items for an export to any program. The canvas always has the reference frame's size. */
 import { scaleOut } from '../obs-import/canvas-scaling.ts';
 import { REFERENCE_FRAME, type Scene } from '../scene-schema/scene.ts';
 import { sourceToExportItem, type ExportItem, type ExportOptions } from './map.ts';

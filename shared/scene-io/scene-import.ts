@@ -1,4 +1,4 @@
-/** What an import answers, and a scene of it while the items of the other program come over. */
+/** The result of an import, and the scene that an import fills item by item. */
 import { scaleIn, type Size } from '../obs-import/canvas-scaling.ts';
 import { FULL_FRAME_CAMERA, IMPORTED_AUDIO } from '../obs-import/imported-source.ts';
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
@@ -16,9 +16,9 @@ export interface ImportedScene {
   /** The collection's current scene. */
   readonly isActive: boolean;
   readonly scene: Scene;
-  /** Came over but needs attention. */
+  /** Items that were imported but need attention. */
   readonly warnings: readonly ItemReport[];
-  /** Didn't come over. */
+  /** Items that couldn't be imported. */
   readonly dropped: readonly ItemReport[];
 }
 

@@ -67,13 +67,13 @@ function importScene(
 type Content = Size &
   ({ readonly kind: 'browser'; readonly url: string } | { readonly kind: 'image'; readonly file: string });
 
-/** What a source shows, with its native size, or why it can't come over. */
+/** The source's content and native size, or the reason why it can't be imported. */
 function contentOf(source: Data): Content | { readonly reason: string } {
   const type = asText(source.type);
   const { url, file, width, height } = recordOf(source.settings);
   if (TEXT_TYPES.has(type)) return { reason: 'text_gdiplus not portable; re-add as Vesk text overlay' };
   if (type === 'browser_source') {
-    // One such source, or an image without a file, would make the service refuse the whole scene.
+    // The service refuses a whole scene for one page without https or one image without a file.
     if (!isHttpsUrl(url)) return { reason: 'browser source URL must be https' };
     return { kind: 'browser', url, w: finiteNumber(width) || 1920, h: finiteNumber(height) || 1080 };
   }

@@ -28,7 +28,7 @@ export function isSourceLockedIn(source: SourceLook, env?: SceneEnv): boolean {
   return !sourceEnvSupport(source)[env === 'cloud' ? 'cloud' : 'desktop'];
 }
 
-/** The device id as OBS may be given it; nothing when there is none to use. */
+/** The device id in a form that OBS takes; nothing when it is blank. */
 export function clampDeviceId(value: unknown): string | undefined {
   const id = typeof value === 'string' ? value.trim() : '';
   return id === '' ? undefined : id.slice(0, MAX_DEVICE_ID_LEN);

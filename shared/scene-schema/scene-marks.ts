@@ -1,7 +1,7 @@
 /** The two marks on a scene as a whole: which framing it is for, and whether it is edited in the running OBS. */
 import type { SceneCanvasId, UncheckedScene } from './scene.ts';
 
-/** A stray tag never selects a framing that doesn't exist. */
+/** An unknown canvas counts as landscape: no other framing exists. */
 export function sceneCanvasId(scene: Pick<UncheckedScene, 'canvas'> | null | undefined): SceneCanvasId {
   return scene?.canvas === 'portrait' ? 'portrait' : 'landscape';
 }

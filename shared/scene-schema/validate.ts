@@ -83,7 +83,7 @@ function sourceFault(source: unknown, canvasIds: ReadonlySet<unknown>): Fault {
   );
 }
 
-/** What ties the source to something outside the scene document: its OBS name, a device, a canvas. */
+/** Checks the names by which the source refers to other things: an OBS source, a device, a canvas. */
 function bindingFault(source: UncheckedSource, name: string, canvasIds: ReadonlySet<unknown>): Fault {
   const { obsName, deviceId, canvasId } = source;
   if (has(source, 'obsName') && typeof obsName !== 'string') return `${name} obsName must be a string`;
@@ -146,7 +146,7 @@ function contentFault(source: UncheckedSource, name: string): Fault {
   }
 }
 
-/** A key that holds null is there, and must meet its rule. */
+/** A key that holds null counts as present and must meet its rule. */
 function has(source: UncheckedSource | UncheckedScene, key: keyof UncheckedSource | keyof UncheckedScene): boolean {
   return Object.hasOwn(source, key);
 }

@@ -6,10 +6,10 @@ export interface Size {
 }
 
 export interface CanvasSpec extends Size {
-  /** The canvas slug; "landscape" is the one that nobody has to name. */
+  /** The canvas slug; "landscape" is the default. */
   readonly id: string;
   readonly label: string;
-  /** Such as "16:9"; for display, the size decides. */
+  /** Such as "16:9". For display only: width and height decide. */
   readonly aspect: string;
   /** How a scene is to fill the canvas: "crop", "fit" or "scene". */
   readonly mode: string;

@@ -11,7 +11,7 @@ export interface CloudRelayConfig {
   readonly key?: string;
   readonly irl?: {
     readonly enabled?: boolean;
-    /** The relay key of switcher role B, under which this PC publishes whenever it is there: a credential. */
+    /** The relay key of switcher role B: a credential. When there is one, this PC publishes under it. */
     readonly fallbackKey?: string;
   };
   readonly pod?: boolean;
@@ -50,7 +50,7 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   };
 }
 
-/** Exactly off means something else here than not given. */
+/** False and missing mean different things here. */
 function flag(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }

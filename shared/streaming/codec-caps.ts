@@ -26,9 +26,9 @@ export interface StoredDestination {
 
 export interface EncodeSetting {
   readonly codec: VideoCodec;
-  /** None stands for the canvas's own size. */
+  /** Null means the canvas's own size. */
   readonly resolution: string | null;
-  /** None stands for the encoder's default. */
+  /** Null means the encoder's default. */
   readonly bitrateKbps: number | null;
 }
 

@@ -13,9 +13,9 @@ export interface DestinationRecord extends PictureWishes {
   readonly canvasId?: string | null;
 }
 
-/** What a destination asks of its picture, as the service wrote it. Those who plan with it judge each value. */
+/** The picture a destination asks for, as the service wrote it: each value is checked only where it is used. */
 interface PictureWishes {
-  /** "WxH"; none follows the canvas. */
+  /** "WxH"; the canvas's size when absent. */
   readonly resolution?: unknown;
   /** The platform lets this account send 1440p. */
   readonly hiResApproved?: unknown;
@@ -37,7 +37,7 @@ export interface DestinationKey {
 export interface ResolvedDestination extends DestinationRecord {
   readonly resolvedKey: DestinationKey;
   readonly audioPlan?: AudioPlan;
-  /** The local copy in this destination's own size or codec; none reads the program itself. */
+  /** The local copy in this destination's own size or codec; without one it gets the program itself. */
   readonly renditionSourceUrl?: string;
 }
 
@@ -60,7 +60,7 @@ function isDestinationId(id: unknown): id is string | number {
   return typeof id === 'number' || Boolean(filledText(id));
 }
 
-/** Nothing can be published with half a key, so half a key is none. */
+/** Publishing takes both parts, so half a key counts as none. */
 export function parseDestinationKey(answer: unknown): DestinationKey | null {
   if (!isRecord(answer)) return null;
   const serverUrl = filledText(answer.serverUrl);

@@ -11,7 +11,7 @@ const DEFAULT_CANVAS_FPS = 30;
 /** A destination may pin its frame rate to one of these; any other follows the canvas. */
 export const ALLOWED_DEST_FPS: readonly number[] = [30, 60];
 
-/** What makes two destinations share one encode. */
+/** Destinations with the same shape share one encode. */
 interface Shape extends Size {
   /** As the destination spells it. */
   readonly codec: string;
@@ -23,7 +23,7 @@ interface Shape extends Size {
 export interface Rendition extends Shape {
   /** Names the rendition's own publish, such as "1280x720-hevc". */
   readonly key: string;
-  /** None only for a master whose destinations declare no bitrate. */
+  /** Null only for a master whose destinations declare no bitrate. */
   readonly bitrateKbps: number | null;
   /** Set when no destination declared the bitrate. */
   readonly bitrateDefaulted?: true;
@@ -42,7 +42,7 @@ export interface CanvasProfile extends Partial<Size> {
   readonly fps?: number;
 }
 
-/** Without a canvas, the largest picture that a destination asks for is taken for it. */
+/** Without a canvas, the largest picture that a destination asks for takes its place. */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);
   const canvasFps = wholeAboveZero(canvas?.fps) ?? DEFAULT_CANVAS_FPS;

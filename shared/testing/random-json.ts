@@ -16,7 +16,7 @@ const WRONG_VALUES = [
   { toString: 1, valueOf: 1 },
 ] as const;
 
-/** A copy of the document in which up to three values are missing or something else. */
+/** A copy of the document in which up to three values are missing or replaced. */
 export function spoilJson(document: unknown, random: Random): unknown {
   const holder: { document?: unknown } = { document: structuredClone(document) };
   for (let changes = random.int(1, 3); changes > 0; changes--) spoilOnePlace(holder, random);

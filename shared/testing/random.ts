@@ -10,7 +10,7 @@ export interface Random {
 
 export function seededRandom(seed: number): Random {
   let state = seed >>> 0;
-  /** From 0 up to, never reaching, 1 (mulberry32). */
+  /** At least 0 and below 1 (mulberry32). */
   function next(): number {
     state = (state + 0x6d2b79f5) >>> 0;
     let mixed = Math.imul(state ^ (state >>> 15), state | 1);

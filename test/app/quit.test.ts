@@ -15,7 +15,7 @@ let sinks: Sink[];
 let app: App;
 let ofApp: () => string[];
 
-/** On air at two platforms, to one of which nothing moves any more. */
+/** On air at two platforms; the ffmpeg that sends to one of them is frozen. */
 beforeEach(async () => {
   service = await startService();
   sinks = [await startSink(), await startSink()];

@@ -1,4 +1,4 @@
-/** What the service's pages rely on, member by member, in a real page over the bridge script that is shipped. */
+/** The members of `zorv` that the service's pages rely on, in a real page with the shipped bridge script. */
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
@@ -6,7 +6,7 @@ import { eventually } from '../support/eventually.ts';
 import { createTestShell, type TestShell } from '../shell/start-shell.ts';
 import { startWebSite, type WebSite } from '../shell/web-site.ts';
 
-/** Members by what they send of their arguments. Most stand under the name of their channel. */
+/** Members, grouped by which of their arguments they send. Most have the name of their channel. */
 const NOTHING = `appVersion desktop.state streamerMode.open cloudStudio.takeover cloudStudio.cancelGoLive irl.start
   irl.stop streaming.snapshot streaming.stopFanOut streaming.clearSummary delay.state delay.drain delay.cutNow
   studio.start studio.arm studio.stop studio.status studio.scenes studio.previewFrame studio.previewPopout
@@ -50,7 +50,7 @@ const CHANNELS: Readonly<Record<string, string>> = {
 
 type Expectation = [member: string, sent: readonly [unknown, unknown]];
 
-/** What arrives when a member is called with two arguments, and with none. */
+/** The argument that arrives when a member is called with two arguments, and with none. */
 const EXPECTED: readonly Expectation[] = [
   ...NOTHING.split(/\s+/).map((member): Expectation => [member, [undefined, undefined]]),
   ...THE_FIRST.split(/\s+/).map((member): Expectation => [member, [{ a: 1 }, undefined]]),

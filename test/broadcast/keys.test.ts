@@ -1,4 +1,4 @@
-/** Every kind of key, in every trouble that makes somebody repeat it, and none of them in the log or in a window. */
+/** Keys of every kind stay out of the log and the windows, even when a server or program repeats them in its errors. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
@@ -16,7 +16,7 @@ const KEYS = {
   leftInObs: 'forgotten_secret_0815',
 };
 
-test('no key is ever said, whoever refuses it', async () => {
+test('no key is ever logged or shown, whoever refuses it', async () => {
   const relay = await startSink();
   onTestFinished(() => relay.kill());
   relay.setMood('refusing');

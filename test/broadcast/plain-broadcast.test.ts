@@ -30,7 +30,7 @@ test('three platforms get every frame, and one that fails costs the others none'
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
   const [first, second, third] = plane.sinks as [Sink, Sink, Sink];
   const picture = publishTestPicture(plane.ingestUrl);
-  // 4 s on a machine that has nothing else to do.
+  // This takes 4 s on an idle machine.
   await eventually(() => plane.sinks.every(isReceiving), { timeoutMs: 8000 });
 
   await third.kill();
@@ -91,7 +91,7 @@ test('a media process that dies is back at once and broadcasts again', async () 
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' }); // as OBS does, it connects again
   await eventually(() => sink.streams.length === 2 && isReceiving(sink));
 
-  // Killed just after a Stop it stays stopped, though the streamer's OBS is back.
+  // A broadcast stays stopped when the media process dies just after the Stop, though the streamer's OBS is back.
   plane.streaming.stopFanOutOnly();
   await killMediaProcess();
   await picture.stop();

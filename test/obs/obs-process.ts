@@ -25,7 +25,7 @@ export interface ObsLaunch {
 }
 
 export interface ObsOptions extends Omit<ObsLaunch, 'args'> {
-  /** Over a light 720p30; see `profile.ts`. */
+  /** Settings that override a light 720p30; see `profile.ts`. */
   readonly profile?: ProfileSettings;
   /** Where `StartStream` publishes to. */
   readonly stream?: StreamTarget;
@@ -51,7 +51,7 @@ export async function startObs({ profile = {}, stream, collection, ...launch }: 
   return launchObs({ ...launch, args: ['--profile', 'Test', ...scenes] });
 }
 
-/** As a streamer opens it: with whatever settings its folder holds. */
+/** Starts OBS as a streamer does: with whatever settings its folder holds. */
 export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promise<ObsProcess> {
   const port = given.port ?? (await freePort());
   const password = given.password ?? 'test-password';

@@ -11,7 +11,7 @@ export interface StreamTarget {
   readonly key: string;
 }
 
-/** What OBS itself saves in `basic/scenes/<name>.json`. */
+/** The content of `basic/scenes/<name>.json`, as OBS saves it. */
 export interface SceneCollection {
   readonly name: string;
   readonly [key: string]: unknown;
@@ -37,7 +37,7 @@ function write(file: string, text: string): void {
   writeFileSync(file, text);
 }
 
-/** `settings` come over the lightest ones, key by key. */
+/** `settings` override the lightest ones, key by key. */
 export function writeProfile(base: string, name: string, settings: ProfileSettings, stream?: StreamTarget): void {
   const folder = join(base, 'config/obs-studio/basic/profiles', name);
   const merged: Record<string, ProfileSettings[string]> = { ...lightest, General: { Name: name } };

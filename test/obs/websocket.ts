@@ -1,4 +1,4 @@
-/** The least of an obs-websocket 5 client: what a test asks of an OBS and sees of its events. */
+/** A minimal obs-websocket 5 client, with which a test sends requests to an OBS and sees its events. */
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
 import { recordOf } from '#shared/outside-data.ts';
@@ -51,7 +51,7 @@ async function inTime<Answer>(answer: Promise<Answer>, what: string): Promise<An
 export interface ObsAddress {
   readonly port: number;
   readonly password: string;
-  /** Bits of the kinds of events to hear of; without it all but the ones that come many times a second. */
+  /** Bit mask of the kinds of events to get; by default all but those that come many times a second. */
   readonly eventSubscriptions?: number;
 }
 

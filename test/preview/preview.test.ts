@@ -22,7 +22,7 @@ beforeEach(async () => {
   });
 });
 
-/** What an expression gives on the app's page. */
+/** Evaluates an expression on the app's page. */
 const onPage = (app: App, expression: string) =>
   app.run(({ windows }, code) => windows.all()[0]?.evaluate(code), expression);
 

@@ -14,7 +14,7 @@ function setWishes({ service }: MediaPlane, wishes: readonly object[]): void {
   service.state.destinations = service.state.destinations.map((row, index) => ({ ...row, ...wishes[index] }));
 }
 
-/** ffmpeg does from version 6.1 on. */
+/** ffmpeg can send HEVC from version 6.1 on. */
 async function canSendHevc(): Promise<boolean> {
   const args = '-v error -f lavfi -i testsrc2=size=320x180 -frames:v 1 -c:v libx265 -f flv -y'.split(' ');
   return promisify(execFile)('ffmpeg', [...args, join(temporaryFolder(), 'try.flv')]).then(

@@ -43,7 +43,7 @@ function afterTheTrip(source: SceneSource): object {
   return { ...rest, type: 'browser', url: `https://vesk.example/o/render?t=${overlayToken}` };
 }
 
-/** Kinds of OBS's own that a file doesn't give back, and why. */
+/** OBS's own kinds of source that don't come back from a file, each with the reason. */
 const reasons = {
   game_capture: 'game capture can’t render in Vesk',
   window_capture: 'window capture can’t render in Vesk',

@@ -6,7 +6,7 @@ test('ten collections of streamers, one of them 5 MB, are read in well under a s
   const texts = tenCollections().map((collection) => JSON.stringify(collection));
   expect(texts[0]?.length).toBeGreaterThan(5_000_000);
 
-  // The processor's time, which other tests at work beside this one don't stretch.
+  // Processor time, because other tests that run meanwhile don't lengthen it.
   const start = process.cpuUsage();
   const parsed = texts.map((text) => parseObsCollection(JSON.parse(text)));
   const { user, system } = process.cpuUsage(start);

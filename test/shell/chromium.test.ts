@@ -43,7 +43,7 @@ afterAll(async () => {
   await shell.end();
 });
 
-test('nobody has to answer the questions of a page', async () => {
+test('a dialog that a page opens is accepted by itself', async () => {
   const window = shell.windows.create({ title: 'Test', width: 400, height: 300 });
   expect(await window.evaluate('confirm("Sure?")')).toBe(true);
 });

@@ -9,7 +9,7 @@ import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import type { WebSite } from './web-site.ts';
 
-/** What a test does but the app never does; each shell has its own way. */
+/** Actions that only tests need; each shell has its own way to do them. */
 export interface Rig {
   readonly shell: Shell;
   readonly site: WebSite;
@@ -146,7 +146,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
       await evaluate(window, `${attempt}; 0`);
       await eventually(() => assert.deepEqual(wanted, [path]));
     }
-    await sleep(200); // Long enough for a request that got away.
+    await sleep(200); // A request that slipped through would arrive by now.
     assert.deepEqual(site.asked(), []);
     assert.equal(await evaluate(window, 'location.pathname'), '/');
     assert.equal(shell.windows.all().length, 1);

@@ -69,7 +69,7 @@ test('a sign-in survives a restart', async () => {
   expect(JSON.parse(body)).toMatchObject({ cookie: 'sid=abc' });
 });
 
-test('the desktop is there to read and to press', async () => {
+test('a test can press the items of the tray menu and answer message boxes', async () => {
   const { desk, desktop } = launch();
   const tray = desktop.createTray('icon.png');
   const states: boolean[] = [];

@@ -1,4 +1,4 @@
-/** Holds the shell that users have to the contract: `node test/shell/run-in-electron.mjs`, where Electron can be had. */
+/** Tests Electron's shell against the contract, where there is Electron: `node test/shell/run-in-electron.mjs`. */
 import { build } from 'esbuild';
 import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';

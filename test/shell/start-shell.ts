@@ -9,7 +9,7 @@ export interface TestShell extends ChromiumShell {
   readonly end: () => Promise<void>;
 }
 
-/** Not started yet: that is `whenReady`'s work. */
+/** Creates a shell that starts only with `whenReady`. */
 export function createTestShell(options: Partial<ChromiumOptions> = {}): TestShell {
   let onEnd = () => {};
   const hasEnded = new Promise<void>((resolve) => {

@@ -29,7 +29,7 @@ test.skipIf(process.getuid?.() !== 0)('wherever it runs out of room, each file i
   onTestFinished(() => void execFileSync('umount', [disk]));
   const { configureObs, applyObsOutput } = openStreamerObs();
 
-  /** Connects OBS while so many pages of the disk are free. */
+  /** Connects OBS while only `freePages` pages of the disk are free. */
   const connect = async (freePages: number) => {
     for (const name of ['obs-studio', 'filler']) rmSync(join(disk, name), { recursive: true, force: true });
     layRoamingFolder(ORIGINAL, disk);

@@ -16,7 +16,7 @@ test('ten collections, one of them 5 MB, are listed and read in under a second',
   layRoamingFolder(Object.fromEntries(files));
   const { listCollections, readCollection } = openStreamerObs();
 
-  // The processor's time, which other tests at work beside this one don't stretch.
+  // Processor time, because other tests that run meanwhile don't lengthen it.
   const start = process.cpuUsage();
   const answer = await listCollections();
   const listed = answer.ok ? answer.collections : [];

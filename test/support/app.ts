@@ -25,7 +25,7 @@ export interface Answer {
 export interface AppStart {
   readonly service: Pick<Service, 'url'>;
   readonly args?: readonly string[];
-  /** That of an earlier start, to find what it left. */
+  /** The folder of an earlier start, to find what it left. */
   readonly folder?: string;
   readonly shell?: Partial<ChromiumOptions>;
 }
@@ -37,17 +37,17 @@ export interface App {
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;
-  /** Runs a function in the app, which can use only what it is given, and answers what it answers as plain data. */
+  /** Runs a function in the app and returns its result as plain data. The function can use only its arguments. */
   readonly run: <Result, Argument = undefined>(
     act: (shell: ChromiumShell, argument: Argument) => Result,
     ...argument: Argument extends undefined ? [] : [Argument]
   ) => Promise<Awaited<Result>>;
   readonly log: () => string;
-  /** As the quit entry of the tray. */
+  /** Quits as the tray's quit entry does. */
   readonly quit: () => Promise<void>;
 }
 
-/** For the first thing that is waited for: starting Chromium takes long on a busy machine. */
+/** Patience for the first check after a start: Chromium starts slowly on a busy machine. */
 export const START = { timeoutMs: 30_000 };
 
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));

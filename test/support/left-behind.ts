@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 
 const MARK = 'VESK_TEST_WATCH';
 
-/** Marks the environment, which every process started from now on inherits; the answered function lists who still runs. */
+/** Marks the environment, which every later process inherits. Returns a function that lists those still running. */
 export function watchProcesses(): () => string[] {
   const mark = randomUUID();
   process.env[MARK] = mark;

@@ -2,7 +2,7 @@
 import type { ServiceState } from '../../dev/service/routes.ts';
 import type { Sink } from '../../dev/sinks/sink.ts';
 
-/** Begins the key of every platform. */
+/** The beginning of every platform's key. */
 export const STREAM_KEY = 'live_secret_4711';
 
 export function platformsAt(sinks: readonly Sink[]): ServiceState['destinations'] {

@@ -9,7 +9,7 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** What is timed can take longer while the machine is busy with something else. */
+/** Timed tests are tried again, because a busy machine can make them late. */
 const TIMED = { retry: 2 };
 /** B's frames are numbered from here on, A's from 0. */
 const FIRST_OF_B = 32_768;

@@ -1,11 +1,11 @@
-/** What the service tells of the account that is signed in. */
+/** The signed-in account, as the service describes it. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
 
 export interface Account {
   /** Null until somebody is signed in; then it stays for the rest of the run. */
   readonly chatlogAccountId: () => Promise<string | null>;
-  /** Those whose chat the account may archive. Nothing else decides that. */
+  /** Channels whose chat the account may archive. Nothing but this list decides that. */
   readonly chatlogChannels: () => Promise<readonly unknown[]>;
 }
 

@@ -25,7 +25,7 @@ export function createApiFetch(apiBaseUrl: string, request: ShellSession['reques
   };
 }
 
-/** An error page or an empty body is no answer, but no failure either. */
+/** An error page or an empty body gives no data, but isn't a failure. */
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

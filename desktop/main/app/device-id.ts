@@ -30,7 +30,7 @@ async function savedOrNew(path: string): Promise<string> {
     // Missing or damaged: a new id takes its place.
   }
   const deviceId = randomUUID();
-  // One that can't be saved still holds for this run.
+  // An id that can't be saved still holds for this run.
   await writeFile(path, `${JSON.stringify({ deviceId })}\n`).catch(() => undefined);
   return deviceId;
 }

@@ -1,4 +1,4 @@
-/** What the program's own code needs by its path. All of it lies around the one file that this is bundled into. */
+/** Paths of the app's own files. They all lie around the one file that this module is bundled into. */
 import { fileURLToPath } from 'node:url';
 
 const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));

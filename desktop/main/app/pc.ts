@@ -1,4 +1,4 @@
-/** What the app needs of the PC for as long as it runs, and what pages ask of the app itself. */
+/** Keeps the PC awake, gives pages camera and microphone, and answers what pages ask of the app itself. */
 import type { Shell } from '#platform/shell/shell.ts';
 import type { Feature } from './feature.ts';
 

@@ -5,7 +5,7 @@ import { replaceFile } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
 import { isRecord } from '#shared/outside-data.ts';
 
-/** What each key holds when this app has written it. */
+/** The values as this app writes them; the file itself may hold anything. */
 export interface Prefs {
   /** Absent means on. */
   obsAtLaunch: boolean;
@@ -13,7 +13,7 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;
-  /** When the app quit while the streamer's OBS still published a broadcast that they had stopped. */
+  /** When the app quit with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */
   ownObsStoppedAt: number;
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };
 }

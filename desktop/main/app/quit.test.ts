@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** As the shell does it: whoever holds the quit has to end the app himself. */
+/** Like the shell's request: a listener that holds the quit has to end the app itself. */
 const requestQuit = () => beforeQuit(() => done.push('held'));
 
 function start({ answer = false, cleanUp = async () => void done.push('clean') } = {}) {
@@ -54,7 +54,7 @@ test('cleans up once, however often it is asked, and ends whatever comes of it',
   expect(done.at(-1)).toBe('exit');
 });
 
-test('a start of the app that comes meanwhile is made up for', async () => {
+test('an app that is started again while it quits reopens afterwards', async () => {
   const quit = start();
   requestQuit();
   quit.startAgain();

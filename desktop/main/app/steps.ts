@@ -21,7 +21,7 @@ export async function runSteps(steps: Steps, { isOver, limitMs }: StepsOptions =
   }
 }
 
-/** What a step that is given up was doing runs on by itself. */
+/** A step that takes too long is given up, but its work runs on by itself. */
 function within(limitMs: number, run: () => unknown): Promise<unknown> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise((_resolve, reject) => {

@@ -6,7 +6,7 @@ export function refusal(error: string): Refusal {
   return { ok: false, error };
 }
 
-/** Makes a handler answer its failures, where it would throw them. */
+/** Makes a handler answer with its failures instead of throwing them. */
 export function answering<Args extends unknown[], Answer>(handler: (...args: Args) => Answer | Promise<Answer>) {
   return async (...args: Args): Promise<Answer | Refusal> => {
     try {

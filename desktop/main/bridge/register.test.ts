@@ -18,7 +18,7 @@ function openDoor() {
   return { asked, channels, ask };
 }
 
-test('every channel of the table is answered, and for the own pages alone', async () => {
+test('every channel of the table is answered, but only for pages of the service', async () => {
   const { asked, channels, ask } = openDoor();
   for (const channel of channels) {
     expect(await ask(channel, undefined, 'https://id.example/login')).toBeUndefined();

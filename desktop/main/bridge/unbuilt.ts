@@ -1,6 +1,6 @@
 /**
- * Answers for what this build can't do yet. Pages know them: they are those of a PC on which no studio runs. Each feature
- * takes its channels from here when it comes.
+ * Answers for what this build can't do yet. Pages know them from PCs on which no studio runs. A new feature removes its
+ * channels from here.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from './answers.ts';

@@ -14,7 +14,7 @@ type GoLiveHandlers = Pick<BridgeHandlers, 'golive.start' | 'golive.stop' | 'str
 export function createGoLive({ streaming, postDesktopState }: GoLiveWorld) {
   const handlers: GoLiveHandlers = {
     'golive.start': ({ mode }) => {
-      // Broadcasting from here what was meant for the cloud would put it on air where nobody expects it.
+      // A broadcast meant for the cloud must not go on air from this PC, where nobody expects it.
       if (mode === 'cloud' || mode === 'cloud-studio') return refusal('unavailable');
       streaming.setBroadcastIntent(true);
       postDesktopState();

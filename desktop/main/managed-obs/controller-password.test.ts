@@ -18,7 +18,7 @@ test.each(['x'.repeat(31), `${'x'.repeat(32)}=`, `${'x'.repeat(32)}\n`, 7, undef
   expect(obsWebsocketSecret(preferences)).toBe(secret);
 });
 
-test('a usable one stays', () => {
+test('a usable password stays', () => {
   const stored = 'Ab-_9'.repeat(8);
   expect(obsWebsocketSecret(preferencesWith(stored))).toBe(stored);
 });

@@ -1,6 +1,6 @@
 /**
- * Turns one compiled scene into the steps that build it as an OBS scene, and answers what else can be told about such a
- * scene without asking OBS.
+ * Turns one compiled scene into the steps that build it as an OBS scene, and answers questions about such a scene
+ * without asking OBS.
  */
 import type { CreateInputOp, ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { forObs } from '#shared/obs-import/for-obs.ts';
@@ -18,7 +18,7 @@ type SourceIds = ReadonlySet<string> | readonly string[] | null | undefined;
 export interface ObsSceneOptions {
   /** OBS input name of the primary video. */
   readonly cameraName?: string;
-  /** Stands before the source id in the input name of every overlay. */
+  /** The prefix of every overlay's input name, before the source id. */
   readonly idPrefix?: string;
   /** The operating system, as Node names it. */
   readonly platform?: string;
@@ -62,7 +62,7 @@ export function buildObsSceneOps(
   return { sceneName, ops };
 }
 
-/** From the bottom of the stack to its top. A second camera is none of them, nor is music, which the app plays itself. */
+/** Overlays from bottom to top, without a second camera and without music, which the app plays itself. */
 function overlaysToBuild(sources: readonly CompiledSource[], skipped: ReadonlySet<unknown>): readonly CompiledSource[] {
   const isBuilt = ({ id, type, visible, w, h }: CompiledSource) =>
     !isStudioPicture(type) &&
@@ -126,7 +126,7 @@ function riskRank({ type, obsKind }: CompiledSource): number {
   return type === 'browser' ? 2 : 3;
 }
 
-/** What the service tells of a guest in the green room. */
+/** A guest in the green room, as the service describes them. */
 export interface GuestMember {
   readonly onAir?: unknown;
   readonly playbackUrl?: unknown;

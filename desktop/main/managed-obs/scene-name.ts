@@ -1,8 +1,8 @@
-/** Names the scenes that the app keeps in its managed OBS, one for each scene of the service, and knows them again. */
+/** Names the app's scenes in the managed OBS, one for each scene of the service, and recognises them by name. */
 import { asText } from '#shared/outside-data.ts';
 
 export const SCENE_PREFIX = 'VeskStream';
-/** Scenes were once created as "ReruDudi-…". Those still stand in streamers' OBS and must be found, not built twice. */
+/** Some PCs still have scenes named "ReruDudi-…", which must be found, not built twice. */
 export const MANAGED_SCENE_RE = /^(?:ReruDudi|VeskStream)-([0-9]+)$/;
 
 /** The scene to fall back on where none of the service's is at hand. */

@@ -18,7 +18,7 @@ const FORGOTTEN_WITH: Partial<Record<Method, Method>> = {
 export class EngineMemory {
   readonly #calls = new Map<string, Call>();
 
-  /** True when the call only sets something, and the next media process will hear of it by itself. */
+  /** True when the call only changes settings, which the next media process is told anyway. */
   note(method: Method, args: readonly unknown[]): boolean {
     const undone = FORGOTTEN_WITH[method];
     if (undone) this.#calls.delete(keyOf(undone, args));

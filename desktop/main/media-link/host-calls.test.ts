@@ -3,7 +3,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { createServiceCalls } from './host-calls.ts';
 
-/** Each path's answer; any other is refused. */
+/** The service's answer for each path; other paths are refused. */
 function createCalls(answers: Readonly<Record<string, unknown>>) {
   return createServiceCalls((path) =>
     Promise.resolve(
@@ -12,7 +12,7 @@ function createCalls(answers: Readonly<Record<string, unknown>>) {
   );
 }
 
-test('a list or a key that was refused is none, which is not the same as an empty list', async () => {
+test('a refused list or key is null, unlike an empty list', async () => {
   const [refused, empty] = [createCalls({}), createCalls({ '/api/streaming/destinations': { destinations: [] } })];
   expect(await refused.fetchKeys('__list__')).toBeNull();
   expect(await refused.fetchKeys(7)).toBeNull();
@@ -39,7 +39,7 @@ test("the relay's totals come complete and without the key that an error quotes"
   });
 });
 
-test('a relay is there when it takes a connection', async () => {
+test('a relay counts as reachable when it takes a connection', async () => {
   const { cloudProbe } = createCalls({});
   const relay = createServer().listen(0, '127.0.0.1');
   await once(relay, 'listening');

@@ -1,4 +1,4 @@
-/** What the main process does for the media process: everything that needs the signed-in session. */
+/** Calls that the main process makes for the media process, since they need the signed-in session. */
 import { connect } from 'node:net';
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -16,7 +16,7 @@ export function createServiceCalls(apiFetch: ApiFetch): Implemented<ServiceCalls
     async fetchKeys(idOrList) {
       if (idOrList === '__list__') {
         const { ok, data } = await apiFetch('/api/streaming/destinations');
-        // A list that could not be read is none; an empty one means that the streamer has no destination.
+        // Null when the list could not be read: an empty one means that the streamer has no destination.
         return ok && isRecord(data) ? parseDestinations(data.destinations) : null;
       }
       const { ok, data } = await apiFetch(`/api/streaming/destinations/${encodeURIComponent(idOrList)}/key`);

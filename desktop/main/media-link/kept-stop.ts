@@ -5,7 +5,7 @@
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
-/** After longer than this an OBS that publishes has been started anew. */
+/** An OBS that publishes later than this has been started anew, so the Stop no longer counts. */
 const KEPT_MS = 10 * 60_000;
 
 export interface KeptStop {

@@ -16,7 +16,7 @@ export interface MediaProcessWorld {
 
 export interface MediaProcess {
   readonly start: () => void;
-  /** From now on its end is for good. */
+  /** After this call a media process that ends is not started again. */
   readonly prepareQuit: () => void;
   /** With every ffmpeg that it runs. Answers when it has ended. */
   readonly kill: () => Promise<void>;

@@ -26,7 +26,7 @@ function createProxy() {
     onStudioBothDark: () => undefined,
     onStudioActiveSource: () => undefined,
   });
-  /** Answers what the new process hears, and what it can say. */
+  /** Starts a media process: `heard` and `calls` are what reaches it, `says` and `tells` speak for it. */
   const attach = () => {
     const heard: MediaMessage[] = [];
     let listener: (message: unknown) => void = () => undefined;
@@ -122,7 +122,7 @@ test('a question is answered once, or fails with its media process', async () =>
   says(reply('m2', 'B'));
 });
 
-test("the engine's calls are answered, failures and strangers included", async () => {
+test("the engine's calls are answered, even those that fail or are unknown", async () => {
   const { heard, says } = createProxy().attach();
   says(hostCall('irlGuard', [], 's1'));
   says(hostCall('cloudProbe', ['a', 1935], 's2'));

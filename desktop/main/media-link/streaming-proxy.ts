@@ -76,8 +76,8 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   /**
-   * The media process is gone. The next one hears how its broadcast stood before it hears what the streamer has asked for
-   * since. True when it was live.
+   * Called when the media process is gone. The next one first hears how the broadcast stood, then what the streamer has
+   * asked for since. True when the broadcast was live.
    */
   detach(): boolean {
     this.#port = undefined;
@@ -85,7 +85,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     const { effectiveState, isGoLiveOrdered, isStreamerObsStopped, delayDraining } = this.shadow;
     const isStopped = this.#isStopPending || delayDraining;
     const wasLive = effectiveState === 'live' && !isStopped;
-    // Their OBS connects again by itself, which must not put them back on air.
+    // The streamer's OBS reconnects by itself, which must not put them back on air.
     if (isStopped || isStreamerObsStopped) this.command('stopFanOutOnly', []);
     if (wasLive && isGoLiveOrdered) this.command('setBroadcastIntent', [true]);
     return wasLive;
@@ -113,7 +113,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   #receive(port: MediaPort, value: unknown): void {
-    // The last words of a process that is gone would pass for those of its successor.
+    // Late messages of a dead process would pass for those of its successor.
     if (port !== this.#port) return;
     const message = readMessage(value);
     if (message?.t === TYPES.EVENT && message.name === 'status') this.#onStatus(message.payload as StatusEvent);

@@ -1,7 +1,7 @@
 /** The session that the cloud relay keeps for this PC's broadcast. */
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 
-/** At once. By itself the relay would first hold the viewers on its reconnect card. */
+/** Ends the session at once: by itself the relay would first show viewers its reconnect card. */
 export function endRelaySession(apiFetch: ApiFetch): Promise<ApiResult> {
   return apiFetch('/api/streaming/relay/stop', { method: 'POST', body: {} });
 }

@@ -1,6 +1,6 @@
 /**
- * The service's relay status, on which depends what the engine does with the streamer's sources. It comes from the
- * service and from pages, whose records may be partial or old; all of it passes here.
+ * The service's relay status, which decides what the engine does with the streamer's sources. It comes from the service
+ * and from pages, whose records may be partial or old; all of it passes through here.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
@@ -20,7 +20,7 @@ export interface RelayStatus {
 }
 
 export function createRelayStatus({ apiFetch, streaming }: RelayStatusWorld): RelayStatus {
-  /** As the service has last answered it. */
+  /** The service's latest answer. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
   let answered = 0;
@@ -41,7 +41,7 @@ export function createRelayStatus({ apiFetch, streaming }: RelayStatusWorld): Re
   return {
     refresh,
     async takeFromPage(record) {
-      // Whether a relay that goes off ends the broadcast or moves it to this PC, only the full status tells.
+      // Only the full status tells whether turning the relay off ends the broadcast or moves it to this PC.
       if (!full || ('enabled' in record && (record.enabled === true) !== (full.enabled === true))) await refresh();
       else streaming.setCloudRelayConfig(parseCloudRelayConfig({ ...full, ...record }));
     },

@@ -1,10 +1,10 @@
-/** Tells the service when the streamer's sources begin and end, once for each stretch. */
+/** Tells the service when the streamer's first source begins and when the last one ends. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
 const PLATFORM_WORDS: Partial<Record<NodeJS.Platform, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
 
-/** Off, the service hears nothing of how the app is used. */
+/** While this is off, the service hears nothing of how the app is used. */
 const USAGE_STATS_ENABLED = true;
 
 export interface UsageWorld {

@@ -1,4 +1,4 @@
-/** Where a page's link belongs: into the app's window, or to a browser on the PC, and with which way back. */
+/** Tells where a page's link opens: in the app's window, or in a browser with or without a sign-in to carry over. */
 export type Route =
   /** The window goes there itself. */
   | 'in-app'

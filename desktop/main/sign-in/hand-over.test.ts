@@ -61,7 +61,7 @@ test('a claimed sign-in comes back once it is ready, whatever went wrong in betw
   expect([loaded.length, kills, polls()]).toEqual([1, 1, 4]);
 });
 
-test('a claim that nobody completes ends with the claim on the service', async () => {
+test('polling for a claim that nobody completes ends with the claim', async () => {
   void openWithClaim(new URL(`${BASE}/auth/login/twitch`));
   await vi.advanceTimersByTimeAsync(3000 * 200);
   expect([polls(), kills, loaded]).toEqual([100, 0, []]);

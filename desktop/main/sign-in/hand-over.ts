@@ -1,7 +1,7 @@
 /**
  * Takes a sign-in over to the browser and back. To connect a platform, the browser gets a token that stands for the
- * account signed in here. To sign in, the app claims what the browser will do, asks until it is done, and redeems it for
- * its own cookie.
+ * account signed in here. To sign in, the app starts a claim, polls until the browser has completed it, and redeems it
+ * for its own cookie.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -9,9 +9,9 @@ import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { OpenExternalAsWindow } from './browser-window.ts';
 
 const POLL_INTERVAL_MS = 3000;
-/** Together as long as the service keeps a claim. */
+/** Enough polls to last as long as the service keeps a claim. */
 const MAX_POLLS = 100;
-/** The browser's page says that all went well. */
+/** Time to read the browser's page, which says that all went well. */
 const SUCCESS_PAGE_MS = 1500;
 
 export interface HandOverWorld {
@@ -33,7 +33,7 @@ export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWi
     return ok ? filledText(recordOf(data).token) : undefined;
   };
 
-  /** Answers the secret once the browser is through, and nothing when the claim has ended without it. */
+  /** Answers the secret once the streamer has signed in, or nothing when the claim has ended before. */
   const waitForSecret = async (token: string): Promise<string | undefined> => {
     const path = `/api/desktop-auth/poll?token=${encodeURIComponent(token)}`;
     return new Promise((resolve) => {

@@ -1,4 +1,4 @@
-/** Signing in and leaving the service's pages: what of it the rest of the app needs. */
+/** Signing in, and links that leave the service's pages for a browser. */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { createBrowserOpener } from './browser-window.ts';
@@ -12,7 +12,7 @@ export interface SignInWorld {
   readonly mainWindow: () => ShellWindow | undefined;
 }
 
-/** Answers what keeps a window on the service's pages. */
+/** Answers a function that keeps a window on the service's pages. */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow });

@@ -13,11 +13,11 @@ export interface NavigationWorld {
   readonly handOver: HandOver;
 }
 
-/** Answers what hooks one window. */
+/** Answers a function that hooks one window. */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
   const { apiFetch, baseUrl, openExternalAsWindow, handOver } = world;
   const baseOrigin = new URL(baseUrl).origin;
-  /** Kept, since a link must be decided at once. */
+  /** The identity host's origin, fetched in advance: a link must be decided at once. */
   let ssoAuthOrigin: string | null = null;
 
   const refreshSsoAuthOrigin = async () => {

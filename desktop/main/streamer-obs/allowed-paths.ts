@@ -1,6 +1,6 @@
 /**
- * Which files a page may have read: scene collections right inside the streamer's OBS folder or a folder they picked,
- * and files they picked. What is read is the path answered here, never the one that the page sent.
+ * Decides which files the app reads for a page: scene collections right inside the streamer's OBS folder or a folder
+ * they picked, and files they picked. The app reads the path answered here, never the one that the page sent.
  */
 import { realpathSync } from 'node:fs';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
@@ -27,7 +27,7 @@ export function allowedFileRealpath(path: string, { folders, files }: PickedPath
   return undefined;
 }
 
-/** The real path of a file right inside the folder; nothing for any other path, also when only a link makes it another. */
+/** The real path of a file right inside the folder; nothing for other paths and for links that lead elsewhere. */
 export function realFileIn(folder: string, path: string): string | undefined {
   if (!liesIn(resolve(folder), resolve(path))) return undefined;
   try {
@@ -42,7 +42,7 @@ export function isCollectionName(name: string): boolean {
   return /\.json$/i.test(name);
 }
 
-/** By their names alone: whatever lies right inside the folder, and nothing below. */
+/** True for a path right inside the folder, not deeper. Only names are compared; links aren't followed. */
 export function liesIn(folder: string, path: string): boolean {
   const name = relative(folder, path);
   return name !== '' && !name.startsWith('..') && !isAbsolute(name) && !name.includes(sep);

@@ -52,7 +52,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     try {
       rollbackObsProfile({ profileDir, backup });
     } catch {
-      // What went wrong first tells more.
+      // The first error tells more.
     }
     throw error;
   }
@@ -68,10 +68,10 @@ function readCanvas({ width, height, fps, bitrate }: CanvasFromPage) {
   return { width: read(width), height: read(height), fps: read(fps), bitrate: read(bitrate) };
 }
 
-/** What isn't set keeps its bytes, whatever their encoding. */
+/** Lines that aren't changed keep their bytes, whatever the file's encoding. */
 function iniWithOutput(path: string, output: OutputForIni): Buffer {
   const stored = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
-  // OBS reads nothing of a file in UTF-16, whose letters have NULs between them, and replaces it when it exits.
+  // A NUL means UTF-16: OBS reads nothing of such a file and replaces it when it exits.
   const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
   const encoding = isUtf8(ini) ? 'utf8' : 'latin1';
   return Buffer.from(applyOutputToIni(ini.toString(encoding), output), encoding);
@@ -84,7 +84,7 @@ export interface OutputForIni {
   readonly fps?: number | undefined;
 }
 
-/** Without a whole size or a frame rate, the profile's own stays. */
+/** The profile keeps its size unless both width and height are given, and its frame rate unless `fps` is. */
 export function applyOutputToIni(iniText: string, { encoder, width, height, fps }: OutputForIni): string {
   const settings: (readonly [section: string, key: string, value: string | number])[] = [
     ['Output', 'Mode', 'Advanced'],

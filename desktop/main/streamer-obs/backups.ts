@@ -1,6 +1,6 @@
 /**
- * Copies of what the streamer had before we changed it: of a whole OBS profile, each in a folder beside the profile, and
- * of where it published. A pointer file names the profile's copy that a rollback goes back to.
+ * Backups of the streamer's own OBS settings: whole profiles, each in a folder beside the original, and the service
+ * that a profile published to. A pointer file names the profile backup that a rollback restores.
  */
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -35,7 +35,7 @@ export function backupObsProfile(profileDir: string, ts: number): string {
   return backup;
 }
 
-/** When the streamer's own settings were last backed up: whoever applies ours twice has ours in the newest backup. */
+/** Time of the last backup with the streamer's own settings: when ours are applied twice, the newest one holds ours. */
 function latestOwnBackup(profileDir: string): number | undefined {
   const start = `${basename(profileDir)}${BACKUP_MARK}`;
   const times = readdirSync(dirname(profileDir))
@@ -68,7 +68,7 @@ export function rollbackObs(ourKey: string): Result {
   return { ok: true };
 }
 
-/** Files that were added since and all subfolders stay as they are, and so does the way back to the streamer's service. */
+/** Files added since, all subfolders and the backup of the streamer's service stay as they are. */
 export function rollbackObsProfile({ profileDir, backup }: ProfileBackup): void {
   const files = readdirSync(backup, { withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name !== 'service.json.bak')

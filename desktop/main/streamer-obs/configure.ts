@@ -9,7 +9,7 @@ import { jsonInPlaceOf } from './files.ts';
 import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.ts';
 import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 
-/** Where the streamer's own programs publish. */
+/** The local ingest, to which the streamer's OBS or Streamlabs publishes. */
 export interface Ingest {
   readonly server: string;
   /** The same on every install. */

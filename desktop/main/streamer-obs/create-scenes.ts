@@ -13,7 +13,7 @@ type SceneId = string | number;
 
 const pathOf = (id: SceneId) => `${SCENES}/${encodeURIComponent(id)}`;
 
-/** A scene that the service has by that name, an earlier one of these included, is replaced. */
+/** Each scene replaces the service's scene of the same name, even one that was just created here. */
 export async function createScenes(
   collection: ParsedObsCollection,
   selections: readonly unknown[],
@@ -74,7 +74,7 @@ async function save(
   };
 }
 
-/** Without an answer there are none, and all scenes are created. */
+/** Empty when the service doesn't answer: all scenes are then created. */
 async function fetchSceneIds(apiFetch: ApiFetch): Promise<Map<string, SceneId>> {
   const { data } = await apiFetch(SCENES);
   const ids = new Map<string, SceneId>();

@@ -1,4 +1,4 @@
-/** The folders, texts and JSON files that other programs keep. Whether one is there and whole is up to them. */
+/** Reads folders, texts and JSON files of other programs, which may be missing or damaged. */
 import { readFileSync, statSync } from 'node:fs';
 
 export function isFolder(path: string): boolean {
@@ -32,7 +32,7 @@ export function parseJson(text: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''));
 }
 
-/** The text of a JSON file that is to take this one's place, with the same byte-order mark and line ends. */
+/** The new text for the JSON file at `path`, with the old one's byte-order mark and line ends. */
 export function jsonInPlaceOf(path: string, value: unknown): string {
   const old = readText(path);
   const text = JSON.stringify(value, null, 2);

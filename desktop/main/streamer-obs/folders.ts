@@ -15,7 +15,7 @@ const streamlabsRoot = () => join(roamingDir(), 'slobs-client');
 export const streamlabsProfilesDir = () =>
   join(streamlabsRoot(), 'node-obs', 'plugin_config', 'obs-studio', 'basic', 'profiles');
 
-/** Follows the name of a profile's folder, before a timestamp, and makes that of its backup. */
+/** A backup's folder is named after the profile's folder, then this mark and a timestamp. */
 export const BACKUP_MARK = '.rerududi-backup-';
 
 export function listProfiles(profilesDir: string): string[] {
@@ -27,10 +27,10 @@ export function listProfiles(profilesDir: string): string[] {
   }
 }
 
-/** The profile that OBS opens next, as far as OBS has noted one. */
+/** The profile that OBS opens next, or the first one when OBS has noted none. */
 export function activeObsProfileDir(): string | undefined {
   const profiles = listProfiles(obsProfilesDir());
-  // Newer versions of OBS note it in the first of these files, and leave what they once noted in the second.
+  // Newer versions of OBS note the profile in the first of these files and leave an outdated note in the second.
   const noted = ['user.ini', 'global.ini'].map((file) =>
     readIni(readText(join(obsRoot(), file)))
       .get('Basic')

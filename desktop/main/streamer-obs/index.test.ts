@@ -67,7 +67,7 @@ test('connects OBS without its list of services, and Streamlabs, by address alon
   }
 });
 
-test('says what is missing, and makes no OBS appear where none is', async () => {
+test('says what is missing, and creates no OBS folders where OBS is not installed', async () => {
   const folder = layRoamingFolder({});
   const profiles = join(folder, PROFILES);
   expect(await configureObs()).toMatchObject({ ok: false, error: `OBS Studio config not found at ${profiles}` });
@@ -135,7 +135,7 @@ test('a Simple profile is found wanting, and then has all that a broadcast needs
   expect(other).toBe('');
 });
 
-test('a canvas that is none of whole numbers above 0 changes no picture and adds no line', async () => {
+test('a canvas without whole numbers above 0 changes no picture and adds no line', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: ADVANCED });
   const canvas = { width: '1920\n[Hotkeys]\nx=1', height: 1080.5, fps: -30, bitrate: {} };
   expect(await applyObsOutput(canvas)).toMatchObject({ ok: true, encoder: 'jim_nvenc', bitrate: 6000 });
@@ -188,7 +188,7 @@ test('a profile that can be changed only in part is left as it was', async () =>
   expect(filesIn(join(folder, PROFILES, 'A'))).toEqual(before);
 });
 
-test('a profile that is a link is one, and a link that leads nowhere hides none of the others', async () => {
+test('a linked profile counts, and a dead link hides none of the others', async () => {
   const folder = layRoamingFolder({ 'synced/basic.ini': ADVANCED, [`${PROFILES}/B/basic.ini`]: '' });
   symlinkSync(join(folder, 'synced'), join(folder, PROFILES, 'A'));
   symlinkSync(join(folder, 'gone'), join(folder, PROFILES, 'C'));
@@ -200,7 +200,7 @@ test('a profile that is a link is one, and a link that leads nowhere hides none 
   expect(read()).toBe(ADVANCED);
 });
 
-test('settings in UTF-16, of which OBS reads nothing, give way to some that it reads', async () => {
+test('settings in UTF-16, which OBS cannot read, are replaced by readable ones', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '' });
   const path = join(folder, PROFILES, 'A/basic.ini');
   const utf16 = Buffer.from(ADVANCED, 'utf16le');

@@ -40,7 +40,7 @@ export interface ObsOutputSettings {
   readonly server: string | undefined;
 }
 
-/** Numbers above 0 where there are any. */
+/** Numbers that are given are above 0. */
 export interface WantedOutput {
   readonly server?: string;
   readonly width?: number | undefined;
@@ -80,7 +80,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
   };
 }
 
-/** The key in `AdvOut` under which OBS keeps the bitrate of the audio track that it streams, once that was ever changed. */
+/** The `AdvOut` key for the bitrate of the streamed audio track. OBS writes it only once the bitrate was changed. */
 export function streamTrackBitrate(ini: Ini): string {
   return `Track${ini.get('AdvOut')?.get('TrackIndex') ?? 1}Bitrate`;
 }
@@ -131,12 +131,12 @@ function withUnit(value: string | number | undefined, unit: string): string | un
   return value === undefined ? undefined : `${value}${unit}`;
 }
 
-/** Whatever its picture's size and bitrate, and wherever it is sent. */
+/** True for the best settings, whatever the picture's size, the video bitrate and the server. */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || key === 'server');
 }
 
-/** Those whose settings we know how to write. */
+/** True for encoders whose settings we know how to write. */
 export function isKnownEncoder(id: string): boolean {
   return /x264|nvenc/i.test(id);
 }

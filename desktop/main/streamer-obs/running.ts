@@ -10,7 +10,7 @@ import { refusal } from '../bridge/answers.ts';
 
 const LIMIT_MS = 8000;
 
-/** Windows keeps the path of an OBS with higher rights to itself. Whose that one is can't be told, so it is left alone. */
+/** Windows hides the path of an OBS with higher rights. It may be the managed one, so it is left alone. */
 const FIND_OBS = `
   $ours = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
   $obs = @(Get-CimInstance Win32_Process -Filter 'Name=''obs64.exe''' | Where-Object {
@@ -29,14 +29,14 @@ const STOP_OBS = `${FIND_OBS}
   exit 0`;
 
 export interface StreamerObsProcess {
-  /** Every 15 s; only Windows can be asked. */
+  /** Looks every 15 s, on Windows only. */
   readonly startUserObsWatch: (until: AbortSignal, intervalMs?: number) => void;
   /** As last seen: asking takes seconds, and pages want to know at once. */
   readonly isUserObsRunning: () => boolean;
   readonly restartUserObs: () => Promise<Result<{ relaunched: boolean }>>;
 }
 
-/** Whatever runs from one of `appFolders` is ours. */
+/** An OBS that runs from one of `appFolders` is the managed one. */
 export function createStreamerObsProcess(
   appFolders: readonly string[],
   isWindows = process.platform === 'win32',

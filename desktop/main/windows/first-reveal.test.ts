@@ -49,7 +49,7 @@ test('a studio that was unchecked meanwhile is not waited for', () => {
   expect(seen).toEqual(['Ready', 'window']);
 });
 
-test('nobody waits for ever', async () => {
+test('the window also shows after a failed load, after a minute, or without a splash', async () => {
   start().reach('loadFailed');
   expect(seen).toEqual(['Ready', 'window']);
 

@@ -22,7 +22,7 @@ export function revealWhenReady(state: RevealState): boolean {
   return state.shellLoaded && (!state.obsAtLaunch || state.studioEstablished);
 }
 
-/** The latest milestone, so that an earlier one that comes late never steps the text back. */
+/** The text for the latest milestone; an earlier one that comes late never sets it back. */
 export function splashStatus({ alreadyRevealed, studioEstablished, shellLoaded, obsAtLaunch }: RevealState): string {
   if (alreadyRevealed) return 'Ready';
   if (studioEstablished) return 'Almost ready…';
@@ -48,7 +48,7 @@ export interface FirstReveal {
   readonly openSplash: () => void;
   readonly closeSplash: () => void;
   readonly reach: (milestone: Milestone) => void;
-  /** From now on a new main window shows itself. */
+  /** True when a new main window no longer waits for the splash. */
   readonly isOver: () => boolean;
 }
 
@@ -85,7 +85,7 @@ export function createFirstReveal(world: FirstRevealWorld): FirstReveal {
   };
 
   const closeSplash = () => {
-    reached.alreadyRevealed = true; // Also when the app quits before anything was ready.
+    reached.alreadyRevealed = true; // The app may quit before anything was ready.
     clearTimeout(fallback);
     splash?.close();
     splash = undefined;

@@ -3,7 +3,7 @@ import type { Shell } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { Preferences } from '../app/preferences.ts';
 
-/** The system tells the item's state only for exactly these. */
+/** The system tells the login item's state only when asked with exactly these arguments. */
 const LOGIN_ITEM_ARGS = ['--hidden'];
 
 export interface LoginItemWorld extends Pick<Shell, 'app' | 'desktop'> {

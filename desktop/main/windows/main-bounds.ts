@@ -1,4 +1,4 @@
-/** Where the main window stood last time, as far as it can still be seen there. */
+/** Restores the main window's last place, if it can still be seen there. */
 import type { Rectangle } from '#platform/shell/shell.ts';
 import { recordOf } from '#shared/outside-data.ts';
 
@@ -8,7 +8,7 @@ const DEFAULT_MAIN_BOUNDS = { width: 1280, height: 800 };
 export interface MainBounds {
   readonly width: number;
   readonly height: number;
-  /** Centred without one. */
+  /** Without a position the window is centred. */
   readonly position?: { readonly x: number; readonly y: number };
   readonly maximized?: boolean;
 }

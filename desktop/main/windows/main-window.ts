@@ -1,4 +1,4 @@
-/** The app's face: the service's web app in a window that the tray brings back. */
+/** The main window: it shows the service's web app, and the tray icon brings it back. */
 import type { Rectangle, ShellWindow } from '#platform/shell/shell.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { FirstReveal } from './first-reveal.ts';
@@ -89,7 +89,7 @@ function followFirstLoad(window: ShellWindow, firstReveal: Pick<FirstReveal, 're
   });
 }
 
-/** Without a splash: once, on the first sign of a page, and in any case soon. */
+/** Shows a window without a splash: on the first sign of its page, or at the latest after a few seconds. */
 function showWhenReady(window: ShellWindow): void {
   const show = () => {
     clearTimeout(limit);

@@ -2,7 +2,7 @@
 import { envTitleSuffix, shellUrl, type Config } from '#platform/os/config.ts';
 import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
 
-/** So long the next attempt waits, lest a page that crashes at once takes the whole PC. */
+/** Pause before a reload: a page that crashes at once must not hog the PC. */
 const LOAD_AGAIN_MS = 3000;
 /** The failure of a load that another one replaced. */
 const REPLACED = -3;
@@ -18,9 +18,9 @@ export interface ServiceWindowWorld {
   readonly bridgeScript: string;
 }
 
-/** The title goes without the environment's name. */
+/** `title` comes without the environment's name, which is added here. */
 export interface ServiceWindowOptions extends Omit<WindowOptions, 'bridge' | 'icon'> {
-  /** What follows the web app's address. */
+  /** The part of the URL after the web app's address. */
   readonly section: string;
   /** Tries again until the service can be reached. */
   readonly isPersistent?: boolean;
@@ -42,7 +42,7 @@ export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWind
       bridge: { script: bridgeScript, origins: [new URL(webApp).origin] },
     });
     window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
-    session.clearHttpCache().catch(() => undefined); // The headers alone keep the page itself fresh.
+    session.clearHttpCache().catch(() => undefined); // A failure does no harm: the headers keep the page itself fresh.
     const load = () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' });
     load();
     let retry: NodeJS.Timeout | undefined;
@@ -66,7 +66,7 @@ export function bringToFront(window: ShellWindow): void {
   window.focus();
 }
 
-/** While the tray icon is there to bring it back, a click on its cross only hides the window. */
+/** A click on the window's cross only hides it, as long as the tray icon can bring it back. */
 export function hideInsteadOfClosing(window: ShellWindow, canHide: () => boolean): void {
   window.on('close', (keepOpen) => {
     if (!canHide()) return;

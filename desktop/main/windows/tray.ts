@@ -11,7 +11,7 @@ export interface TrayWorld {
   readonly createTray: ShellDesktop['createTray'];
   readonly icon: string;
   readonly version: string;
-  /** None for the service that users have. */
+  /** The environment's name; none for the service that users have. */
   readonly environment: string | undefined;
   readonly isLive: () => boolean;
   readonly showOrCreateMain: () => void;
@@ -50,7 +50,7 @@ export function createAppTray(world: TrayWorld): AppTray {
       rebuildTrayMenu();
     },
     refreshTray(snapshot) {
-      // Status comes many times a second, and what is set anew flickers or closes under the streamer's pointer.
+      // Status comes many times a second, and a tooltip or menu that is set anew flickers or closes under the mouse.
       const text = trayTooltip(snapshot);
       if (text !== shownText) tray?.setToolTip((shownText = text));
       if (world.isLive() !== isShownLive) rebuildTrayMenu();
@@ -89,7 +89,7 @@ function trayMenu(world: TrayWorld, isLive: boolean, rebuild: () => void): MenuI
   ];
 }
 
-/** Afterwards it shows what was really set. */
+/** A click rebuilds the menu, so that the box shows what was really set. */
 function checkbox(label: string, isChecked: boolean, set: (isChecked: boolean) => void, rebuild: () => void): MenuItem {
   return {
     type: 'checkbox',

@@ -1,6 +1,6 @@
 /**
- * Everything that can happen to a broadcast, in any order. After each step holds what the streamer relies on: on air is
- * only what was asked for, once for each platform, and for as long as it is wanted.
+ * Everything that can happen to a broadcast, in any order. After each step only what was asked for is on air, once for
+ * each platform, and for as long as it is wanted.
  *
  * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
  */
@@ -43,7 +43,7 @@ function createScenario(seed: number) {
     throw new Error(`seed ${seed}: ${what}\n${story.join('\n')}`);
   };
 
-  /** Found between two checks. */
+  /** Mistakes seen between two checks. */
   const wrongs: string[] = [];
 
   const surroundings = { ...ALL_IS_WELL };
@@ -52,7 +52,7 @@ function createScenario(seed: number) {
     return read();
   };
 
-  /** What the streamer has asked for since the last Stop, and what of it may still be on air. */
+  /** The streamer's wishes since the last Stop, and those that may still be on air. */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, streamerObs: false });
 
@@ -161,7 +161,7 @@ function createScenario(seed: number) {
       endsAfterMs: random.pick([0, 400, 10_000]),
       canLaunch: random.pick([true, true, false]),
     });
-  /** With how often each happens: what keeps a broadcast going more often than what ends it. */
+  /** Each event with its weight: those that keep a broadcast going come more often than those that end it. */
   const events: readonly [string, number, () => unknown][] = [
     ['OBS publishes', 8, () => begin(STREAMER_OBS)],
     ['OBS ends', 2, () => end(STREAMER_OBS)],
@@ -242,7 +242,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('on air is what was asked for, once, and for as long as it is wanted', async () => {
+test('only what was asked for is on air, once, and for as long as it is wanted', async () => {
   for (let seed = SEED; seed < SEED + SCENARIOS; seed += 1) {
     const scenario = createScenario(seed);
     await scenario.play();

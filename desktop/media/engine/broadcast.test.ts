@@ -203,7 +203,7 @@ test('a broadcast that lost its relay comes back as soon as it can', async () =>
   expect(running.size).toBe(2);
 });
 
-test('what is meant for a cloud studio never goes out from this PC', async () => {
+test('a program for a cloud studio never goes out from this PC', async () => {
   const { broadcast, world, running } = createBroadcast(null, { chooseTarget: () => 'hold' });
   broadcast.publishBegan('1', '/live/rerududi');
   await vi.advanceTimersByTimeAsync(60_000);
@@ -275,7 +275,7 @@ test('a program that may not go out waits for the end of the one that is on air'
   expect(running.size).toBe(0);
 });
 
-test('Go Live waits for a picture, and the card is none', async () => {
+test('Go Live waits for a picture, and the card does not count as one', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   broadcast.orderGoLive(true);
   world.activeSource = 'FB';

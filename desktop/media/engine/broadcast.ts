@@ -1,6 +1,6 @@
 /**
- * One program, and whether it is on air. Decides what becomes of every publish on the local ingest and sends the program
- * out when, and only when, the streamer has asked for it.
+ * One program, and whether it is on air. Decides what becomes of every publish on the local ingest and sends the
+ * program out when, and only when, the streamer has asked for it.
  */
 import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -19,7 +19,7 @@ export interface BroadcastWorld extends Pick<
   readonly reject: (publishId: string) => void;
 }
 
-/** What is sent out, or waits for the order to be. */
+/** The stream that is on air, or waits for its permit. */
 interface Program {
   readonly publishId: string;
   readonly path: string;
@@ -43,7 +43,7 @@ export class Broadcast {
     });
   }
 
-  /** The program goes out, or comes back by itself; after a Stop until the last destination has ended. */
+  /** The program is on air or comes back by itself. After a Stop this holds until the last destination has ended. */
   get isLive(): boolean {
     return this.fanOut.isLive || (this.#isStopRequested && this.fanOut.hasProcesses);
   }
@@ -87,7 +87,7 @@ export class Broadcast {
     const { parts, emitStatus } = this.world;
     const source = this.#sourceOf(program);
     const isPermitted = this.permit.covers(source);
-    // One that may not go out never takes the place of one that is on air; it waits for its end.
+    // A program without a permit never replaces the one on air; it waits for its end.
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     parts.relay.resetEpisode();
@@ -126,7 +126,7 @@ export class Broadcast {
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // Without a Go Live it goes on as the broadcast of the streamer's OBS, if that is what it shows.
+      // Without Go Live, a program that shows the streamer's OBS goes on as OBS's own broadcast.
       if (this.permit.covers(source)) this.permit.broadcastBegan();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
@@ -138,7 +138,7 @@ export class Broadcast {
     }
   }
 
-  /** A switcher that was ended knows nothing of the sources that publish on. */
+  /** A switcher that was ended has to be told again of the sources that still publish. */
   #feedSwitcher(): void {
     const { parts, mode } = this.world;
     if (parts.switcher.active || mode() === null) return;
@@ -168,7 +168,7 @@ export class Broadcast {
     }
   }
 
-  /** From now on source A is the studio's picture, and the phone's no longer. */
+  /** Source A is the studio's picture from now on, no longer the phone's. */
   studioBegan(): void {
     const source = this.#program && this.#sourceOf(this.#program);
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
@@ -205,7 +205,7 @@ export class Broadcast {
     this.#withdraw('manual_stop');
   }
 
-  /** What the service says of its relay, every few seconds. */
+  /** Takes the service's relay settings, which come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher } = this.world.parts;
     const isToggled = relay.setConfig(config);
@@ -227,7 +227,7 @@ export class Broadcast {
   /** The relay merges the sources from now on: the streamer's OBS goes to it without the switcher on this PC. */
   #bypassSwitcher(): void {
     this.world.parts.switcher.stop();
-    // Something reached the switcher while OBS was on its way to the relay, which goes on.
+    // OBS already goes to the relay directly and stays there; only another source reached the switcher.
     if (this.#program && !this.#program.isSwitched) return;
     const streamerObs = [...this.#publishes].find(([, { route }]) => isStreamerObs(route));
     console.log(
@@ -278,7 +278,7 @@ export class Broadcast {
     previews.stop();
   }
 
-  /** What a program shows: the streamer's OBS when there is no switcher in between. */
+  /** The source that a program shows: the streamer's OBS when there is no switcher in between. */
   #sourceOf({ isSwitched }: Program): string | null {
     return isSwitched ? this.world.parts.switcher.activeSource() : 'B';
   }

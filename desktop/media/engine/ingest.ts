@@ -53,7 +53,7 @@ async function isFlvPortFree(port: number): Promise<boolean> {
   return !taken;
 }
 
-/** Why nobody can listen there; none when the port is free. */
+/** The reason why the port can't be listened on; undefined when it is free. */
 export async function probeRtmpPort(
   port: number,
   host = '0.0.0.0',

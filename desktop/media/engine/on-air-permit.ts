@@ -1,6 +1,6 @@
 /**
- * Who may put the program on air. The streamer's Go Live permits it until a Stop. A publish of the streamer's OBS
- * permits its own picture, for that one broadcast, and never the studio's.
+ * The permit for the program to go on air. The streamer's Go Live gives it until a Stop. A publish of the streamer's
+ * OBS gives it to OBS's own picture, for that one broadcast, and never to the studio's.
  */
 
 /** How long the streamer's OBS may take to connect again after a crash or a lost connection. */
@@ -11,17 +11,16 @@ export class OnAirPermit {
   #isOwnBroadcast = false;
   /** The publishes of the streamer's OBS, each until its end. */
   readonly #streamerObs = new Map<string, { isStopped: boolean }>();
-  /** Until then a publish of the streamer's OBS is no new wish: it has lost its connection and connects again. */
+  /** Until this time a publish of the streamer's OBS is a reconnect, not a new broadcast. */
   #obsReturnsUntil = 0;
-  /** The broadcast that it carries on has been stopped. */
+  /** The broadcast that such a reconnect carries on has been stopped. */
   #isReturnStopped = false;
 
-  /** Go Live stands. */
   get isGoLiveOrdered(): boolean {
     return this.#isGoLiveOrdered;
   }
 
-  /** Go Live stands, or the broadcast that OBS began by itself. */
+  /** Go Live is ordered, or the streamer's OBS began this broadcast by itself. */
   get isGiven(): boolean {
     return this.#isGoLiveOrdered || this.#isOwnBroadcast;
   }
@@ -32,7 +31,7 @@ export class OnAirPermit {
     if (isOrdered) this.#isOwnBroadcast = false;
   }
 
-  /** A broadcast of its own, unless it only carries on one that was stopped. */
+  /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. */
   streamerObsBegan(publishId: string): void {
     const isStopped = this.#isStoppedObsExpected;
     this.#obsReturnsUntil = 0;
@@ -46,7 +45,7 @@ export class OnAirPermit {
     if (publish && isLost) this.expectObs(publish);
   }
 
-  /** Whether the program may go on air now that it shows `source`. Only "A" and "B", the streamer's OBS, can. */
+  /** Whether the program may go on air while it shows `source`. Only "A" and the streamer's OBS, "B", ever can. */
   covers(source: string | null): boolean {
     if (source === 'B')
       return this.#isGoLiveOrdered || [...this.#streamerObs.values()].some(({ isStopped }) => !isStopped);

@@ -47,7 +47,7 @@ export interface DelayControl {
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
-  /** True when the streamer's Stop waits until delayed viewers have seen the end; it then comes back by itself. */
+  /** True when the Stop has to wait until delayed viewers have seen the end; it is then repeated by itself. */
   beginDrainOnStop(): boolean;
   stopFullCountdown(): void;
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict;
@@ -66,7 +66,7 @@ export interface RelayTarget extends RelayServer {
   readonly key: string;
 }
 
-/** Where the program is forwarded to when the service's cloud relay sends it on. */
+/** The forward of the program to the service's cloud relay, which sends it on. */
 export interface CloudRelay {
   readonly config: CloudRelayConfig;
   /** The relay being forwarded to. */
@@ -78,19 +78,19 @@ export interface CloudRelay {
   /** True when the streamer's choice of relay or phone changed with it. */
   setConfig(config: CloudRelayConfig): boolean;
   /**
-   * Where to forward to from now on; none when every destination is served from this PC, "hold" while the streamer's
-   * cloud studio, which nothing else may stand in for, isn't ready.
+   * The relay to forward to from now on; null when this PC serves every destination; "hold" while the streamer's cloud
+   * studio isn't ready, since nothing else may stand in for it.
    */
   chooseTarget(): RelayTarget | 'hold' | null;
   /** Forgets which relays failed. */
   resetEpisode(): void;
-  /** The forward died: completes when it is decided where the program goes next. */
+  /** The forward died. Completes once the program's next way out is chosen. */
   forwardFailed(): Promise<void>;
 }
 
 /** Copies of the program in other sizes and codecs, encoded once for all destinations that want the same. */
 export interface Renditions {
-  /** Starts what is needed; the local address that each destination with a copy of its own reads, by id. */
+  /** Starts the encodes needed. Returns the local address of each destination's own copy, by destination id. */
   serve(
     destinations: readonly ResolvedDestination[],
     masterUrl: string,
@@ -100,7 +100,7 @@ export interface Renditions {
   stopAll(): void;
 }
 
-/** What the summary reads of a destination. */
+/** A destination's figures for the summary. */
 export type DestinationFigures = Pick<DestProc, 'destination' | 'isRunning' | 'lastProgress' | 'lastError'>;
 
 /** The figures of one broadcast, over all restarts of its destinations. */

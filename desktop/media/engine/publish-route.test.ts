@@ -42,6 +42,6 @@ test.each([
   ['/irl/Ahealth', 'irl', 'Ahealth'],
   ['/live/live_4711', 'live', '***'],
   ['/live_4711', '***', undefined],
-])('what is told of the refused %s holds no key', (streamPath, app, key) => {
+])('the report of the refused %s holds no key', (streamPath, app, key) => {
   expect(route(null, streamPath)).toEqual({ to: 'refuse', app, key });
 });

@@ -19,7 +19,7 @@ export type PublishRoute =
   | { to: 'program' }
   /** The streamer's OBS without a switcher. */
   | { to: 'plain' }
-  /** With the names that are ours. Any other may be a platform's stream key, left in OBS by mistake. */
+  /** Only our own names are told: any other may be a platform's stream key, left in OBS by mistake. */
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {

@@ -1,4 +1,4 @@
-/** Builds what the windows see of the destinations. */
+/** Builds the windows' view of the destinations. */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -46,7 +46,7 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   };
 }
 
-/** What windows may know of the relay: all but its stream keys. */
+/** The relay's settings for windows: all but its stream keys. */
 export function withoutKeys({ key: _key, irl, ...relay }: CloudRelayConfig): CloudRelayConfig {
   return irl ? { ...relay, irl: { enabled: irl.enabled === true } } : relay;
 }

@@ -119,7 +119,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   stopFanOutOnly(): void {
-    // Before the start it tells a new media process of a Stop that the one before it, which died, had been given.
+    // A call before the start repeats a Stop that was given to the previous media process, which has died.
     if (!this.#server) this.broadcast.permit.expectObs({ isStopped: true });
     this.broadcast.stopFanOutOnly();
   }
@@ -137,7 +137,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.emitStatus({ reason: 'summary-cleared' });
   }
 
-  // What the program is made of
+  // The program's sources
 
   setStudioActive(active: boolean): void {
     const hasEnded = this.#isStudioActive && !active;
@@ -204,9 +204,9 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   previewFramePath = () => this.#parts.previews.framePath();
   setPreviewTranscodeActive = (active: boolean) => this.#parts.previews.setTranscodeActive(active);
 
-  // What it says of itself
+  // The engine's state
 
-  /** What merges the sources at the moment. */
+  /** How the sources are merged at the moment. */
   mode(): SwitcherMode {
     return desktopSwitcherMode({
       studioActive: this.#isStudioActive,
@@ -214,7 +214,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     });
   }
 
-  /** A publish on the local ingest, for those who read it as it comes in. */
+  /** A publish on the local ingest, to be read as it comes in. */
   getSession(publishId: string): PublishSession | undefined {
     return this.#server?.getSession(publishId);
   }
@@ -293,7 +293,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 }
 
-/** The delay tells of its own troubles. Here they must not cost the broadcast its status. */
+/** The delay reports its own failures; here they must not cost the broadcast its status. */
 function unlessItFails<T>(read: () => T): T | null {
   try {
     return read();

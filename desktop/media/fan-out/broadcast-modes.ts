@@ -1,4 +1,4 @@
-/** Which way a broadcast went out, from its start on: over the cloud relay or from this PC. */
+/** The ways a broadcast has gone out since its start: over the cloud relay or from this PC. */
 import type { CloudRelay } from '../engine/parts.ts';
 
 type Mode = 'cloud-primary' | 'cloud-failover' | 'local-fallback' | 'local-only' | 'recovering';

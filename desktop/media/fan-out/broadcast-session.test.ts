@@ -21,7 +21,7 @@ function createSession(answer: RelaySessionSummary | null = null) {
   };
   const world = { relay, fetchSummary: vi.fn(() => Promise.resolve(answer)), onEnriched: vi.fn() };
   const session = createBroadcastSession(world);
-  /** A fan-out starts that way and runs for a while. */
+  /** Starts a fan-out in this state and lets it run for a while. */
   const run = (fallbackState: FallbackState, hostname: string | null, seconds: number) => {
     Object.assign(relay, { fallbackState, target: hostname && { hostname } });
     session.fanOutStarted('/live/rerududi');

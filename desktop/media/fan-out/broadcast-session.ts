@@ -1,4 +1,4 @@
-/** Keeps the figures of a broadcast while it runs, over all restarts of its destinations, and sums them up at its end. */
+/** Keeps the figures of a broadcast over all restarts of its destinations, and sums them up at its end. */
 import type { RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import type { BroadcastEndReason, BroadcastSummary, SummaryRow } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -8,12 +8,12 @@ import { BroadcastModes } from './broadcast-modes.ts';
 
 export interface BroadcastSessionWorld {
   readonly relay: Pick<CloudRelay, 'fallbackState' | 'target' | 'sessionId'>;
-  /** The relay's own totals of a session of its. */
+  /** The relay's own totals of one of its sessions. */
   readonly fetchSummary: (sessionId: string) => Promise<RelaySessionSummary | null>;
   readonly onEnriched: () => void;
 }
 
-/** What one destination got, over all the ffmpegs that served it. */
+/** One destination's totals over all the ffmpegs that served it. */
 interface Tally {
   row: SummaryRow;
   /** Sent by ffmpegs that have ended; each counts from 0. */
@@ -67,7 +67,7 @@ export function createBroadcastSession({ relay, fetchSummary, onEnriched }: Broa
     },
     finalize(endReason, records) {
       if (!session) return;
-      // The figures of one that has ended are in already.
+      // A destination that has ended is counted already.
       for (const record of records) if (record.isRunning) note(tallyOf(session, record), record);
       const summary = summarize(session, endReason, Date.now());
       lastSummary = summary;

@@ -71,7 +71,7 @@ test('a choice about the phone concerns only those who use the relay', () => {
   expect(relay.setConfig({ ...RELAY, irl: { enabled: true } })).toBe(true);
 });
 
-test('one relay after the other, then this PC', async () => {
+test('the relays are tried one after the other, then this PC takes over', async () => {
   const { relay, world } = createRelay();
   relay.chooseTarget();
   await relay.forwardFailed();

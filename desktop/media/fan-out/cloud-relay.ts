@@ -1,6 +1,6 @@
 /**
- * Where the program goes when the service's cloud relay sends it on: to the relay that the service prefers, to another
- * one when it fails, to this PC's own fan-out when all have failed, and back once a relay can be trusted again.
+ * Chooses the cloud relay that sends the program on: the one that the service prefers, another one when it fails, this
+ * PC's own fan-out when all have failed, and a relay again once one can be trusted.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { RelayServer } from '#protocol/cloud-relay.ts';
@@ -13,7 +13,7 @@ import type { CloudRelay, RelayTarget } from '../engine/parts.ts';
 import { RelayRecovery } from './relay-recovery.ts';
 
 const POD_RETRY_MS = 3000;
-/** How long a relay is left alone that answered and then didn't take the broadcast. Each try is a break for viewers. */
+/** Pause for a relay that answered but didn't take the broadcast: each try is a break for viewers. */
 const DISTRUST_MS = 600_000;
 
 export interface CloudRelayWorld {
@@ -28,16 +28,16 @@ export class CloudRelayForward implements CloudRelay {
   #sessionId: string | null = null;
   #server: RelayServer | null = null;
   #fallbackState: FallbackState = 'normal';
-  /** Of this episode; a new one begins with each broadcast, and with each change of what the streamer wants. */
+  /** Relays that failed in this episode. Each broadcast, and each change of the streamer's choice, begins a new one. */
   #failed = new Set<string>();
-  /** The relays that a return to them failed, each with the time until which it isn't tried again. */
+  /** Relays that didn't take the broadcast back, each with the time until which it isn't tried again. */
   readonly #distrusted = new Map<string, number>();
   readonly #recovery: RelayRecovery;
 
   constructor(private readonly world: CloudRelayWorld) {
     this.#recovery = new RelayRecovery({
       pickServer: () => this.#pickForReturn(),
-      // Every relay can be reached there, wherever it takes this broadcast.
+      // Every relay answers on this port, even if it takes the broadcast on another one.
       probe: async (hostname) =>
         (await this.#ask('recover tick probe', world.host.cloudProbe(hostname, RTMP_PORT))) === true,
       currentHost: () => this.#server?.hostname,
@@ -70,11 +70,11 @@ export class CloudRelayForward implements CloudRelay {
     const before = this.#config;
     this.#config = config;
     this.#sessionId = config.activeSession?.id || this.#sessionId;
-    // With the relay off, a choice about its phone changes nothing for those who are on air from here.
+    // With the relay off, its phone setting changes nothing for a broadcast from this PC.
     const isToggled =
       config.enabled !== before.enabled ||
       (config.enabled && Boolean(config.irl?.enabled) !== Boolean(before.irl?.enabled));
-    // What failed or was chosen among the relays says nothing about a cloud studio, nor the other way round.
+    // A relay's failure or choice says nothing about a cloud studio, nor the other way round.
     if (isToggled || Boolean(config.pod) !== Boolean(before.pod)) this.resetEpisode();
     return isToggled;
   }

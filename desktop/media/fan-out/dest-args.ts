@@ -50,8 +50,8 @@ export function buildPodRtspUplinkArgs(uplink: {
 }
 
 /**
- * What a destination reads. Its own rendition comes first, so that one which needs a smaller picture never gets the
- * full one; a canvas without a source falls back to the main program.
+ * The address that a destination reads. Its own rendition comes first, since a destination that needs a smaller picture
+ * must never get the full one. A canvas without a source falls back to the main program.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;

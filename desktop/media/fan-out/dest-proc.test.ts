@@ -35,7 +35,7 @@ afterEach(() => void vi.useRealTimers());
 test.each([
   ['crashes', CRASH],
   ['cannot be launched', NO_LAUNCH],
-])('one that always %s is tried again ever later, and soon again once data has flowed', (_, failure) => {
+])('an ffmpeg that always %s is retried ever later, and soon again once data has flowed', (_, failure) => {
   const { started, exit, say } = createDestination();
   const retriesAfter = (delayMs: number) => {
     const before = started.length;
@@ -66,7 +66,7 @@ test.each([
   expect(events.filter((event) => event !== 'change')).toEqual([{ code: end.code, signal: end.signal, intentional }]);
 });
 
-test('an exit whose handling vetoes it is the last', () => {
+test('a veto during an exit prevents the retry', () => {
   const { record, started, exit } = createDestination();
   record.on('exit', () => record.vetoRetry());
   exit(CRASH);
@@ -75,7 +75,7 @@ test('an exit whose handling vetoes it is the last', () => {
   expect(record).toMatchObject({ isStopped: true, isRunning: false, status: 'errored' });
 });
 
-test('a stop while a retry waits ends it without a word', () => {
+test('a stop while a retry waits cancels it without an event', () => {
   const { record, started, events, exit } = createDestination();
   exit(CRASH);
   events.length = 0;
@@ -86,7 +86,7 @@ test('a stop while a retry waits ends it without a word', () => {
   expect(record.status).toBe('errored');
 });
 
-test('a stopped one is no failure, whatever its ffmpeg ends with', () => {
+test('a stopped destination is no failure, whatever its ffmpeg ends with', () => {
   const { record, events, exit } = createDestination();
   record.stop();
   exit(CRASH);
@@ -108,7 +108,7 @@ test('figures come with the end of their block, errors at once; a new ffmpeg sta
   expect(record).toMatchObject({ status: 'starting', lastProgress: null, startedAt: 53_500 });
 });
 
-test('without a program it waits for one', () => {
+test('a destination without a program waits for one', () => {
   const { record, started, world, exit } = createDestination();
   world.source = () => null;
   exit(CRASH);

@@ -59,7 +59,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.#ffmpeg !== null;
   }
 
-  /** Until then it always has its ffmpeg, or gets another one. */
+  /** Until it is stopped, the destination always has an ffmpeg or gets another one. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -73,7 +73,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const program = this.world.source();
     const { serverUrl, streamKey } = this.destination.resolvedKey;
     if (!program) return this.#failToStart('There is no program to send.');
-    // To ffmpeg anything else may well be a file on this PC.
+    // ffmpeg may take any other address for a file on this PC.
     if (!/^rtmp[a-z]*:\/\//i.test(serverUrl)) return this.#failToStart('The server address is not an RTMP address.');
 
     const { args, tsUplink, notes } = planSending(this.destination, program);
@@ -99,7 +99,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.#ffmpeg?.quit({ interruptAfterMs: INTERRUPT_AFTER_MS, killAfterMs: KILL_AFTER_MS });
   }
 
-  /** Counts as stopped from now on; for those who handle an `exit` in another way. */
+  /** Makes the destination count as stopped, for a caller that handles its `exit` in another way. */
   vetoRetry(): void {
     this.#isStopped = true;
     clearTimeout(this.#retryTimer);
@@ -117,7 +117,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
     if (kind === 'error') this.lastError = line.slice(0, MAX_ERROR_LENGTH);
     const isFlowing = figures.bitrate !== undefined || (figures.bytes ?? 0) > 0;
-    // What ffmpeg writes before the relay has answered waits in a buffer.
+    // Output from before the relay's answer only waits in a buffer.
     if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
       this.status = 'active';
       this.#retryCount = 0;

@@ -45,14 +45,14 @@ test('a 1440p program goes to those who take it, as a copy to those who ask for 
   });
 });
 
-test('who has a canvas of its own is not judged by the size of the main one', async () => {
+test('a destination on another canvas is not limited by the size of the main one', async () => {
   const tiktok = on('tiktok', { canvasId: 'portrait' });
   const canvasSources = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/A']]);
   expect(await plan([tiktok], { canvas: CANVAS_1440, canvasSources })).toMatchObject({ outcome: 'planned' });
   expect(await plan([tiktok], { canvas: CANVAS_1440 })).toMatchObject({ outcome: 'failed' });
 });
 
-test('without its copy nobody gets a picture that the platform refuses', async () => {
+test('a destination whose copy fails never gets a picture that its platform refuses', async () => {
   const serve = () => {
     throw new Error('no encoder');
   };

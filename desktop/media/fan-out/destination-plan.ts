@@ -1,4 +1,4 @@
-/** Finds out whom the program is sent to from this PC: the streamer's list, less those who can't take it. */
+/** Plans which destinations get the program from this PC: the streamer's list, less those that can't take it. */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
@@ -15,9 +15,9 @@ export interface PlanRequest {
   /** The broadcast that this plan is for may still go out; asked after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
-  /** Of the main program. */
+  /** Size of the main program. */
   readonly canvas: Size | null;
-  /** Where the pictures of the other canvases are read, by canvas id. */
+  /** Addresses of the other canvases' pictures, by canvas id. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
   readonly audioTrackCount: number;
@@ -38,7 +38,7 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   }
 
   const enabled = list.filter(({ isEnabled }) => isEnabled === true);
-  // The size of the main canvas is no matter of those who get the picture of another one.
+  // Destinations on another canvas aren't limited by the main one's size.
   const getMainPicture = enabled.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
   const { skipped, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
   const kept = enabled.filter(({ id }) => !skipped.some((row) => row.id === id));
@@ -80,7 +80,7 @@ function failed(
   return { outcome: 'failed', message, canRetry, skipped };
 }
 
-/** Each destination with its key; one without a usable key is left out. None when the broadcast was withdrawn. */
+/** Each destination with its key; one without a usable key is left out. Undefined when the broadcast was withdrawn. */
 async function resolveKeys(
   destinations: readonly DestinationRecord[],
   { fetchKeys, isPermitted }: PlanRequest,

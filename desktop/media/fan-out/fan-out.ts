@@ -181,7 +181,7 @@ export class FanOut {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
-    // Whoever was on air over a relay that failed comes back by itself.
+    // A broadcast whose relay failed comes back by itself.
     if (canRetry || this.world.parts.relay.fallbackState !== 'normal') {
       this.#startLater(retryDelayMs(this.#failedStarts));
       this.#failedStarts += 1;

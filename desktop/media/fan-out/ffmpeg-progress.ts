@@ -22,7 +22,7 @@ type Figures = Partial<FfmpegProgress>;
 
 export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
-  /** What the line tells; the line that ends a progress block gives its time. */
+  /** Figures found in the line; the line that ends a progress block gives its time. */
   readonly figures: Figures;
   /** The figures are worth showing now: a block is complete, or the line is no progress and tells something. */
   readonly isNews: boolean;
@@ -40,8 +40,8 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 }
 
 /**
- * Every live FLV output ends with the first of these, since nobody can go back to the header of a broadcast. After the
- * second ffmpeg decodes without the graphics card.
+ * Every live FLV output ends with the first message, since nobody can go back to the header of a broadcast. After the
+ * second one ffmpeg just decodes without the graphics card.
  */
 const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 
@@ -50,7 +50,7 @@ export function looksLikeFfmpegError(line: string): boolean {
   return /\b(?:error|failed|invalid|unable to|cannot|fatal|denied|refused|timed out|time out)\b/i.test(line);
 }
 
-/** What ffmpeg doesn't know yet reads "N/A" and gives no figure. */
+/** A value that ffmpeg doesn't know yet reads "N/A" and gives no figure. */
 function readFigure(key: string, value: string, now: number): Figures {
   switch (key) {
     case 'progress':
@@ -60,7 +60,7 @@ function readFigure(key: string, value: string, now: number): Figures {
     case 'bitrate':
       return found(/([\d.]+)\s*kbits\/s/, value, (bitrate) => ({ bitrate }));
     case 'fps':
-      // It reads 0 for the first second; until then the input's description holds.
+      // ffmpeg says 0 for the first second, while the rate from the input's description is right.
       return Number.parseFloat(value) > 0 ? { fps: wholeNumber(value) } : {};
     case 'speed':
       return found(/([\d.]+)x/, value, (speed) => ({ speed }));

@@ -1,9 +1,9 @@
-/** Watches, while a broadcast is not on the relay that the service would choose, for the moment at which it can be. */
+/** Watches for the moment at which a broadcast can move to the relay that the service would choose. */
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
-/** Once a relay has answered. */
+/** Interval once a relay has answered. */
 const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
@@ -29,7 +29,7 @@ export class RelayRecovery {
 
   constructor(private readonly world: RelayRecoveryWorld) {}
 
-  /** Does nothing while it runs. */
+  /** Does nothing if the checks run already. */
   start(): void {
     if (this.#checks) return;
     this.#forget();
@@ -57,7 +57,7 @@ export class RelayRecovery {
   }
 
   async #check(): Promise<void> {
-    // The service may take longer to answer than the next check to come.
+    // The service's answer may come later than the next check.
     if (this.#isChecking) return;
     this.#isChecking = true;
     try {

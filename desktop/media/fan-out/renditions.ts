@@ -9,9 +9,9 @@ import { looksLikeFfmpegError } from './ffmpeg-progress.ts';
 import { deriveRenditionFanout, type RenditionTranscode } from './rendition-fanout.ts';
 import { buildRenditionArgs } from './transcode-args.ts';
 
-/** One that ends sooner has not worked at all. */
+/** An encode that ends sooner has not worked at all. */
 export const RENDITION_QUICK_EXIT_MS = 2500;
-/** After so many in a row the streamer is told, and the next ones wait longer. */
+/** Failures in a row after which the streamer is told and the next tries wait longer. */
 export const RENDITION_FAILFAST_LIMIT = 3;
 const SLOW_RETRY_MS = 5000;
 const MAX_ERROR_LENGTH = 200;
@@ -25,7 +25,7 @@ export interface RenditionsWorld {
 export function createRenditions(world: RenditionsWorld): Renditions {
   /** By the address that each publishes to. */
   const running = new Map<string, KeptFfmpeg>();
-  /** Kept for good: a last publish of one that was just stopped must never pass for the program. */
+  /** Kept for good: a last publish of a stopped encode must never pass for the program. */
   const outputPaths = new Set<string>();
 
   const stopAllBut = (wanted: readonly RenditionTranscode[]): void => {
@@ -57,7 +57,7 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld): KeptFfmpeg {
   const { masterUrl, outUrl, width, height, codec } = rendition;
   let lastError = '';
-  /** What this ffmpeg can't do at all. */
+  /** Set when this ffmpeg can't carry the codec at all. */
   let refusal = '';
   let quickFailures = 0;
 

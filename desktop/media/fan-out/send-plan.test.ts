@@ -12,7 +12,7 @@ const program: ProgramSource = {
   cloudHost: 'relay.example',
 };
 
-/** What is read, where it goes, and what the log says about it. */
+/** The plan's input, output and log notes. */
 function plan(platform: string, change: Partial<ProgramSource>) {
   const resolvedKey = { serverUrl: 'rtmp://relay.example:1935/live', streamKey: 'sk_12345' };
   const { args, tsUplink, notes } = planSending({ id: 1, platform, resolvedKey }, { ...program, ...change });

@@ -14,7 +14,7 @@ import {
 
 const DEFAULT_TS_PORT = 2936;
 
-/** What can be sent right now; read afresh each time an ffmpeg starts. */
+/** The program as it can be sent right now; read afresh each time an ffmpeg starts. */
 export interface ProgramSource {
   /** The program on the local ingest. */
   readonly sourceUrl: string;
@@ -68,7 +68,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
   };
 }
 
-/** How every audio track reaches the relay or the cloud studio; none when only the full mix can be sent. */
+/** Sends every audio track to the relay or the cloud studio; null when only the full mix can be sent. */
 function planUplink(streamKey: string, sourceUrl: string, program: ProgramSource): SendPlan | null {
   const { cloudHost: host, cloudRelay, audioTrackCount: trackCount } = program;
   if (!program.multitrack || !program.multitrackActive || !host) return null;

@@ -11,9 +11,9 @@ export interface TranscodeOutput {
 }
 
 const QUIET = '-hide_banner -loglevel error -nostats'.split(' ');
-/** On the graphics card where that works, and otherwise without it. */
+/** Decodes on the graphics card where that works, and otherwise without it. */
 const DECODE = ['-hwaccel', 'auto'];
-/** Platforms want one every few seconds, as the program has them; left alone the encoder makes one in eight. */
+/** Key frames as in the program: platforms want one every few seconds, but the encoder's default is about eight. */
 const KEY_FRAMES = ['-force_key_frames', 'source'];
 const PUBLISH = '-pix_fmt yuv420p -c:a copy -f flv'.split(' ');
 

@@ -43,7 +43,7 @@ test('when the connection is lost, ffmpeg can write on and so react to the inter
   expect(onLost).toHaveBeenCalledWith(expect.stringMatching(/ECONNRESET|EPIPE/));
 });
 
-test('our own end waits for nobody and is no loss', async () => {
+test('an uplink that we end waits for nobody and does not count as lost', async () => {
   const { uplink, relaySide, onLost, isTakenAgain } = await stall();
   uplink.end();
   await isTakenAgain();

@@ -10,7 +10,7 @@ import { fitConnectionCardArgs } from '#shared/irl/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 
-/** It takes some seconds; one that hangs is ended. */
+/** A render takes some seconds; one that hangs is ended. */
 const RENDER_LIMIT_MS = 60_000;
 
 export interface ConnectionLostCard {

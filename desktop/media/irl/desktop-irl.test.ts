@@ -67,7 +67,7 @@ test('the late end of a publish that was replaced releases nothing', () => {
   expect(told.at(-1)).toBe('FB both_disconnected');
 });
 
-test('what a replaced publish still sends no longer reaches the program', () => {
+test('a publish that was replaced no longer reaches the program', () => {
   const { host, play } = createHost(false);
   host.onRolePublish('old', 'A');
   host.onRolePublish('new', 'A');
@@ -142,7 +142,7 @@ test('a studio that was stopped leaves nothing behind for the next one, which ma
   expect(host.active).toBe(true);
 });
 
-test('the phone is what slot A is judged by, also when the composite began before the studio was known', () => {
+test('slot A is judged by the phone, also when the composite began before the studio was known', () => {
   const { host, studio, told, play } = createHost(false);
   host.onRolePublish('composite', 'A');
   studio.isActive = true;

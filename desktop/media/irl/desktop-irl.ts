@@ -33,7 +33,7 @@ export interface DesktopIrlOptions {
   readonly rtmpListenPort: number;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => PublishSession | undefined;
-  /** The managed studio composes; asked afresh at every decision. */
+  /** The managed OBS composes the picture; asked afresh at every decision. */
   readonly studioMode: () => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
@@ -64,7 +64,7 @@ export class DesktopIrl implements SwitcherHost {
   #session: IrlSession | undefined;
   #reconnectCardEnabled = true;
   #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
-  /** What carries each slot's picture, in the order in which the slots came. */
+  /** The feed of each slot's picture, in the order in which the slots came. */
   readonly #slots = new Map<string, Feed>();
   /** The phone's own feed, by which the studio's slot A is judged. */
   #phone: Feed | undefined;
@@ -152,8 +152,8 @@ export class DesktopIrl implements SwitcherHost {
   }
 
   /**
-   * Every message of the publish feeds what its channel is for. The message's bytes are shared, never copied. Answers how
-   * to end that.
+   * Feeds the session with the publish, as its channel demands. The messages' bytes are shared, never copied. Returns
+   * the function that ends the feed.
    */
   #tap(session: IrlSession, publishId: string, role: string, channel: Channel): () => void {
     const publish = this.options.getSession(publishId);
@@ -177,12 +177,12 @@ export class DesktopIrl implements SwitcherHost {
     });
   }
 
-  /** Not told by the channel: the studio's picture begins before this process is told of the studio. */
+  /** The channel can't tell: the studio's picture begins before this process is told of the studio. */
   #isJudgedByPhone(role: string): boolean {
     return role === 'A' && this.#hasPhoneSpoken && this.options.studioMode();
   }
 
-  /** The program has another size than the card that the app ships. */
+  /** Gets a card for a program of another size than the card that the app ships. */
   async #fitCard(session: IrlSession, canvas: CompositeCanvas): Promise<void> {
     try {
       const card = await this.options.card.fitTo(canvas);
@@ -216,8 +216,8 @@ export class DesktopIrl implements SwitcherHost {
   }
 
   /**
-   * Begins the wait for a source anew. It ends when a picture is on air: for a source that can't go on air after all, such
-   * as one of another size, the card must not stay there for good.
+   * Restarts the wait for a source. Only a picture on air ends it: when the source can't go on air after all, for
+   * example because of its size, the card must not stay for good.
    */
   #sourceMayBeBack(): void {
     if (!this.#graceTimer) return;
@@ -251,7 +251,7 @@ export class DesktopIrl implements SwitcherHost {
     this.#clearGraceTimer();
     if (this.options.studioMode()) {
       this.#log('explicit Stop (force-end) — fan-out ends, composite stays warm');
-      // The phone has done its part. Judged by its silence, the studio would stay dark for the next Go Live.
+      // The phone no longer counts: judged by its silence, the studio would stay dark for the next Go Live.
       this.#phone?.untap();
       this.#hasPhoneSpoken = false;
       this.options.onStudioEnd('force_end');
@@ -301,7 +301,7 @@ export class DesktopIrl implements SwitcherHost {
     if (this.#state.manualActive !== before.manualActive) this.#session?.setManualActive(this.#state.manualActive);
   }
 
-  /** The main process stood still. That is no drop of the studio, but a phone that is gone is gone. */
+  /** A stall of the main process is no drop of the studio, but a phone that is gone still is one. */
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
     const ms = Math.round(stallMs);
@@ -317,7 +317,7 @@ export class DesktopIrl implements SwitcherHost {
     }
   }
 
-  // What windows and the service are told
+  // State for the windows and the service
 
   activeSource(): string | null {
     return this.#session?.switcher.active ?? null;
@@ -368,7 +368,7 @@ export class DesktopIrl implements SwitcherHost {
     return this.#session?.delayActive() ?? false;
   }
 
-  /** None means the card that the app ships. */
+  /** Without tags, the card that the app ships is used. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#delayCardTags = tags;
     return this.#session?.setDelayCardTags(tags.length > 0 ? tags : this.options.card.builtIn) ?? REMEMBERED;
@@ -383,7 +383,7 @@ export class DesktopIrl implements SwitcherHost {
     return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** A drive that can't hold a buffer never stops a broadcast; that one just can't be delayed. */
+  /** A drive that can't hold the buffer never stops a broadcast, which just can't be delayed then. */
   #newDelaySpool(): DelaySpool | undefined {
     try {
       return this.options.delaySpoolFactory?.();

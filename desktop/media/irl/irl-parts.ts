@@ -69,7 +69,7 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
   };
 }
 
-/** The main process acts on it by itself; the broadcast never waits for it. */
+/** Logs a failed call to the main process; the broadcast never waits for the answer. */
 function tell(what: string, call: Promise<void>): void {
   call.catch((error: unknown) => console.warn(`[streaming] studio ${what} threw: ${errorText(error)}`));
 }

@@ -1,4 +1,4 @@
-/** Pulls the phone's picture back from the cloud relay into the local ingest, and tries again for as long as it is wanted. */
+/** Pulls the phone's picture from the cloud relay into the local ingest, and retries for as long as it is wanted. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 2000;
@@ -6,10 +6,10 @@ const GUARD_CHECK_MS = 3000;
 const KILL_AFTER_MS = 800;
 
 export interface RelayPullOptions {
-  /** Begins its log lines. */
+  /** Prefix of the log lines. */
   readonly name: 'irl-puller' | 'irl-health';
   readonly rtmpListenPort: number;
-  /** Where on the local ingest the picture arrives. */
+  /** The path on the local ingest where the picture arrives. */
   readonly destPath: string;
   /** False while the phone's picture would be in the way of something else. */
   readonly mayPull?: () => boolean;
@@ -23,7 +23,7 @@ export class RelayPull {
   #relayUrl: string | undefined;
   #ffmpeg: Ffmpeg | undefined;
   #timer: NodeJS.Timeout | undefined;
-  /** What lasts is logged once. */
+  /** Troubles already logged: one that lasts is logged once. */
   readonly #said = new Set<Trouble>();
 
   constructor(private readonly options: RelayPullOptions) {}
@@ -85,7 +85,7 @@ export class RelayPull {
     this.#timer = setTimeout(() => this.#pull(relayUrl), delayMs).unref();
   }
 
-  /** Two can't publish on one path: the studio, when it is started, needs the one that the phone has taken. */
+  /** Two can't publish on one path: a studio that is started needs the path that the phone has taken. */
   #yieldWhenInTheWay(ffmpeg: Ffmpeg): void {
     this.#timer = setTimeout(() => {
       if (this.#mayPull) this.#yieldWhenInTheWay(ffmpeg);

@@ -22,7 +22,7 @@ export class LightCopy {
 
   constructor(private readonly world: LightCopyWorld) {}
 
-  /** It can be played. */
+  /** The copy can be played. */
   get isUp(): boolean {
     return (this.#transcode?.runningMs ?? 0) >= SETTLE_MS;
   }

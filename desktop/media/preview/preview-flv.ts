@@ -2,8 +2,6 @@
 import { PREVIEW_APP, RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { isCount } from '#shared/outside-data.ts';
 
-/** The application of the light copies, where neither the fan-out nor the switcher looks for a program. */
-
 export interface FlvSource {
   /** "/mixed/1", or the same as a whole RTMP address. */
   readonly sourcePathOrUrl: string | null | undefined;

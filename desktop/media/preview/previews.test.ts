@@ -61,7 +61,7 @@ test('the light copy is made only while a page shows it', () => {
   expect(outputs()).toEqual(['rtmp://127.0.0.1:1935/preview/rerududi']);
 });
 
-test('without the flag, or without a program, there is none', () => {
+test('there is no light copy without the flag or without a program', () => {
   const { previews, world, outputs } = create({ hasLightCopy: false });
   expect([previews.flvUrl(), previews.setTranscodeActive(true)]).toEqual([FULL, { ok: true }]);
   world.programUrl = null;

@@ -1,4 +1,4 @@
-/** ffmpegs that exist on paper only: the test sees what each reads and writes, speaks for it and decides how it ends. */
+/** ffmpegs on paper only: the test sees what each reads and writes, speaks for it and decides how it ends. */
 import type { Ffmpeg, FfmpegExit, FfmpegOptions, StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 export interface PaperFfmpeg {
@@ -7,19 +7,19 @@ export interface PaperFfmpeg {
   /** It has been told to end. */
   isTold: boolean;
   readonly say: (line: string) => void;
-  /** In order, unless `how` says otherwise. */
+  /** Ends in order, unless `how` says otherwise. */
   readonly end: (how?: Partial<FfmpegExit>) => void;
 }
 
 export interface PaperFfmpegOptions {
   readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
-  /** How long one that is told to end takes; no longer than it is given. */
+  /** Time that an ffmpeg takes to end once told; never longer than it is given. */
   readonly endsAfterMs?: (() => number) | undefined;
 }
 
 export interface PaperFfmpegs {
   readonly startFfmpeg: StartFfmpeg;
-  /** All that ever were, oldest first. */
+  /** All ffmpegs ever started, oldest first. */
   readonly started: readonly PaperFfmpeg[];
   readonly running: ReadonlySet<PaperFfmpeg>;
 }

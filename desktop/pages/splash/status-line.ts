@@ -22,7 +22,7 @@ const POOL = [
 const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
-/** Shows the first line now. Answers what takes in the status of the start: the line stays only with "ready". */
+/** Shows the first line now. The returned function takes the status of the start: only "ready" ends the changing. */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -66,7 +66,7 @@ export function resolveEnvironment(argv: readonly string[], env: Variables): Env
   return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
 }
 
-/** Follows the title of every window, so that no other environment is mistaken for the real one. */
+/** The end of every window title, so that no other environment is mistaken for the real one. */
 export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {
   return isDefaultEnv ? '' : ` — ${envLabel}`;
 }
@@ -79,7 +79,7 @@ export function withoutTrailingSlash(url: string): string {
   return url.replace(/\/$/, '');
 }
 
-/** Where the phone's picture is pulled back from the cloud relay; its last part is a credential. */
+/** The address from which the phone's picture is pulled off the cloud relay; its last part is a credential. */
 export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string): string {
   if (!host) throw new Error('studioPlayUrl: host required');
   if (!studioKey) throw new Error('studioPlayUrl: key required');

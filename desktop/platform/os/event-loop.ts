@@ -3,7 +3,7 @@ import { every } from './every.ts';
 
 const TICK_MS = 500;
 
-/** A stall shorter than `limitMs` goes untold. */
+/** A stall shorter than `limitMs` isn't reported. */
 export function watchEventLoop(
   limitMs: number,
   onStall: (stallMs: number) => void,

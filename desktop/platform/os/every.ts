@@ -1,4 +1,4 @@
-/** The one way to repeat something. A turn that fails costs one line in the log, and none keeps the process running. */
+/** The one way to repeat something. A turn that fails costs one line in the log; the timer keeps no process running. */
 import { errorText } from '#shared/error-text.ts';
 
 /** The first turn comes after `ms`, the last before `until`. */

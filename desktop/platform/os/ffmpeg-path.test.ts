@@ -23,7 +23,7 @@ test('a packed app runs the program from the twin folder of its archive', () => 
   expect(ffmpegPath({ env: { VESK_FFMPEG: '/opt/ffmpeg' }, platform: 'win32', codeFolder })).toBe('/opt/ffmpeg');
 });
 
-test("without one of its own it takes the search path's, never one from outside of the app", () => {
+test("an app that ships no ffmpeg takes the search path's, never one from a folder above the app", () => {
   file('vendor', 'ffmpeg.exe');
   file('app', 'package.json');
   expect(ffmpegPath({ env: {}, platform: 'win32', codeFolder: join(folder, 'app', 'dist') })).toBe('ffmpeg.exe');

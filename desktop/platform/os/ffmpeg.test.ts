@@ -65,7 +65,7 @@ test('an interrupt that the program catches still reads as our signal', async ()
   expect(started.exits).toEqual([{ code: 255, signal: 'SIGINT', launchError: null }]);
 });
 
-test('one that ignores the "q" is interrupted, then killed, and a late "q" raises nothing', async () => {
+test('a program that ignores the "q" is interrupted, then killed, and a late "q" raises nothing', async () => {
   const started = run(`
     process.stdin.on('data', (text) => console.error('read ' + text));
     process.on('SIGINT', () => console.error('interrupted'));
@@ -80,7 +80,7 @@ test('one that ignores the "q" is interrupted, then killed, and a late "q" raise
   expect(started.exits).toHaveLength(1);
 });
 
-test('a running program keeps nobody else running', async () => {
+test('a running program does not keep this process running', async () => {
   const before = process.getActiveResourcesInfo().toSorted();
   const { ffmpeg, ...rest } = run('setInterval(() => {}, 1000)', { pipeOutput: true });
   expect(process.getActiveResourcesInfo().toSorted()).toEqual(before);

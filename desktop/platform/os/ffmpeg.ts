@@ -23,9 +23,9 @@ export interface FfmpegOptions {
 
 export interface FfmpegExit {
   readonly code: number | null;
-  /** What ended it, also when we sent it and ffmpeg caught it and left with a code of its own. */
+  /** The signal that ended it, also when ffmpeg caught ours and left with a code of its own. */
   readonly signal: NodeJS.Signals | null;
-  /** Why there never was a process. */
+  /** The reason why ffmpeg could not be started. */
   readonly launchError: string | null;
 }
 
@@ -38,10 +38,10 @@ export interface Ffmpeg {
   kill(): void;
 }
 
-/** How long the last messages may still take to arrive after the process is gone. */
+/** Longest wait for the last messages after the process is gone. */
 const LAST_LINES_MS = 1000;
 
-/** How whoever runs ffmpeg may be handed another way to start it. */
+/** The type of `startFfmpeg`, for code that can be given a replacement. */
 export type StartFfmpeg = (options: FfmpegOptions) => Ffmpeg;
 
 export function startFfmpeg(options: FfmpegOptions): Ffmpeg {

@@ -1,6 +1,6 @@
 /** Puts text that arrives in pieces back together into whole lines. */
 
-/** Far more than any program's message; bounds what one without a line end can pile up. */
+/** Far longer than any program's message; bounds the memory for text without a line end. */
 const MAX_LINE_LENGTH = 16_384;
 
 export interface LineSplitter {
@@ -26,7 +26,7 @@ export function createLineSplitter(onLine: (line: string) => void): LineSplitter
       // A carriage return alone ends a line too: ffmpeg rewrites its status line that way.
       for (const [index, piece] of text.split(/[\r\n]/).entries()) {
         if (index > 0) end();
-        // Cut short, it could end in half a secret that no mask recognises.
+        // A line that is cut short could end in half a secret, which no mask recognises.
         isTooLong ||= line.length + piece.length > MAX_LINE_LENGTH;
         line = isTooLong ? '' : line + piece;
       }

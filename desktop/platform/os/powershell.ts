@@ -4,7 +4,7 @@ import { promisify } from 'node:util';
 import { windowsProgram } from './windows-program.ts';
 
 export interface PowershellRun {
-  /** Fixed text. What varies comes in by `values`, so that nothing of it can be taken for code. */
+  /** Fixed text. What varies goes into `values`, where it can't be taken for code. */
   readonly script: string;
   /** Environment variables of the script. */
   readonly values?: Readonly<Record<string, string>>;

@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process';
 import { windowsProgram } from './windows-program.ts';
 
 /**
- * At once and without asking, a frozen process included. Elsewhere than on Windows it takes a process that leads a group
- * of its own, which those started detached do. Answers once all have been told.
+ * Kills at once, even a frozen process. Except on Windows, the process must lead a group, as one that was started
+ * detached does. Resolves when all have got the signal.
  */
 export async function killProcessTree(pid: number): Promise<void> {
   if (process.platform !== 'win32') {
@@ -29,7 +29,7 @@ function killGroup(pid: number): void {
 
 const LOOK_EVERY_MS = 500;
 
-/** Also when the parent was killed and could not say goodbye. */
+/** Calls `listener` when the parent has ended, even if it was killed. */
 export function onParentGone(listener: () => void): void {
   const parent = process.ppid;
   const timer = setInterval(() => {

@@ -1,4 +1,4 @@
-/** Writes files so that whatever breaks on the way, each still holds its old content or has the new one, never a part. */
+/** Replaces files safely: whatever fails, each holds its whole old content or its whole new one. */
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 
 export interface NewContent {
@@ -10,7 +10,7 @@ export function replaceFile(path: string, content: NewContent['content']): void 
   replaceFiles([{ path, content }]);
 }
 
-/** None is replaced before there was room for all of them. */
+/** Replaces no file before the new content of all of them is on the disk. */
 export function replaceFiles(files: readonly NewContent[]): void {
   const unfinished = files.map(({ path }) => `${path}.new`);
   try {

@@ -1,4 +1,4 @@
-/** Waits, and keeps no process running for it. */
+/** Waits without keeping the process running. */
 export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => void setTimeout(resolve, ms).unref());
 }

@@ -1,7 +1,7 @@
-/** Where Windows keeps the programs that it brings. The search path could lead to others of the same names. */
+/** The full path of a program that comes with Windows: the search path could lead to another of the same name. */
 import { win32 } from 'node:path';
 
-/** By its path below `System32`. */
+/** Takes the path below `System32`. */
 export function windowsProgram(path: string): string {
   return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', path);
 }

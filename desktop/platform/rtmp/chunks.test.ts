@@ -44,7 +44,7 @@ test('messages on two chunk streams interleave, and short headers go on from the
     Buffer.from([...video, ...Buffer.alloc(128, 7)]),
     Buffer.from([...audio, 1]),
     Buffer.of(0xc6, 7, 7), // the rest of the picture
-    Buffer.of(0x84, 0, 0, 21, 2), // 21 ms later, as long
+    Buffer.of(0x84, 0, 0, 21, 2), // 21 ms later, of the same length
     Buffer.of(0xc4, 3), // the same again
   ]);
   expect(readAll([bytes]).map(({ type, timestamp, payload }) => [type, timestamp, payload.length])).toEqual([
@@ -93,7 +93,7 @@ test('announced lengths cost nothing before their bytes arrive', () => {
   expect(() => reader.push(announce(40))).toThrow('too many chunk streams');
 });
 
-test('what never becomes a message is bounded', () => {
+test('unfinished messages take bounded memory', () => {
   const reader = new ChunkReader(() => {});
   reader.setChunkSize(9e6);
   const begin = (chunkStream: number): Buffer => Buffer.of(chunkStream, 0, 0, 0, 0xff, 0xff, 0xff, 9, 1, 0, 0, 0);

@@ -25,7 +25,7 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
       'Content-Type': 'video/x-flv',
       'Cache-Control': 'no-store',
       'Access-Control-Allow-Origin': allowOrigin,
-      'Cross-Origin-Resource-Policy': 'same-origin', // nor may another page embed it
+      'Cross-Origin-Resource-Policy': 'same-origin', // keeps other sites from embedding it
     });
     response.flushHeaders();
     dropWhenStuck(response, timeoutMs);
@@ -35,15 +35,15 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
 }
 
 /**
- * Programs such as ffmpeg send no Origin. Nor does a page that reads from its own site, and an attacker's name can be
- * made to lead here; but then the Host header holds that name.
+ * Programs such as ffmpeg send no Origin. Nor does a page that reads from its own site, and an attacker can point their
+ * domain at this PC: the Host header gives that away.
  */
 function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string): boolean {
   const isAllowed = origin === undefined || allowOrigin === '*' || origin === allowOrigin;
   return isAllowed && /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');
 }
 
-/** A reader with too long a backlog is sent nothing more, so that its socket falls silent when it has stopped reading. */
+/** Drops a player that stopped reading: with a long backlog it is sent nothing more, so its socket falls silent. */
 function dropWhenStuck(response: http.ServerResponse, timeoutMs: number): void {
   response.setTimeout(timeoutMs, () => {
     if (response.writableLength === 0) return;

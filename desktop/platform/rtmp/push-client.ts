@@ -10,7 +10,7 @@ const TIMING = { pingMs: 30_000, timeoutMs: 60_000 };
 const RETRY_MS = 1000;
 const CONNECT = 1;
 const CREATE_STREAM = 2;
-/** What waits for the publish to be accepted starts again at a key frame when it is longer than this. */
+/** Messages wait for the publish to be accepted; after this long the next key frame replaces them. */
 const MAX_HELD_MS = 3000;
 const MAX_HELD_BYTES = 16 * 1024 * 1024;
 
@@ -157,7 +157,7 @@ function statusOf(info: AmfValue): { code?: string; level?: string } {
   return typeof code === 'string' && typeof level === 'string' ? { code, level } : {};
 }
 
-/** A publisher's messages, after metadata that names the tracks, from which readers learn how many to wait for. */
+/** Sends metadata that names the tracks first, so that readers know how many to wait for. */
 function publishFormat(streamId: number): ReaderFormat {
   const { encode } = mediaFormat(streamId);
   return {

@@ -98,7 +98,7 @@ test('a rejected publish ends without an event, and readers wait for the next', 
   const { server, events } = await startServer();
   const reader = startPlayer(server, '/live/one');
   server.once('prePublish', (id) => server.getSession(id)!.reject());
-  const again = command('publish', 3, null, 'two'); // what comes after a refusal counts no more
+  const again = command('publish', 3, null, 'two'); // ignored, as it comes after a refusal
   await once(connectRaw(server, connect, command('publish', 2, null, 'one'), again), 'close');
   const client = publish(server, '/live/one');
   client.pushVideo(keyFrame(1), 0);

@@ -1,4 +1,4 @@
-/** A list of typed events whose listeners are each removed by the function that adding them answered. */
+/** Typed events. Adding a listener returns the function that removes it. */
 import type { Off } from './shell.ts';
 
 type Listener<Args extends unknown[]> = (...args: Args) => void;

@@ -7,7 +7,7 @@
 import type { Readable } from 'node:stream';
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 
-/** Takes back what it was the answer to; a second call does nothing. */
+/** Undoes the call that returned it; a second call does nothing. */
 export type Off = () => void;
 
 export interface Shell {
@@ -167,7 +167,7 @@ export interface WebRequest {
   readonly method: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body?: string;
-  /** Gives up when nothing has arrived for so long. */
+  /** Gives up when nothing has arrived for this long. */
   readonly idleLimitMs?: number;
 }
 
@@ -176,7 +176,7 @@ export interface WebResponse {
   readonly body: string;
 }
 
-// What surrounds the windows
+// The desktop around the windows
 
 export interface ShellDesktop {
   readonly createTray: (icon: string) => Tray;
@@ -190,7 +190,7 @@ export interface ShellDesktop {
   readonly pickPath: (picker: PathPicker) => Promise<string | null>;
   /** In the default browser. False, and nothing opens, unless it is an http: or https: address. */
   readonly openInBrowser: (url: string) => boolean;
-  /** What the taskbar leaves of each connected display. */
+  /** The area of each connected display without its taskbar. */
   readonly workAreas: () => Rectangle[];
   /** False: another program holds the keys. Throws when it can't read them. */
   readonly registerShortcut: (accelerator: string, listener: () => void) => boolean;
@@ -223,7 +223,7 @@ export interface MenuItem {
   readonly onClick?: (isChecked: boolean) => void;
 }
 
-/** What the platform does by itself with the focused window. */
+/** Actions that the platform itself performs on the focused window. */
 export type MenuRole =
   | 'quit'
   | 'back'

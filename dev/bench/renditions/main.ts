@@ -24,7 +24,7 @@ const WARM_UP_MS = 4000;
 const MEASURE_MS = 8000;
 
 const print = (line: string) => process.stdout.write(`${line}\n`);
-// What is measured logs as it does in the app.
+// Silences the logs of the measured code.
 for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
 
 const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
@@ -37,7 +37,7 @@ await server.listen();
 const address = (path: string) => `rtmp://127.0.0.1:${server.port}${path}`;
 const masterUrl = address('/mixed/1');
 
-/** Every ffmpeg of the way that is being measured, by the path that it publishes to. */
+/** Process ids of the ffmpegs that are being measured, by the path that each publishes to. */
 const running = new Map<string, number>();
 function start(options: FfmpegOptions): Ffmpeg {
   const path = new URL(options.args.at(-1) ?? '').pathname;
@@ -70,7 +70,7 @@ async function publishProgram(): Promise<void> {
 const onExit = () => {};
 const endAll = (ffmpegs: readonly Ffmpeg[]) => ffmpegs.forEach((ffmpeg) => ffmpeg.quit({ killAfterMs: 800 }));
 
-/** As the app does it. */
+/** Encodes each size once for all destinations that want it, as the app does. */
 function shareCopies(): () => void {
   const renditions = createRenditions({ setLastError: () => {}, emitStatus: () => {}, startFfmpeg: start });
   const resolvedKey = { serverUrl: '', streamKey: '' };

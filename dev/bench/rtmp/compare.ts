@@ -36,7 +36,7 @@ function row(rate: string, readers: string, figures: string): string {
   return [rate.padStart(6), readers.padStart(7), figures].join('  ');
 }
 
-/** A server runs for hours; what its first seconds cost, until its code is compiled, isn't what is asked here. */
+/** The first seconds cost more, until the server's code is compiled, and aren't measured. */
 async function warmUp(server: MeasuredServer): Promise<void> {
   const load = await startLoad(server.port, { path: PATH, megabits: 80, framesPerSecond: 600, readers: 10 });
   await sleep(4000);

@@ -32,7 +32,7 @@ export async function startOurs(): Promise<MeasuredServer> {
   return { port: report, process: child };
 }
 
-/** With the settings that it comes with. None when it isn't installed. */
+/** Starts nginx with its default settings; returns nothing when it isn't installed. */
 export async function startNginx(): Promise<MeasuredServer | undefined> {
   if (!existsSync(NGINX) || !existsSync(NGINX_MODULE)) return undefined;
   const folder = mkdtempSync(join(tmpdir(), 'rtmp-bench-'));

@@ -4,7 +4,7 @@ import { play } from '#platform/rtmp/testing/player.ts';
 import { videoHeader } from '#shared/irl/testing/tags.ts';
 import { type Roles, next, start, stop } from './processes.ts';
 
-/** Those of the load's own processes. */
+/** The roles of the load's own processes. */
 export const LOAD_ROLES: Roles = { publisher: runPublisher, readers: runReaders };
 
 const SECONDS_PER_GROUP = 2;
@@ -18,16 +18,16 @@ const READERS_PER_PROCESS = 13;
 export interface LoadOptions {
   /** Where on the server the stream is published. */
   readonly path: string;
-  /** Where it is played, when that is somewhere else. */
+  /** Where the stream is played, when that is not `path`. */
   readonly playPath?: string;
-  /** Where the same is published too, for nobody. */
+  /** Where the stream is published a second time, without readers. */
   readonly unplayedPath?: string;
   readonly megabits: number;
   readonly framesPerSecond: number;
   readonly readers: number;
 }
 
-/** What the readers got since the last time they were asked. */
+/** The messages that arrived since the readers were last asked. */
 export interface Received {
   /** The age in ms of each message when it arrived. */
   readonly ages: readonly number[];

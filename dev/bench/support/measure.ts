@@ -1,4 +1,4 @@
-/** What a process costs while a load runs through it, and how late and how completely the load arrives. */
+/** Measures what a process costs under load, and how late and how completely the load arrives. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Load, Received } from './load.ts';
 import { cpuSeconds, residentMegabytes } from './processes.ts';

@@ -17,10 +17,10 @@ export function own<T extends ChildProcess>(child: T): T {
   return child;
 }
 
-/** What a process of the benchmark does, by the name that it is started with. */
+/** The roles that a process of the benchmark can play, by name. */
 export type Roles = Readonly<Record<string, (...args: string[]) => unknown>>;
 
-/** Does what this process was started for; `main` is for the one that was started by hand. */
+/** Plays the role that this process was started in, or runs `main` when it was started by hand. */
 export async function playRole(roles: Roles, main: () => Promise<void>): Promise<void> {
   const [role = '', ...args] = process.argv.slice(2);
   await (roles[role] ?? main)(...args);
@@ -31,7 +31,7 @@ export function startRole(role: string, ...args: (string | number)[]): ChildProc
   return own(fork(process.argv[1]!, [role, ...args.map(String)]));
 }
 
-/** The same; resolves with the first thing that it reports. */
+/** Starts a role and resolves with its first report. */
 export async function start<T>(
   role: string,
   ...args: (string | number)[]

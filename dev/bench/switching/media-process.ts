@@ -35,7 +35,7 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   });
   streaming.attach(child.port);
   child.onStart(child.handOverPort);
-  // The session ends with its sources, so that no card plays while something else is measured.
+  // No reconnect card: it would still play while something else is measured.
   streaming.setReconnectCardConfig(false);
   const started = await streaming.start();
   const pid = child.pid();

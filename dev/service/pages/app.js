@@ -68,7 +68,7 @@ function destinationRow({ label, status, bitrate, lastError }) {
   return row;
 }
 
-/** What the fan-out sends to, then the streamer's other destinations. @param {Snapshot} snapshot */
+/** Lists the destinations of the fan-out, then the streamer's others. @param {Snapshot} snapshot */
 function showDestinations({ destinations, skippedDestinations }) {
   const others = known.filter(({ id }) => !destinations.some((destination) => destination.id === id));
   const idle = others.map(({ id, label }) => {

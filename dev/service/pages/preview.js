@@ -5,7 +5,7 @@
  * @typedef {typeof import('mpegts.js').default} Mpegts
  */
 
-/** Also tells the app that the preview is still looked at. */
+/** Asking also tells the app that somebody still watches the preview. */
 const ASK_EVERY_MS = 1000;
 
 /** @param {Zorv} zorv @param {HTMLElement} place holding a video and an image */

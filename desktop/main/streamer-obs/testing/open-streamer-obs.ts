@@ -1,4 +1,4 @@
-/** What pages can ask about the streamer's OBS, asked without a page. */
+/** Asks about the streamer's OBS as pages do, but without a page. */
 import { createStreamerObs } from '../index.ts';
 import { reinjectObsServiceIfMissing } from '../service-entry.ts';
 

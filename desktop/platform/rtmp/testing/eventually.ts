@@ -1,4 +1,4 @@
-/** Asks again until it is as expected, quickly, and with patience for a busy machine. */
+/** Repeats a check every few ms until it holds, with patience for a busy machine. */
 import { expect } from 'vitest';
 
 export function eventually<T>(read: () => T) {

@@ -6,7 +6,7 @@ import { originOf } from './origin.ts';
 
 export interface MainEnd {
   readonly handle: (channel: string, handler: RequestHandler) => void;
-  /** Nothing for what a foreign page sent. */
+  /** Answers nothing to a foreign page. */
   readonly answer: (sent: unknown, from: Sender, bridge: BridgeOptions) => Promise<BridgeAnswer | undefined>;
 }
 

@@ -1,4 +1,4 @@
-/** What the two ends of the page bridge say to each other. */
+/** The messages between the two ends of the page bridge. */
 
 /** From a page. */
 export interface BridgeRequest {

@@ -1,5 +1,5 @@
 /**
- * The page's end of the bridge: what a bridge script is given, over whatever carries the messages.
+ * The page's end of the bridge: the host that a bridge script gets, whatever carries its messages.
  *
  * Also handed to pages as text: it may use nothing from outside itself but types.
  */

@@ -1,4 +1,4 @@
-/** The app's life where no Electron leads it: who may run, when it is ready, and how it ends. */
+/** The app's life without Electron: who may run, when it is ready, and how it ends. */
 import { spawn } from 'node:child_process';
 import { createEvents } from '../events.ts';
 import type { ShellApp, ShellWindow } from '../shell.ts';
@@ -48,7 +48,7 @@ export function createApp({ version, isPackaged, userDataDir, start, stop, endPr
       });
       if (isHeld) return;
       for (const window of windows()) window.close();
-      // A window that its `close` listener kept open keeps the app as well.
+      // A window that its `close` listener kept open keeps the app running.
       if (windows().length === 0) void end();
     },
     exit: () => void end(),

@@ -20,7 +20,7 @@ export async function linkBridge(
   answer: (sent: unknown, url: string) => Promise<BridgeMessage | undefined>,
 ): Promise<BridgeLink> {
   let url = '';
-  /** Another one for each document; the numbers of its contexts come again. */
+  /** A new object for each document, because Chromium uses the ids of contexts again. */
   let world: { readonly contextId: number } | undefined;
 
   const sendTo = (receiver: typeof world, message: BridgeMessage) => {

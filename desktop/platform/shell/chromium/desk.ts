@@ -18,7 +18,7 @@ export interface Desk {
   appMenu: readonly MenuItem[] | null;
   readonly notifications: DesktopNotification[];
   readonly messageBoxes: MessageBox[];
-  /** Presses a button; dismisses the box as long as nobody sets another. */
+  /** Picks the button; dismisses the box unless a test replaces this function. */
   answerMessageBox: (box: MessageBox) => number | Promise<number>;
   answerPathPicker: (picker: PathPicker) => string | null;
   readonly openedInBrowser: string[];

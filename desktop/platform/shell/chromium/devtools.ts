@@ -13,7 +13,7 @@ export interface DevToolsSession {
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
-  /** Sends what nobody waits for. It fails only when the page has gone meanwhile, and then it is not needed either. */
+  /** Sends a command without waiting. It fails only when the page has gone, and then it isn't needed. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
   /** The page is closed, or the whole browser. */
@@ -21,11 +21,11 @@ export interface DevToolsSession {
 }
 
 export interface DevTools extends DevToolsSession {
-  /** One whose page has gone already has ended. */
+  /** The session of a page; already ended when the page has gone. */
   session(id: string): DevToolsSession;
 }
 
-/** `never`: only whoever sent the command, or listens for the event, knows the type. */
+/** `never`, because only the sender of the command or the event's listener knows the type. */
 interface Message {
   readonly id?: number;
   readonly result: never;
@@ -74,13 +74,13 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
   input.on('close', () => {
     for (const line of lines.values()) line.end();
   });
-  // A pipe that breaks closes as well, and that is what counts.
+  // A broken pipe also closes, which is handled above.
   for (const end of [output, input]) end.on('error', () => undefined);
 
   return { ...browser, session: (id) => lines.get(id) ?? createEndedLine() };
 }
 
-/** `write` answers the id of the command, which no other line may use: some errors come back on the browser's. */
+/** `write` returns the command's id, unique among all lines: some errors come back on the browser's line. */
 function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();
   const listeners = new Map<string, Array<(params: never) => void>>();

@@ -1,4 +1,4 @@
-/** What a person sees of a window: whether and where it stands on the desktop. */
+/** A window's place on the desktop, and whether it can be seen. */
 import type { Events } from '../events.ts';
 import type { Rectangle, ShellWindow, WindowEvents } from '../shell.ts';
 
@@ -11,7 +11,7 @@ export interface Frame extends Pick<ShellWindow, FrameMembers> {
   readonly moveTo: (bounds: Rectangle) => void;
 }
 
-/** What the browser's window can be told. */
+/** Commands to the browser's window. */
 export interface FrameControl {
   readonly setState: (state: 'normal' | 'minimized' | 'maximized') => void;
   readonly setBounds: (bounds: Rectangle) => void;

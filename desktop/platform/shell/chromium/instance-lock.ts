@@ -3,9 +3,9 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
 
-/** Answers how to give the lock back, or nothing when another instance has it. */
+/** Returns a function that gives the lock back, or nothing when another instance has it. */
 export async function takeInstanceLock(dataDir: string, onKnock: () => void): Promise<(() => void) | undefined> {
-  // A leading NUL: a name without a file, gone with the process that holds it.
+  // A leading NUL makes a socket name without a file, which is gone with its process.
   const path = `\0vesk-stream-${createHash('sha256').update(dataDir).digest('hex')}`;
   const server = createServer((knock) => {
     knock.destroy();

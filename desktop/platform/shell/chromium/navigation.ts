@@ -29,7 +29,7 @@ export async function watchNavigation(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
-    // What a service worker answers would never be held. The second works only after the first.
+    // A service worker's answers would never be held. Its bypass works only after `Network.enable`.
     page.send('Network.enable', {}),
     page.send('Network.setBypassServiceWorker', { bypass: true }),
   ]);

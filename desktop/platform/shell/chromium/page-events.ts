@@ -8,7 +8,7 @@ export async function watchPage(
   topFrameId: string,
   emit: Events<WindowEvents>['emit'],
 ): Promise<void> {
-  /** Neither the blank page that every window starts with nor the browser's own error page. */
+  /** False for the blank page that every window starts with and for the browser's error page. */
   let isRealPage = false;
   let hasPainted = false;
 
@@ -24,7 +24,7 @@ export async function watchPage(
   });
   page.on('Page.loadEventFired', () => {
     if (!isRealPage) return;
-    paint(); // A minimized window doesn't.
+    paint(); // A minimized window has no first paint.
     emit('load');
   });
   page.on('Inspector.targetCrashed', () => emit('page-gone', 'crashed'));

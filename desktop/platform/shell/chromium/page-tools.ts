@@ -1,8 +1,8 @@
-/** What a test does in a page, and the app never. */
+/** Tools that only tests use in a page. */
 import type { DevToolsSession } from './devtools.ts';
 
 export interface PageTools {
-  /** Runs an expression in the page, as if after a click, and answers what it, or its promise, comes to. */
+  /** Runs an expression in the page, as if after a click, and returns its value or what its promise resolves to. */
   readonly evaluate: (expression: string) => Promise<unknown>;
   /** A PNG of the page. */
   readonly screenshot: () => Promise<Buffer>;

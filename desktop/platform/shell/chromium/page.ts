@@ -1,4 +1,4 @@
-/** Opens a page in a window of its own and makes it do what a window promises, before anything loads in it. */
+/** Opens a page in a window of its own, and sets it up before anything loads in it. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import type { Events } from '../events.ts';
 import type { BridgeOptions, Rectangle, WindowEvents } from '../shell.ts';

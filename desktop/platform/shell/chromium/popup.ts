@@ -5,7 +5,7 @@
  */
 import type { DevTools } from './devtools.ts';
 
-/** A page that is opened empty makes no request. */
+/** Longest wait for the new page's first request: an empty page makes none. */
 const REQUEST_LIMIT_MS = 1000;
 
 export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {

@@ -17,7 +17,7 @@ export interface ChromiumOptions {
   readonly isPackaged?: boolean;
   /** Real windows, if there is a display to show them on. */
   readonly wantsRealWindows?: boolean;
-  /** What each connected display has free beside its taskbar; without real windows it can be anything. */
+  /** The area of each display without its taskbar; any will do without real windows. */
   readonly workAreas?: readonly [Rectangle, ...Rectangle[]];
   /** Ends this Node process when the app has quit. */
   readonly endProcess?: () => void;

@@ -26,7 +26,7 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
     port,
     handOverPort() {
       isHandedOver = true;
-      // The first message carries the port elsewhere; here it only says that the rest is for the port.
+      // In Electron the first message carries the port; here it only says that the rest is for the port.
       for (const message of [null, ...kept.splice(0)]) send(message);
     },
     onStart: (listener) => void child.once('spawn', listener),

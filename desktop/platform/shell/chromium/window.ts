@@ -8,7 +8,7 @@ import { createFrame, type Frame, type FrameControl } from './frame.ts';
 import { createPageTools, type PageTools } from './page-tools.ts';
 import { openPage, type Page } from './page.ts';
 
-/** With what a person does to a window and a test does in their place. */
+/** A window that a test can use as a person would. */
 export interface ChromiumWindow extends ShellWindow, Frame, PageTools {
   readonly clearHttpCache: () => Promise<void>;
 }
@@ -21,7 +21,7 @@ export interface WindowSetup {
   readonly isHeadless: boolean;
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
-  /** Opens the window that the page of another one asked for. */
+  /** Opens the window that the opener's page asked for. */
   readonly openFor: (opener: ShellWindow, url: string) => void;
 }
 

@@ -1,6 +1,6 @@
 /**
- * What runs inside a page. The bridge script lives in a world of its own, which shares the page's DOM objects but none
- * of its values, so the page can't reach into it. Calls cross as events on an EventTarget that only these two know.
+ * Code that runs inside a page. The bridge script lives in a world of its own, which shares the page's DOM objects but
+ * none of its values, so the page can't reach into it. Calls cross as events on an EventTarget that only the two know.
  *
  * These functions go to the page as text: they may use nothing from outside themselves but types.
  */
@@ -10,7 +10,7 @@ import type { BridgeOptions, BridgeScript } from '../shell.ts';
 
 type Callable = (...args: unknown[]) => unknown;
 
-/** A value on its way. Functions and promises stay where they are and cross as the number they are kept under. */
+/** A value on its way to the other world. Functions and promises stay behind; a number stands for them. */
 type Parcel =
   | { readonly value: unknown }
   | { readonly tree: Readonly<Record<string, Parcel>> }
@@ -28,7 +28,7 @@ interface BridgeModule {
   exports: { installBridge?: BridgeScript };
 }
 
-/** Given to each bridge world by the DevTools protocol, under this name. */
+/** The DevTools protocol adds this function to each bridge world. */
 declare function toMain(text: string): void;
 
 const tools = { openPassage, createPageEnd, originOf };
@@ -75,7 +75,7 @@ function bridgeWorld(
   module.exports.installBridge?.(end.host);
 }
 
-/** One end of the passage. What it answers calls the `offer` of the other end. */
+/** Opens one end of the passage. Returns a function that calls the `offer` of the other end. */
 function openPassage(line: EventTarget, here: string, there: string, offer: Callable = () => undefined): Callable {
   const kept = new Map([[0, offer]]);
   let lastKey = 0;

@@ -10,7 +10,7 @@ import { nativeWindow } from './window.ts';
 
 export function createDesktop(electron: Electron): ShellDesktop {
   const { app, dialog, globalShortcut, screen } = electron;
-  /** A notification that nobody holds is collected, and its click with it. */
+  /** Notifications are kept here, or garbage collection would lose them and their clicks. */
   const shown = new Set<Notification>();
   return {
     createTray: (icon) => createTray(electron, icon),

@@ -22,7 +22,7 @@ function installBridge(path: string): void {
       const answered: Promise<BridgeAnswer | undefined> = ipcRenderer.invoke(REQUEST_CHANNEL, request);
       answered.then(
         (answer) => answer && receive(answer),
-        // What can't cross, a function for example, never leaves the page.
+        // A value that can't be sent, such as a function, fails before it leaves the page.
         (error: Error) => receive({ id: request.id, error: error.message }),
       );
     },

@@ -1,4 +1,4 @@
-/** Self-update over the package that reads the installer's feed, and verifies what it downloaded before it tells of it. */
+/** Self-update through a package that reads the installer's feed and verifies a download before it reports it. */
 import type { AppUpdater } from 'electron-updater';
 import { createEvents } from '../events.ts';
 import type { Updater, UpdaterEvents } from '../shell.ts';

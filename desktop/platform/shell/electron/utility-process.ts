@@ -11,7 +11,7 @@ export function startUtilityProcess(
   const { port1: ourEnd, port2: theirEnd } = new MessageChannelMain();
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a utility process without output');
-  // Its exit follows, and counts.
+  // The `exit` that follows is what counts.
   child.on('error', () => undefined);
   return {
     pid: () => child.pid,

@@ -8,10 +8,10 @@ import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
 const natives = new WeakMap<ShellWindow, BrowserWindow>();
 
-/** Electron's own window, for what wants a parent. */
+/** Electron's own window, for windows and dialogs that need a parent. */
 export const nativeWindow = (window: ShellWindow): BrowserWindow | undefined => natives.get(window);
 
-/** What a page runs with, and the pages of the windows that it opens. */
+/** Settings of a window's page and of the pages that it opens. */
 export function pagePreferences({ bridge, kind }: WindowOptions, preload: string): WebPreferences {
   const preferences = { contextIsolation: true, nodeIntegration: false, backgroundThrottling: kind !== 'background' };
   if (!bridge) return { ...preferences, sandbox: true };
@@ -89,7 +89,7 @@ export function wrapWindow(
     setUserAgent: (userAgent) => page.setUserAgent(userAgent),
     load(url, headers = {}) {
       const extraHeaders = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
-      // A failure is told by its event.
+      // A failure comes as `load-failed`.
       native.loadURL(url, { extraHeaders: extraHeaders.join('\n') }).catch(() => undefined);
     },
     filterNavigations(isAllowed) {
