@@ -7,32 +7,16 @@ import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { readFlags } from '#platform/os/flags.ts';
 import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';
-import { createBroadcastParts } from './broadcast-parts.ts';
-import { Streaming } from './engine/streaming.ts';
-import { createIrlParts } from './irl/irl-parts.ts';
-import { createMediaHost } from './media-host.ts';
+import { createMediaPlane } from './media-plane.ts';
 
 const STALL_MS = 1000;
 /** Time for an orderly end at the platforms. */
 const LAST_WORDS_MS = 2000;
 
 const hasParent = receiveParentPort((port) => {
-  const config = readConfig([], process.env);
   const flags = readFlags();
-  const streaming = createMediaHost(
-    port,
-    (host) =>
-      new Streaming({
-        config,
-        host,
-        parts: (engine) => ({
-          ...createIrlParts(engine, host, config.rtmpListenPort),
-          ...createBroadcastParts(engine, host, { config, hasLightCopy: flags.lightPreview }),
-        }),
-        flvOrigin: process.env.VESK_FLV_ORIGIN || '*',
-        multitrack: flags.multitrack,
-      }),
-  );
+  const flvOrigin = process.env.VESK_FLV_ORIGIN || '*';
+  const streaming = createMediaPlane(port, { config: readConfig([], process.env), flags, flvOrigin });
   // Only the main process reads the log: when it is gone, a failed write must not end this process.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   onParentGone(() => {

@@ -1,0 +1,32 @@
+/** Joins the parts of the media process: the engine, the features around it, and the port to the main process. */
+import type { Config } from '#platform/os/config.ts';
+import type { Flags } from '#platform/os/flags.ts';
+import type { MediaPort } from '#protocol/media-protocol.ts';
+import { createBroadcastParts } from './broadcast-parts.ts';
+import { Streaming } from './engine/streaming.ts';
+import { createIrlParts } from './irl/irl-parts.ts';
+import { createMediaHost } from './media-host.ts';
+
+export interface MediaPlaneWorld {
+  readonly config: Config;
+  readonly flags: Pick<Flags, 'lightPreview' | 'multitrack'>;
+  /** The web origin whose pages may read the HTTP-FLV previews. */
+  readonly flvOrigin: string;
+}
+
+export function createMediaPlane(port: MediaPort, { config, flags, flvOrigin }: MediaPlaneWorld): Streaming {
+  return createMediaHost(
+    port,
+    (host) =>
+      new Streaming({
+        config,
+        host,
+        parts: (engine) => ({
+          ...createIrlParts(engine, host, config.rtmpListenPort),
+          ...createBroadcastParts(engine, host, { config, hasLightCopy: flags.lightPreview }),
+        }),
+        flvOrigin,
+        multitrack: flags.multitrack,
+      }),
+  );
+}
