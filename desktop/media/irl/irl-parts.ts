@@ -61,9 +61,8 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
       switcher.stop();
     },
     startHealthPull(relayStudioUrl) {
-      if (!relayStudioUrl) return;
+      if (!relayStudioUrl || !health.start(relayStudioUrl)) return;
       console.log(`[irl-health] armed → ${relayHost(relayStudioUrl)} (pull into ${SOURCE_A_HEALTH})`);
-      health.start(relayStudioUrl);
     },
     stopHealthPull: () => health.stop(),
   };

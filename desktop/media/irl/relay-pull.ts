@@ -1,5 +1,5 @@
 /** Pulls the phone's picture from the cloud relay into the local ingest, and retries for as long as it is wanted. */
-import { startFfmpeg, type Ffmpeg, type FfmpegExit } from '#platform/os/ffmpeg.ts';
+import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
@@ -15,6 +15,7 @@ export interface RelayPullOptions {
   readonly mayPull?: () => boolean;
   /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */
   readonly saysNoFeed: boolean;
+  readonly startFfmpeg?: StartFfmpeg;
 }
 
 type Trouble = 'guard' | 'launch' | 'feed';
@@ -32,12 +33,14 @@ export class RelayPull {
     return this.#relayUrl !== undefined;
   }
 
-  /** Replaces a pull that runs. */
-  start(relayUrl: string): void {
+  /** Answers whether anything has changed: a pull from the same address goes on, one from another is replaced. */
+  start(relayUrl: string): boolean {
+    if (relayUrl === this.#relayUrl) return false;
     this.stop();
     this.#relayUrl = relayUrl;
     this.#said.clear();
     this.#pull(relayUrl);
+    return true;
   }
 
   stop(): void {
@@ -48,7 +51,7 @@ export class RelayPull {
   }
 
   #pull(relayUrl: string): void {
-    const { name, rtmpListenPort, destPath } = this.options;
+    const { name, rtmpListenPort, destPath, startFfmpeg: start = startFfmpeg } = this.options;
     if (!this.#mayPull) {
       this.#sayOnce('guard', `[${name}] guard active (Studio/plain broadcast) — idling`);
       this.#pullIn(GUARD_CHECK_MS, relayUrl);
@@ -57,7 +60,7 @@ export class RelayPull {
     this.#said.delete('guard');
     let isConnected = false;
     let lastLine = '';
-    const ffmpeg = startFfmpeg({
+    const ffmpeg = start({
       args: pullArgsTo(relayUrl, rtmpListenPort, destPath),
       secrets: [keyOf(relayUrl)],
       onLine(line) {
