@@ -63,6 +63,14 @@ import {
   type Tree,
 } from './bridge-rows.ts';
 import type { DelayCardReply, DelayPreflight } from './engine-methods.ts';
+import type {
+  LocalMediaEvent,
+  LocalMediaSessionRow,
+  LocalMediaSnapshot,
+  LocalMediaStatus,
+  MediaPolicyView,
+  NowPlayingPush,
+} from './local-media.ts';
 import type { Result } from './result.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
@@ -184,16 +192,22 @@ export const REQUESTS = {
   'obsImport.parse': text<[path?: string], Picked<{ path: string; model: ParsedObsCollection }>>(),
   'obsImport.create': record<CollectionImport, Result<{ results: readonly ImportedScene[] }>>(),
 
-  'media.local.status': nothing<Result<{ supported: boolean; platform: string }>>(),
-  'media.local.sessions': nothing<Result<{ sessions: readonly unknown[]; currentId: string }>>(),
-  'media.local.snapshot': recordOrEmpty<MediaSession & { art?: boolean }, Result<{ snapshot: unknown }>>(),
+  'media.local.status': nothing<Result<LocalMediaStatus>>(),
+  'media.local.sessions': nothing<Result<{ sessions: readonly LocalMediaSessionRow[]; currentId: string }>>(),
+  'media.local.snapshot': recordOrEmpty<MediaSession & { art?: boolean }, Result<{ snapshot: LocalMediaSnapshot }>>(),
   'media.local.control': recordOrEmpty<MediaSession & { verb: string }, Result<{ applied: boolean; verb: string }>>(),
-  'media.local.seek': recordOrEmpty<MediaSession & { position: number }, Result<{ applied: boolean }>>(),
-  'media.local.watch': recordOrEmpty<MediaSession, Result<{ watching: unknown }>>(),
-  'media.local.push': recordOrEmpty<MediaSession & { enabled?: boolean }, Result<{ enabled: boolean }>>(),
-  'media.local.setAppVolume': recordOrEmpty<MediaSession & { pct: number }, Result<{ applied: boolean }>>(),
+  'media.local.seek': recordOrEmpty<
+    MediaSession & { position: number },
+    Result<{ applied: boolean; position: number }>
+  >(),
+  'media.local.watch': recordOrEmpty<MediaSession, Result<{ watching: string }>>(),
+  'media.local.push': recordOrEmpty<MediaSession & { enabled?: boolean }, Result<NowPlayingPush>>(),
+  'media.local.setAppVolume': recordOrEmpty<
+    MediaSession & { pct: number },
+    Result<{ applied: boolean; pid: number; level: number }>
+  >(),
   'media.local.takeOver': nothing<Result>(),
-  'media.local.policy': nothing<unknown>(),
+  'media.local.policy': nothing<Result<MediaPolicyView>>(),
   'media.local.syncPolicy': nothing<{ ok: boolean }>(),
 
   'chatlog.search': record<ChatQuery, { ok: boolean; rows: readonly unknown[]; error?: string }>(),
@@ -226,7 +240,7 @@ export const EVENTS = {
   'studio:obs-event': event<{ kind: string }>()('studio.onObsEvent', 'main window'),
   'studio:managed-notice': event<ManagedNotice>()('studio.onManagedNotice', 'main window'),
   'vision:status': event<VisionStatus>()('vision.onStatus', 'vision window'),
-  'media.local:event': event<{ type: string; ts: number }>()('media.local.onChange', 'every window'),
+  'media.local:event': event<LocalMediaEvent>()('media.local.onChange', 'every window'),
   'cloudStudio:input-busy': event<InputBusy>()('cloudStudio.onInputBusy', 'main window'),
 };
 

@@ -1,0 +1,78 @@
+/**
+ * What the app and its media-session helper say to each other: one JSON object a line, commands on the helper's standard
+ * input and frames on its standard output.
+ */
+import type { MediaCapabilities } from '#protocol/local-media.ts';
+
+/** The helper's answers to a session that isn't given: the one that Windows calls current. */
+interface OfSession {
+  readonly session: string;
+}
+
+export type TransportVerb = 'play' | 'pause' | 'next' | 'previous';
+
+export type LocalMediaHelperCommand = { readonly id?: number } & (
+  | { readonly cmd: 'ping' | 'quit' | 'sessions' | 'audioSessions' }
+  | ({ readonly cmd: 'watch' | 'snapshot' } & OfSession)
+  | ({ readonly cmd: 'art'; readonly maxBytes: number } & OfSession)
+  | ({ readonly cmd: 'control'; readonly verb: TransportVerb } & OfSession)
+  | ({ readonly cmd: 'seek'; readonly position: number } & OfSession)
+  | { readonly cmd: 'setVolume'; readonly pid: number; readonly volume: number }
+);
+
+/** Nothing but one of Windows' words stands in `status`, but a newer Windows may have more of them. */
+export interface HelperSession {
+  readonly id: string;
+  readonly status: string;
+  readonly can: MediaCapabilities;
+}
+
+export interface HelperSnapshot extends HelperSession {
+  readonly title: string;
+  readonly artist: string;
+  readonly album: string;
+  readonly hasArt: boolean;
+  /** Seconds. */
+  readonly position: number | null;
+  /** When the player last told its position, in milliseconds since the epoch. It may be minutes ago. */
+  readonly positionAt: number | null;
+  readonly duration: number | null;
+}
+
+/** One process in Windows' volume mixer. */
+export interface MixerRow {
+  readonly pid: number;
+  readonly name: string;
+  readonly path: string;
+  /** 0 to 1; -1 when it can't be read. */
+  readonly volume: number;
+  /** 1 while it makes sound. */
+  readonly state: number;
+}
+
+/** What a reply carries beside its `id`, by command. */
+export interface HelperReplies {
+  readonly ping: object;
+  readonly watch: { readonly watching: string };
+  readonly sessions: { readonly currentId: string; readonly sessions: readonly HelperSession[] };
+  readonly snapshot: { readonly currentId: string; readonly snap: HelperSnapshot };
+  readonly art: { readonly mime: string; readonly b64: string };
+  readonly control: { readonly applied: boolean };
+  readonly seek: { readonly applied: boolean };
+  readonly audioSessions: { readonly audio: readonly MixerRow[] };
+  readonly setVolume: { readonly applied: boolean };
+}
+
+export type LocalMediaHelperFrame =
+  | { readonly t: 'ready'; readonly ps: string; readonly pid: number; readonly pollMs: number }
+  | { readonly t: 'reply'; readonly id: number | null; readonly ok: false; readonly error: string }
+  | ({ readonly t: 'reply'; readonly id: number | null; readonly ok: true } & HelperReplies[keyof HelperReplies])
+  | {
+      readonly t: 'poll';
+      /** Milliseconds since the epoch. */
+      readonly ts: number;
+      readonly currentId: string;
+      readonly sessions: readonly HelperSession[];
+      readonly snap: HelperSnapshot | null;
+    }
+  | { readonly t: 'error'; readonly message: string };
