@@ -13,6 +13,9 @@ test.each([
   ['an odd size at 59.94', { width: 1281, height: 719, fps: 59.94 }, { width: 1282, height: 720, fps: 60, gop: 120 }],
   ['an upright picture', { width: 1080, height: 1920, fps: 30 }, { width: 1080, height: 1920, fps: 30, gop: 60 }],
   ['its own key frames', { width: 1280, height: 720, gop: 30 }, { width: 1280, height: 720, fps: 30, gop: 30 }],
+  ['full HD at 60', { width: 1920, height: 1080, fps: 60 }, { fps: 60, gop: 120, level: '4.2' }],
+  ['1440p', { width: 2560, height: 1440 }, { width: 2560, height: 1440, level: '5.0' }],
+  ['4K', { width: 3840, height: 2160 }, { width: 3840, height: 2160, level: '5.1' }],
   ['no size', { width: 0, height: Number.NaN }, { width: 1920, height: 1080, fps: 30, gop: 60 }],
 ])('the profile for %s', (_name, canvas, expected) => {
   expect(resolveProfile(canvas)).toEqual({ ...CANON, ...expected });

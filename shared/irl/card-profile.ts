@@ -66,24 +66,40 @@ export const MAX_ITEM_SEC = 300;
 export const MAX_TOTAL_SEC = 600;
 
 const KEYFRAME_SEC = 2;
+/** Each level of H.264 with the macroblocks that it allows in a picture and in a second. */
+const LEVELS = [
+  { level: CANON.level, perPicture: 8192, perSecond: 245_760 },
+  { level: '4.2', perPicture: 8704, perSecond: 522_240 },
+  { level: '5.0', perPicture: 22_080, perSecond: 589_824 },
+  { level: '5.1', perPicture: 36_864, perSecond: 983_040 },
+];
 const VIDEO_EXT = new Set(['mp4', 'mov', 'webm', 'mkv', 'm4v', 'avi', 'flv', 'ts', 'mpg', 'mpeg']);
 
 export function resolveProfile(canvas?: CardCanvas): CardProfile {
   if (!canvas) return CANON;
   const fps = Math.round(positive(canvas.fps) ?? CANON.fps);
+  const width = evenSide(canvas.width) ?? CANON.width;
+  const height = evenSide(canvas.height) ?? CANON.height;
   return {
-    width: evenSide(canvas.width) ?? CANON.width,
-    height: evenSide(canvas.height) ?? CANON.height,
+    width,
+    height,
     fps,
     gop: Math.round(positive(canvas.gop) ?? KEYFRAME_SEC * fps),
     profile: canvas.profile || CANON.profile,
-    level: canvas.level || CANON.level,
+    level: canvas.level || levelFor(width, height, fps),
     videoBitrate: canvas.videoBitrate || CANON.videoBitrate,
     audioBitrate: canvas.audioBitrate || CANON.audioBitrate,
     sampleRate: canvas.sampleRate || CANON.sampleRate,
     channels: canvas.channels || CANON.channels,
     padColor: canvas.padColor || CANON.padColor,
   };
+}
+
+/** Players may refuse a picture that is larger or faster than its level allows. */
+function levelFor(width: number, height: number, fps: number): string {
+  const blocks = Math.ceil(width / 16) * Math.ceil(height / 16);
+  const enough = LEVELS.find(({ perPicture, perSecond }) => blocks <= perPicture && blocks * fps <= perSecond);
+  return enough?.level ?? '5.2';
 }
 
 /** A file of unknown kind counts as an image: a video still shows then, but an image read as video lasts one frame. */
