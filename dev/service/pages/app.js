@@ -64,7 +64,8 @@ function destinationRow({ label, status, bitrate, lastError }) {
   find('.label', row).textContent = label;
   find('.rate', row).textContent =
     status === 'active' && bitrate ? `${(Number(bitrate) / 1000).toFixed(1)} Mbit/s` : '';
-  find('.detail', row).textContent = lastError ?? destinationStates[status];
+  // A destination that has recovered still carries its last error.
+  find('.detail', row).textContent = (status !== 'active' && lastError) || destinationStates[status];
   return row;
 }
 
