@@ -152,6 +152,32 @@ test('a switch to a source without key frames is given up and asked for again', 
   expect(published).toEqual([]);
 });
 
+describe('a source whose picture is missing makes way for another', () => {
+  /** Signs of life without a picture, such as sound, or the feed of a phone that a studio shows. */
+  const showLife = (slot: string) => setInterval(() => session.recordHealthVideo(slot, 100, true), 50);
+
+  test('from the start', () => {
+    begin();
+    session.attach('A');
+    showLife('A');
+    publish('B');
+    vi.advanceTimersByTime(5000);
+    expect(events).toEqual(['250 none→B cold_start']);
+    expect(seen()).toEqual(['2050 B']);
+  });
+
+  test('and when it stops', () => {
+    begin();
+    const stopPicture = publish('A');
+    showLife('A');
+    publish('B');
+    vi.advanceTimersByTime(5000);
+    stopPicture();
+    vi.advanceTimersByTime(20_000);
+    expect(events.slice(1)).toEqual(['8000 A→B mobile_unhealthy']);
+  });
+});
+
 test('a stall of this process is held against no source', () => {
   begin();
   publish('A');

@@ -17,6 +17,7 @@ import {
 import type { DelaySpool } from './delay-spool.ts';
 import type { FlvTag } from './flv.ts';
 import type { HealthSample } from './health.ts';
+import { isRealKeyframe } from './program-output.ts';
 import { RepeatingTimer, type Repeat } from './repeating-timer.ts';
 import { SlotHealth } from './slot-health.ts';
 import { FALLBACK, SourcePolicy, type SourcePolicyConfig, type SwitchReason } from './source-policy.ts';
@@ -158,8 +159,9 @@ export class IrlSession {
     this.#policy.forgiveStall(stallMs);
   }
 
-  /** Only an attached slot can go on air. */
+  /** A publish with the slot's picture begins. Only an attached slot can go on air. */
   attach(slot: string): void {
+    this.#healthOf(slot).forgetPicture();
     this.switcher.attachSource(slot);
   }
 
@@ -203,6 +205,7 @@ export class IrlSession {
   }
 
   feedContentVideo(slot: string, payload: Uint8Array, timestamp: number): void {
+    this.#healthOf(slot).recordPicture(this.#now(), isRealKeyframe(payload));
     this.switcher.feedVideo(slot, { payload, timestamp });
   }
 
@@ -293,9 +296,13 @@ export class IrlSession {
   }
 
   #record(slot: string, bytes: number, isKeyframe: boolean): void {
+    this.#healthOf(slot).record(this.#now(), bytes, isKeyframe);
+  }
+
+  #healthOf(slot: string): SlotHealth {
     let health = this.#slots.get(slot);
     if (!health) this.#slots.set(slot, (health = new SlotHealth()));
-    health.record(this.#now(), bytes, isKeyframe);
+    return health;
   }
 
   #tick(): void {
@@ -309,11 +316,11 @@ export class IrlSession {
     this.#updatePumps();
   }
 
-  /** A slot that can't go on air for its picture size counts as dark. */
+  /** A slot that can't go on air, for want of a picture or for its size, counts as dark. */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
-    for (const [slot, { sample }] of this.#slots) {
-      samples[slot] = this.switcher.incompatibleSources.has(slot) ? undefined : sample;
+    for (const [slot, { pictureSample }] of this.#slots) {
+      samples[slot] = this.switcher.incompatibleSources.has(slot) ? undefined : pictureSample;
     }
     return samples;
   }

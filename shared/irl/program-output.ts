@@ -20,10 +20,10 @@ const MAX_LAG_MS = 3000;
 /** A source on air is never silent for longer: the program has left it by then. */
 const MAX_LEAP_MS = 10_000;
 
-/** Whether a decoder can start with this video tag. */
+/** Whether a decoder can start with this video tag. The program is H.264 from beginning to end. */
 export function isRealKeyframe(payload: Uint8Array): boolean {
-  const { keyframe, sequenceHeader } = classifyVideo(payload);
-  return keyframe && !sequenceHeader && payload.length > NO_PICTURE_BYTES;
+  const { codec, keyframe, sequenceHeader } = classifyVideo(payload);
+  return codec === 'avc' && keyframe && !sequenceHeader && payload.length > NO_PICTURE_BYTES;
 }
 
 export class ProgramOutput {

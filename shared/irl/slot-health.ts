@@ -10,6 +10,8 @@ const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
 export class SlotHealth {
   /** None until the slot has sent, and after it is known to be gone. */
   sample: HealthSample | undefined;
+  /** Wall clock in ms of the latest picture; none before the first key frame, since nothing can be shown until then. */
+  #pictureAt: number | undefined;
   #window: { at: number; bytes: number }[] = [];
   #windowBytes = 0;
   #lastKeyframeAt = 0;
@@ -30,9 +32,26 @@ export class SlotHealth {
     };
   }
 
+  /** The picture to be shown, which may come from elsewhere than the slot's signs of life. */
+  recordPicture(now: number, isKeyframe: boolean): void {
+    if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;
+  }
+
+  /** The sample that shows whether the slot can be on air: it is as old as the latest picture, if that is older. */
+  get pictureSample(): HealthSample | undefined {
+    if (!this.sample || this.#pictureAt === undefined) return undefined;
+    return { ...this.sample, lastTagAt: Math.min(this.sample.lastTagAt, this.#pictureAt) };
+  }
+
+  /** Another encoder sends the picture from now on. */
+  forgetPicture(): void {
+    this.#pictureAt = undefined;
+  }
+
   /** The slot is gone. Its usual rate and key frame interval are kept. */
   forget(): void {
     this.sample = undefined;
+    this.forgetPicture();
     this.#window = [];
     this.#windowBytes = 0;
     this.#lastKeyframeAt = 0;
@@ -41,6 +60,7 @@ export class SlotHealth {
   /** Nothing could be recorded for `stallMs`. */
   forgiveStall(stallMs: number): void {
     this.sample = forgiveSample(this.sample, stallMs);
+    this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs);
     this.#lastKeyframeAt = forgiveTimestamp(this.#lastKeyframeAt, stallMs);
     for (const entry of this.#window) entry.at = forgiveTimestamp(entry.at, stallMs);
   }
