@@ -45,6 +45,33 @@ export function asText(value: unknown): string {
   return typeof value === 'number' || typeof value === 'boolean' || value == null ? String(value) : '[object]';
 }
 
+/**
+ * The value as text, where a list gives the texts of its members, joined by commas, and null gives none. Only the first
+ * `maxLength` characters are made, however long or deep the list is.
+ */
+export function joinedText(value: unknown, maxLength: number): string {
+  const open = [[value].values()];
+  let text = '';
+  let separator = '';
+  for (let list = open.at(-1); list && text.length < maxLength; list = open.at(-1)) {
+    const { done, value: member } = list.next();
+    if (done) {
+      open.pop();
+    } else if (Array.isArray(member) && member.length > 0) {
+      open.push(member.values());
+    } else {
+      text += separator + memberText(member);
+      separator = ',';
+    }
+  }
+  return text.slice(0, maxLength);
+}
+
+function memberText(member: unknown): string {
+  if (member == null || Array.isArray(member)) return '';
+  return isRecord(member) ? '[an object]' : asText(member);
+}
+
 /** The scheme may be in any letter case. */
 export function isHttpsUrl(value: unknown): value is string {
   return typeof value === 'string' && /^https:\/\//i.test(value);

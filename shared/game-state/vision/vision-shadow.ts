@@ -1,0 +1,237 @@
+/**
+ * Measures the reading of screens against detectors that know. Their edges are the truth, those seen on the screen are
+ * candidates, and each pair counts once, whichever came first. Pages call it too, so it takes any value and never throws.
+ */
+import { filledText, isRecord } from '../../outside-data.ts';
+
+/** How far apart truth and candidate of one edge may lie. */
+export const SHADOW_TOLERANCE_MS = 5000;
+/** How late a partner may still arrive. */
+export const SHADOW_REORDER_MS = 2000;
+/** The age at which nothing can change an edge's verdict any more. */
+export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
+export const SHADOW_MAX_PENDING = 200;
+
+export interface ShadowOptions {
+  readonly toleranceMs?: unknown;
+  readonly reorderMs?: unknown;
+  readonly maxPending?: unknown;
+}
+
+interface Edge {
+  readonly gameSlug: string;
+  readonly event: string;
+  readonly atMs: number;
+  /** The pack it is charged to; 0 while none is known. */
+  readonly packVersion: number;
+  readonly signalId: string;
+}
+
+export interface ShadowVerdict extends Edge {
+  readonly verdict: 'hit' | 'miss' | 'phantom';
+  /** How much later than the truth the candidate came. */
+  readonly deltaMs: number;
+}
+
+export interface ShadowRow {
+  readonly gameSlug: string;
+  readonly packVersion: number;
+  readonly hits: number;
+  readonly misses: number;
+  readonly phantoms: number;
+  readonly samples: number;
+}
+
+export interface ShadowStats {
+  readonly pending: number;
+  readonly pendingTruths: number;
+  readonly pendingCandidates: number;
+  /** Edges of games of which only one side was ever seen. */
+  readonly ignored: number;
+  readonly refused: number;
+  readonly dropped: number;
+}
+
+export type ShadowAnswer =
+  | { readonly ok: true; readonly verdicts: readonly ShadowVerdict[] }
+  | { readonly ok: false; readonly reason: 'bad_event'; readonly verdicts: readonly [] };
+
+export interface Shadow {
+  readonly toleranceMs: number;
+  readonly horizonMs: number;
+  /** An edge that a detector read from the game itself: `{gameSlug, event, atMs}`. */
+  readonly truth: (edge: unknown, nowMs: unknown) => ShadowAnswer;
+  /** An edge seen on the screen: also `{packVersion, signalId}`. */
+  readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
+  readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
+  /** Counts a game before both sides were seen, for a pack that never sees anything. */
+  readonly arm: (gameSlug: unknown) => boolean;
+  readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
+  readonly packOf: (gameSlug: unknown) => number;
+  readonly counters: () => readonly ShadowRow[];
+  readonly summary: (gameSlug: unknown, packVersion?: unknown) => ShadowRow;
+  readonly stats: () => ShadowStats;
+}
+
+export function makeShadow(options?: ShadowOptions): Shadow {
+  const toleranceMs = countOr(options?.toleranceMs, SHADOW_TOLERANCE_MS);
+  const horizonMs = toleranceMs + countOr(options?.reorderMs, SHADOW_REORDER_MS);
+  const maxPending = Math.max(countOr(options?.maxPending, SHADOW_MAX_PENDING), 1);
+
+  let truths: Edge[] = [];
+  let candidates: Edge[] = [];
+  const packs = new Map<string, number>();
+  const seen = { truth: new Set<string>(), candidate: new Set<string>() };
+  const rows = new Map<string, ShadowRow>();
+  const counts = { ignored: 0, refused: 0, dropped: 0 };
+
+  const packOf = (gameSlug: unknown) => packs.get(filledText(gameSlug) ?? '') ?? 0;
+
+  function setPack(gameSlug: unknown, packVersion: unknown): boolean {
+    const slug = filledText(gameSlug);
+    const version = numberOf(packVersion);
+    if (!slug || !Number.isFinite(version) || version <= 0) return false;
+    packs.set(slug, Math.floor(version));
+    return true;
+  }
+
+  /** By time; edges of the same time in the order of their arrival. */
+  function insert(pending: Edge[], edge: Edge): void {
+    pending.splice(pending.findLastIndex(({ atMs }) => atMs <= edge.atMs) + 1, 0, edge);
+    if (pending.length <= maxPending) return;
+    pending.shift();
+    counts.dropped += 1;
+  }
+
+  const canPair = (truth: Edge, candidate: Edge) =>
+    truth.gameSlug === candidate.gameSlug &&
+    truth.event === candidate.event &&
+    Math.abs(candidate.atMs - truth.atMs) <= toleranceMs;
+
+  function judge(truth: Edge, free: Set<Edge>): ShadowVerdict {
+    let nearest: Edge | undefined;
+    const distance = (edge: Edge) => Math.abs(edge.atMs - truth.atMs);
+    for (const candidate of free) {
+      if (canPair(truth, candidate) && (!nearest || distance(candidate) < distance(nearest))) nearest = candidate;
+    }
+    if (!nearest) {
+      const packVersion = truth.packVersion || packOf(truth.gameSlug);
+      return { ...truth, packVersion, verdict: 'miss', deltaMs: 0 };
+    }
+    free.delete(nearest);
+    const { packVersion, signalId } = nearest;
+    return { ...truth, packVersion, signalId, verdict: 'hit', deltaMs: nearest.atMs - truth.atMs };
+  }
+
+  function tick(nowMs: unknown): ShadowVerdict[] {
+    const horizon = numberOf(nowMs) - horizonMs;
+    if (!Number.isFinite(horizon)) return [];
+    const isDue = ({ atMs }: Edge) => atMs <= horizon;
+    const free = new Set(candidates);
+    const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
+    truths = truths.filter((truth) => !isDue(truth));
+    // A candidate waits for every truth that may still claim it, or one real edge would count as phantom and as miss.
+    const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
+    candidates = [...free].filter(isWaiting);
+    const phantoms = [...free].filter((edge) => !isWaiting(edge));
+    return [...verdicts, ...phantoms.map((edge) => ({ ...edge, verdict: 'phantom' as const, deltaMs: 0 }))].filter(
+      count,
+    );
+  }
+
+  /** False for a game of which only one side was seen: it would have nothing but misses, or nothing but phantoms. */
+  function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
+    if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
+      counts.ignored += 1;
+      return false;
+    }
+    const { hits, misses, phantoms, samples } = summary(gameSlug, packVersion);
+    rows.set(`${gameSlug}@${packVersion}`, {
+      gameSlug,
+      packVersion,
+      hits: hits + Number(verdict === 'hit'),
+      misses: misses + Number(verdict === 'miss'),
+      phantoms: phantoms + Number(verdict === 'phantom'),
+      samples: samples + 1,
+    });
+    return true;
+  }
+
+  /** Without a version: the pack that the game uses now. */
+  function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
+    const slug = filledText(gameSlug) ?? '';
+    const given = numberOf(packVersion);
+    const version = Number.isFinite(given) && given > 0 ? given : packOf(slug);
+    const row = rows.get(`${slug}@${version}`);
+    return { gameSlug: slug, packVersion: version, hits: 0, misses: 0, phantoms: 0, samples: 0, ...row };
+  }
+
+  function refuse(): ShadowAnswer {
+    counts.refused += 1;
+    return { ok: false, reason: 'bad_event', verdicts: [] };
+  }
+
+  return {
+    toleranceMs,
+    horizonMs,
+    truth(given, nowMs) {
+      const edge = edgeOf(given);
+      if (!edge) return refuse();
+      // The pack of this moment: a later one isn't to blame for what the present one misses.
+      insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
+      seen.truth.add(edge.gameSlug);
+      return { ok: true, verdicts: tick(nowMs) };
+    },
+    candidate(given, nowMs) {
+      const edge = edgeOf(given);
+      if (!edge) return refuse();
+      setPack(edge.gameSlug, edge.packVersion);
+      const signalId = filledText(edge.signalId) ?? '';
+      insert(candidates, { ...edge, packVersion: packOf(edge.gameSlug), signalId });
+      seen.candidate.add(edge.gameSlug);
+      return { ok: true, verdicts: tick(nowMs) };
+    },
+    tick,
+    arm(gameSlug) {
+      const slug = filledText(gameSlug);
+      if (!slug) return false;
+      seen.truth.add(slug);
+      seen.candidate.add(slug);
+      return true;
+    },
+    setPack,
+    packOf,
+    counters: () => [...rows].toSorted(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => ({ ...row })),
+    summary,
+    stats: () => ({
+      pending: truths.length + candidates.length,
+      pendingTruths: truths.length,
+      pendingCandidates: candidates.length,
+      ...counts,
+    }),
+  };
+}
+
+/** Nothing for a reading that tells a state but no edge: it can be neither hit nor missed. */
+function edgeOf(value: unknown) {
+  if (!isRecord(value)) return undefined;
+  const gameSlug = filledText(typeof value.gameSlug === 'string' ? value.gameSlug : value.game);
+  const event = filledText(value.event);
+  const atMs = numberOf(value.atMs);
+  if (!gameSlug || !event || !Number.isFinite(atMs)) return undefined;
+  return { gameSlug, event, atMs, packVersion: value.packVersion, signalId: value.signalId };
+}
+
+/** JavaScript's own conversion, which throws on some decoded JSON. */
+function numberOf(value: unknown): number {
+  try {
+    return Number(value);
+  } catch {
+    return NaN;
+  }
+}
+
+function countOr(value: unknown, fallback: number): number {
+  const count = value === undefined ? NaN : Math.floor(numberOf(value));
+  return Number.isFinite(count) && count >= 0 ? count : fallback;
+}
