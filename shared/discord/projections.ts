@@ -1,0 +1,107 @@
+/**
+ * The switches that say what the service shows in one Discord server. Everything is off until a streamer turns it on:
+ * what is missing, damaged or unknown reads as off.
+ */
+import { isAlertEventType } from '../alerts/event-types.ts';
+import { asText, isRecord, listOf } from '../outside-data.ts';
+
+export const CLIP_GATES = Object.freeze(['all', 'featured_only', 'streamer_only', 'mods_only', 'off'] as const);
+
+export interface DiscordProjections {
+  goLive: boolean;
+  livePresenceRole: boolean;
+  channelRename: boolean;
+  roleSync: boolean;
+  levels: boolean;
+  levelUpAnnounce: boolean;
+  clips: (typeof CLIP_GATES)[number];
+  schedule: boolean;
+  /** Alert event types. */
+  events: readonly string[];
+}
+
+type ProjectionKey = keyof DiscordProjections;
+
+export const PROJECTION_DEFAULTS: Readonly<DiscordProjections> = Object.freeze({
+  goLive: false,
+  livePresenceRole: false,
+  channelRename: false,
+  roleSync: false,
+  levels: false,
+  levelUpAnnounce: false,
+  clips: 'off',
+  schedule: false,
+  events: Object.freeze([]),
+});
+
+export const PROJECTION_KEYS = Object.freeze(Object.keys(PROJECTION_DEFAULTS) as ProjectionKey[]);
+
+export const MAX_EVENT_TYPES = 32;
+export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
+
+/** All switches of a stored switchboard, given as its JSON text or already decoded. */
+export function resolveProjections(json: unknown): DiscordProjections {
+  const stored = typeof json === 'string' ? decoded(json) : json;
+  const raw = isRecord(stored) ? stored : {};
+  return Object.fromEntries(PROJECTION_KEYS.map((key) => [key, coerce(key, ownValue(raw, key))])) as never;
+}
+
+export interface ProjectionPatch {
+  /** Only the switches that were sent. */
+  readonly value: Partial<DiscordProjections>;
+  /** The keys that are no switches. */
+  readonly dropped: readonly string[];
+}
+
+export function normalizeProjectionPatch(patch: unknown): ProjectionPatch {
+  const sent = isRecord(patch) ? Object.entries(patch) : [];
+  const known = sent.flatMap(([key, value]) => (isProjectionKey(key) ? [[key, coerce(key, value)]] : []));
+  const dropped = sent.map(([key]) => key).filter((key) => !isProjectionKey(key));
+  return { value: Object.fromEntries(known), dropped };
+}
+
+/** Takes a resolved switchboard as it is, and resolves a stored one first. */
+export function projectionIsOn(projections: unknown, key: unknown): boolean {
+  if (!isProjectionKey(key)) return false;
+  const switches = isRecord(projections) ? projections : resolveProjections(projections);
+  const value = ownValue(switches, key);
+  if (key === 'clips') return value !== 'off' && isClipGate(value);
+  if (key === 'events') return listOf(value).length > 0;
+  return value === true;
+}
+
+function isProjectionKey(key: unknown): key is ProjectionKey {
+  return PROJECTION_KEYS.some((known) => known === key);
+}
+
+function isClipGate(value: unknown): value is DiscordProjections['clips'] {
+  return CLIP_GATES.some((gate) => gate === value);
+}
+
+function ownValue(from: object, key: ProjectionKey): unknown {
+  return Object.hasOwn(from, key) ? Reflect.get(from, key) : undefined;
+}
+
+function decoded(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The off value for whatever does not fit the switch. */
+function coerce(key: ProjectionKey, value: unknown): DiscordProjections[ProjectionKey] {
+  if (key === 'clips') {
+    const gate = asText(value ?? '');
+    return isClipGate(gate) ? gate : 'off';
+  }
+  if (key === 'events') return alertTypes(listOf(value));
+  return value === true || value === 1 || value === '1' || value === 'true';
+}
+
+function alertTypes(entries: readonly unknown[]): string[] {
+  const types = entries.filter((entry) => typeof entry === 'string');
+  const known = types.filter((type) => EVENT_TYPE_RE.test(type) && isAlertEventType(type));
+  return [...new Set(known)].slice(0, MAX_EVENT_TYPES);
+}
