@@ -1,10 +1,12 @@
 /** The signed-in account, as the service describes it. */
 import type { ApiFetch } from '#protocol/api-result.ts';
-import { listOf, recordOf } from '#shared/outside-data.ts';
+import { idText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 
 export interface Account {
-  /** Null until somebody is signed in; then it stays for the rest of the run. */
+  /** Asks the service anew, since another account may have signed in. Null while nobody is signed in. */
   readonly chatlogAccountId: () => Promise<string | null>;
+  /** The last answer, for those who can't wait. */
+  readonly lastAccountId: () => string | null;
   /** Channels whose chat the account may archive. Nothing but this list decides that. */
   readonly chatlogChannels: () => Promise<readonly unknown[]>;
 }
@@ -13,12 +15,13 @@ export function createAccount(apiFetch: ApiFetch): Account {
   let accountId: string | null = null;
   return {
     async chatlogAccountId() {
-      if (accountId !== null) return accountId;
-      const { ok, data } = await apiFetch('/api/account/');
-      const { id } = recordOf(data);
-      if (ok && (typeof id === 'string' || typeof id === 'number')) accountId = String(id);
+      const { ok, status, data } = await apiFetch('/api/account/');
+      if (ok && isRecord(data)) accountId = idText(data.id) ?? null;
+      // Anything else says nothing about the account: the service may only be out of reach.
+      else if (status === 401) accountId = null;
       return accountId;
     },
+    lastAccountId: () => accountId,
     async chatlogChannels() {
       const { ok, data } = await apiFetch('/api/chatlog/channels');
       return ok ? listOf(recordOf(data).channels) : [];
