@@ -16,7 +16,6 @@ export function createBroadcastParts(
   const setLastError = (message: string) => engine.setLastError(message);
   const relay = new CloudRelayForward({
     host,
-    setLastError,
     restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
   });
   return {

@@ -1,22 +1,20 @@
 import { expect, test } from 'vitest';
-import type { FallbackState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { createRelayNews } from './relay-news.ts';
 
-test('each change of the relay is told once', () => {
+test('each change of the relay is told once, and a Stop is none', () => {
   const told: string[] = [];
-  const onStatus = createRelayNews({
-    notify: ({ title }) => told.push(title) > 0,
-    openStreamerWindow: () => undefined,
-  });
-  const states: FallbackState[] = [
-    'normal',
-    'recovering',
-    'normal',
-    'local-fallback',
-    'local-fallback',
-    'cloud-failover',
+  const onStatus = createRelayNews(({ title }) => void told.push(title));
+  const states = [
+    ['normal', 'relay'],
+    ['recovering', 'relay'],
+    ['normal', 'relay'],
+    ['local-fallback', null],
+    ['local-fallback', null],
+    ['normal', null],
+    ['cloud-failover', 'relay'],
   ];
-  for (const fallbackState of states) onStatus({ fallbackState } as StatusEvent);
+  for (const [fallbackState, activeCloudHost] of states) onStatus({ fallbackState, activeCloudHost } as StatusEvent);
   expect(told).toEqual([
     'Vesk.Stream — Reconnecting',
     'Vesk.Stream — Cloud relay restored',

@@ -1,12 +1,6 @@
 /** Tells the streamer what has become of the cloud relay that carries the broadcast. */
-import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { FallbackState, StatusEvent } from '#protocol/streaming-snapshot.ts';
-import { errorText } from '#shared/error-text.ts';
-
-export interface RelayNewsWorld {
-  readonly notify: ShellDesktop['notify'];
-  readonly openStreamerWindow: () => void;
-}
+import type { TellStreamer } from '../app/tell-streamer.ts';
 
 const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly body: string }>> = {
   'local-fallback': {
@@ -18,16 +12,13 @@ const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly bo
   recovering: { title: 'Vesk.Stream — Reconnecting', body: 'Cloud relay is back — reconnecting…' },
 };
 
-/** Takes every status and notifies of each change once. */
-export function createRelayNews({ notify, openStreamerWindow }: RelayNewsWorld): (status: StatusEvent) => void {
+/** Takes every status and tells each change once. */
+export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let lastState: FallbackState = 'normal';
-  return ({ fallbackState }) => {
+  return ({ fallbackState, activeCloudHost }) => {
     if (fallbackState === lastState) return;
     lastState = fallbackState;
-    try {
-      notify({ ...NEWS[fallbackState], onClick: openStreamerWindow });
-    } catch (error) {
-      console.error(`[notify] failed: ${errorText(error)}`);
-    }
+    // A Stop, or another choice of the streamer's, also ends a fall-back, and restores no relay.
+    if (fallbackState !== 'normal' || activeCloudHost) tellStreamer(NEWS[fallbackState]);
   };
 }

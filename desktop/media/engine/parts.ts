@@ -72,6 +72,8 @@ export interface CloudRelay {
   /** The relay being forwarded to. */
   readonly target: RelayServer | null;
   readonly fallbackState: FallbackState;
+  /** Tells the streamer how the broadcast goes on without its relay, for as long as it does. */
+  readonly trouble: string | null;
   readonly failedHosts: readonly string[];
   /** The latest session that the service had on its relay. */
   readonly sessionId: string | null;

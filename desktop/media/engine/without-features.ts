@@ -68,6 +68,7 @@ function localOnly(): CloudRelay {
     },
     target: null,
     fallbackState: 'normal',
+    trouble: null,
     failedHosts: [],
     sessionId: null,
     setConfig(next) {

@@ -11,7 +11,6 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
     up: new Set(['a', 'b']),
     isLive: true,
-    lastError: '',
     /** Seconds after the start. */
     probes: [] as number[],
     restarts: [] as number[],
@@ -28,7 +27,6 @@ function createRelay(config: CloudRelayConfig = RELAY) {
         return Promise.resolve(world.up.has(hostname));
       },
     },
-    setLastError: (message) => void (world.lastError = message),
     restartBroadcast() {
       if (world.isLive) world.restarts.push(seconds());
       return world.isLive;
@@ -72,11 +70,11 @@ test('a choice about the phone concerns only those who use the relay', () => {
 });
 
 test('the relays are tried one after the other, then this PC takes over', async () => {
-  const { relay, world } = createRelay();
+  const { relay } = createRelay();
   relay.chooseTarget();
   await relay.forwardFailed();
   expect(relay).toMatchObject({ fallbackState: 'cloud-failover', failedHosts: ['a'] });
-  expect(world.lastError).toBe('Cloud relay a failed — switched to b.');
+  expect(relay.trouble).toBe('Cloud relay a failed — switched to b.');
   expect(relay.chooseTarget()).toMatchObject({ hostname: 'b', key: 'k' });
   await relay.forwardFailed();
   expect(relay).toMatchObject({ fallbackState: 'local-fallback', failedHosts: ['a', 'b'] });

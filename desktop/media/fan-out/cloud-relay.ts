@@ -20,7 +20,6 @@ export interface CloudRelayWorld {
   readonly host: Pick<Remote<HostCalls>, 'cloudPickServer' | 'cloudProbe'>;
   /** Sends the program out afresh; false when it isn't on air. */
   readonly restartBroadcast: () => boolean;
-  readonly setLastError: (message: string) => void;
 }
 
 export class CloudRelayForward implements CloudRelay {
@@ -28,6 +27,7 @@ export class CloudRelayForward implements CloudRelay {
   #sessionId: string | null = null;
   #server: RelayServer | null = null;
   #fallbackState: FallbackState = 'normal';
+  #trouble = '';
   /** Relays that failed in this episode. Each broadcast, and each change of the streamer's choice, begins a new one. */
   #failed = new Set<string>();
   /** Relays that didn't take the broadcast back, each with the time until which it isn't tried again. */
@@ -56,6 +56,11 @@ export class CloudRelayForward implements CloudRelay {
 
   get fallbackState(): FallbackState {
     return this.#fallbackState;
+  }
+
+  get trouble(): string | null {
+    const isFallenBack = this.#fallbackState === 'cloud-failover' || this.#fallbackState === 'local-fallback';
+    return isFallenBack ? this.#trouble : null;
   }
 
   get failedHosts(): readonly string[] {
@@ -115,10 +120,10 @@ export class CloudRelayForward implements CloudRelay {
     if (next && !episode.has(next.hostname) && this.#config.key) {
       this.#server = next;
       this.#fallbackState = 'cloud-failover';
-      this.world.setLastError(`Cloud relay ${failedHost} failed — switched to ${next.hostname}.`);
+      this.#trouble = `Cloud relay ${failedHost} failed — switched to ${next.hostname}.`;
     } else {
       this.#fallbackState = 'local-fallback';
-      this.world.setLastError('All cloud relay servers failed — broadcasting locally to each platform directly.');
+      this.#trouble = 'All cloud relay servers failed — broadcasting locally to each platform directly.';
     }
   }
 
