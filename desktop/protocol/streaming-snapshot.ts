@@ -80,9 +80,13 @@ export interface ShadowState {
   readonly irlWanted: boolean;
   readonly delayDraining: boolean;
   readonly isGoLiveOrdered: boolean;
-  /** The streamer's OBS publishes, or will in a moment, and has been taken off air. */
-  readonly isStreamerObsStopped: boolean;
+  readonly streamerObs: StreamerObs;
+  /** Tells the streamer why their OBS, which says LIVE itself, is not on air; null when there is nothing to tell. */
+  readonly obsHeldBecause: string | null;
 }
+
+/** An OBS that has lost its connection counts as publishing for as long as it may come back by itself. */
+export type StreamerObs = 'absent' | 'publishing' | 'stopped';
 
 export interface StreamingSnapshot {
   readonly state: EngineState;

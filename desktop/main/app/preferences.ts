@@ -13,8 +13,8 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;
-  /** When the app quit with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */
-  ownObsStoppedAt: number;
+  /** When the app last ran with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */
+  ownObsStoppedAt: number | null;
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };
 }
 

@@ -2,32 +2,49 @@
  * Carries a Stop over a restart of the app. The streamer's OBS goes on trying to connect meanwhile, and must not put
  * them back on air when it succeeds.
  */
+import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
 /** An OBS that publishes later than this has been started anew, so the Stop no longer counts. */
 const KEPT_MS = 10 * 60_000;
+/** An app that crashes leaves the time at which it was last seen running. */
+const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
-  /** While the app quits, before the broadcast ends with it. */
-  readonly keep: () => void;
   /** Before the ingest opens. */
   readonly repeat: () => void;
+  /** While the app quits, before the broadcast ends with it. */
+  readonly keep: () => void;
 }
 
 export function createKeptStop(
   { readPrefs, writePref }: Preferences,
-  streaming: Pick<StreamingProxy, 'shadow' | 'stopFanOutOnly'>,
+  streaming: Pick<StreamingProxy, 'shadow' | 'on' | 'expectStreamerObs' | 'stopFanOutOnly'>,
+  quitting: AbortSignal,
 ): KeptStop {
+  let isKept = false;
+  const isStopped = () => streaming.shadow.streamerObs === 'stopped';
+  const keep = () => {
+    if (isStopped() || isKept) writePref('ownObsStoppedAt', isStopped() ? Date.now() : null);
+    isKept = isStopped();
+  };
+
   return {
-    keep() {
-      if (streaming.shadow.isStreamerObsStopped) writePref('ownObsStoppedAt', Date.now());
-    },
+    keep,
     repeat() {
       const { ownObsStoppedAt } = readPrefs();
-      if (typeof ownObsStoppedAt !== 'number') return;
-      const ageMs = Date.now() - ownObsStoppedAt;
-      if (ageMs >= 0 && ageMs < KEPT_MS) streaming.stopFanOutOnly();
+      if (typeof ownObsStoppedAt === 'number') {
+        isKept = true;
+        const ageMs = Date.now() - ownObsStoppedAt;
+        if (ageMs >= 0 && ageMs < KEPT_MS) {
+          streaming.expectStreamerObs();
+          streaming.stopFanOutOnly();
+        }
+      }
+      // The end of the app stops everything, which is no Stop of the streamer's.
+      streaming.on('status', () => !quitting.aborted && isStopped() !== isKept && keep());
+      every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
     },
   };
 }

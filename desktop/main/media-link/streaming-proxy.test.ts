@@ -56,15 +56,15 @@ test('a new media process hears all settings first, the relay before the rest, a
 });
 
 type Proxy = ReturnType<typeof createProxy>['streaming'];
+const EXPECT_OBS = 'expectStreamerObs';
 const STOP = 'stopFanOutOnly';
 const GO_LIVE = 'setBroadcastIntent true';
 
 test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>([
   ['a Go Live that was on air is repeated', { ...LIVE, isGoLiveOrdered: true }, () => {}, [GO_LIVE]],
-  ["the streamer's OBS comes back by itself", LIVE, () => {}, []],
-  ['OBS that was waiting for its destinations comes back too', { activeStreamPath: '/live/rerududi' }, () => {}, []],
-  ['one that was off air is not put on air', { ...STOPPED, isGoLiveOrdered: true }, () => {}, []],
-  ['OBS that was stopped stays off air', { ...STOPPED, isStreamerObsStopped: true }, () => {}, [STOP]],
+  ['a Go Live that waited for its picture goes on waiting', { ...STOPPED, isGoLiveOrdered: true }, () => {}, [GO_LIVE]],
+  ["the streamer's OBS comes back by itself", { ...LIVE, streamerObs: 'publishing' }, () => {}, [EXPECT_OBS]],
+  ['OBS that was stopped stays off air', { ...STOPPED, streamerObs: 'stopped' }, () => {}, [EXPECT_OBS, STOP]],
   [
     'a Stop that was draining the delay is a Stop',
     { ...LIVE, isGoLiveOrdered: true, delayDraining: true },
@@ -86,6 +86,12 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     },
     [GO_LIVE],
   ],
+  [
+    'a Go Live that was withdrawn is not',
+    { ...LIVE, isGoLiveOrdered: true },
+    (streaming) => streaming.setBroadcastIntent(false),
+    [],
+  ],
 ])('after a crash %s', (_, shadow, lastOrders, repeated) => {
   const { streaming, attach } = createProxy();
   attach().tells('progress', shadow);
@@ -104,10 +110,10 @@ test('what the streamer orders between two media processes comes last and wins',
   streaming.stopFanOutOnly();
   const second = attach();
   expect(second.calls()).toEqual([GO_LIVE, STOP]);
-  second.tells('user_stop', { ...STOPPED, isGoLiveOrdered: false, isStreamerObsStopped: true });
+  second.tells('user_stop', { ...STOPPED, isGoLiveOrdered: false, streamerObs: 'stopped' });
   streaming.detach();
   streaming.setBroadcastIntent(true);
-  expect(attach().calls()).toEqual([STOP, GO_LIVE]);
+  expect(attach().calls()).toEqual([EXPECT_OBS, STOP, GO_LIVE]);
 });
 
 test('a question is answered once, or fails with its media process', async () => {

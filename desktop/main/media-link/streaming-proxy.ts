@@ -26,6 +26,7 @@ import { RemoteCalls } from '#protocol/remote-calls.ts';
 import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
 import { EngineMemory } from './engine-memory.ts';
+import { StandingOrder } from './standing-order.ts';
 
 export type StreamingProxy = EngineCommands & Remote<EngineQueries> & ProxyCore;
 
@@ -48,14 +49,14 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     irlWanted: false,
     delayDraining: false,
     isGoLiveOrdered: false,
-    isStreamerObsStopped: false,
+    streamerObs: 'absent',
+    obsHeldBecause: null,
   };
   #port: MediaPort | undefined;
   #outbox: MediaMessage[] = [];
   readonly #memory = new EngineMemory();
+  readonly #standingOrder = new StandingOrder();
   readonly #calls = new RemoteCalls('m', call, (message) => this.#post(message));
-  /** The streamer's latest order is a Stop that the engine has not followed yet. */
-  #isStopPending = false;
 
   constructor(private readonly host: Implemented<HostCalls>) {
     super();
@@ -76,24 +77,18 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   /**
-   * Called when the media process is gone. The next one first hears how the broadcast stood, then what the streamer has
-   * asked for since. True when the broadcast was live.
+   * The media process is gone. The next one first hears the order that stands, then what the streamer asks for meanwhile.
+   * True when the broadcast was live.
    */
   detach(): boolean {
     this.#port = undefined;
     this.#calls.rejectAll('media process exited');
-    const { effectiveState, isGoLiveOrdered, isStreamerObsStopped, delayDraining } = this.shadow;
-    const isStopped = this.#isStopPending || delayDraining;
-    const wasLive = effectiveState === 'live' && !isStopped;
-    // The streamer's OBS reconnects by itself, which must not put them back on air.
-    if (isStopped || isStreamerObsStopped) this.command('stopFanOutOnly', []);
-    if (wasLive && isGoLiveOrdered) this.command('setBroadcastIntent', [true]);
-    return wasLive;
+    for (const [method, args] of this.#standingOrder.recall(this.shadow)) this.command(method, args);
+    return this.shadow.effectiveState === 'live';
   }
 
   command(method: keyof EngineCommands, args: readonly unknown[]): void {
-    if (method === 'stopFanOutOnly' || method === 'stop') this.#isStopPending = true;
-    if (method === 'setBroadcastIntent' && args[0] === true) this.#isStopPending = false;
+    this.#standingOrder.note(method, args);
     const isRemembered = this.#memory.note(method, args);
     if (isRemembered && !this.#port) return;
     try {
@@ -123,7 +118,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
 
   #onStatus(status: StatusEvent): void {
     this.shadow = status._shadow;
-    if (status.meta.reason === 'user_stop' || status.meta.reason === 'stopped') this.#isStopPending = false;
+    this.#standingOrder.noteStatus(status);
     this.emit('status', status);
   }
 

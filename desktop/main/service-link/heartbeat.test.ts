@@ -14,7 +14,8 @@ const SHADOW: ShadowState = {
   irlWanted: false,
   delayDraining: false,
   isGoLiveOrdered: true,
-  isStreamerObsStopped: false,
+  streamerObs: 'absent',
+  obsHeldBecause: null,
 };
 
 beforeEach(() => void vi.useFakeTimers());

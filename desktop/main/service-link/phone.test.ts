@@ -18,17 +18,15 @@ function setUp() {
     if (!service.isSignedIn) return { ok: false, status: 401, data: { error: 'not_signed_in' } };
     return { ok: true, status: 200, data: { host: 'relay.example', rtmpPort: 1936, studioKey: 'phone_secret' } };
   };
-  const shadow = { irlWanted: false };
   const streaming = {
-    shadow,
     startIrl: (source: object) => void done.push(source),
     stopIrl: () => void done.push('stopIrl'),
   };
-  return { done, service, shadow, phone: createPhone({ apiFetch, streaming }) };
+  return { done, service, phone: createPhone({ apiFetch, streaming }) };
 }
 
 test('the pull is armed by itself once somebody has signed in', async () => {
-  const { done, service, shadow, phone } = setUp();
+  const { done, service, phone } = setUp();
   service.isSignedIn = false;
   phone.autoArmIrl();
   await vi.advanceTimersByTimeAsync(14_999);
@@ -36,9 +34,12 @@ test('the pull is armed by itself once somebody has signed in', async () => {
   service.isSignedIn = true;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(done).toEqual(['studio-key', 'studio-key', PULL]);
-  shadow.irlWanted = true;
   expect(await phone.handlers['irl.start'](undefined, FROM)).toEqual({ ok: true, already: true });
   expect(done).toHaveLength(3);
+
+  await phone.handlers['irl.stop'](undefined, FROM);
+  expect(await phone.handlers['irl.start'](undefined, FROM)).toEqual({ ok: true });
+  expect(done.at(-1)).toEqual(PULL);
 });
 
 test('a stop holds, also against an arm that is still under way', async () => {

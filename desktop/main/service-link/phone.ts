@@ -4,7 +4,6 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { Result } from '#protocol/result.ts';
-import type { ShadowState } from '#protocol/streaming-snapshot.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../bridge/answers.ts';
 import { endRelaySession } from './relay-session.ts';
@@ -13,9 +12,7 @@ const RETRY_MS = 15_000;
 
 export interface PhoneWorld {
   readonly apiFetch: ApiFetch;
-  readonly streaming: Pick<EngineCommands, 'startIrl' | 'stopIrl'> & {
-    readonly shadow: Pick<ShadowState, 'irlWanted'>;
-  };
+  readonly streaming: Pick<EngineCommands, 'startIrl' | 'stopIrl'>;
 }
 
 export interface Phone {
@@ -28,9 +25,10 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   let retry: NodeJS.Timeout | undefined;
   /** Aborted by the streamer's stop, which can come while the service is still answering. */
   let wish = new AbortController();
+  let isArmed = false;
 
   const armIrl = async (): Promise<Result<{ already?: true }>> => {
-    if (streaming.shadow.irlWanted) return { ok: true, already: true };
+    if (isArmed) return { ok: true, already: true };
     const { signal } = wish;
     const { data } = await apiFetch('/api/streaming/relay/studio-key');
     const answer = recordOf(data);
@@ -38,6 +36,7 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
     const studioKey = filledText(answer.studioKey);
     if (!host || !studioKey) return refusal('could not fetch studio key (log in?)');
     if (signal.aborted) return refusal('stopped');
+    isArmed = true;
     streaming.startIrl({ relayStudioUrl: studioPlayUrl(host, answer.rtmpPort, studioKey) });
     return { ok: true };
   };
@@ -56,6 +55,7 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
         wish.abort();
         wish = new AbortController();
         clearTimeout(retry);
+        isArmed = false;
         streaming.stopIrl();
         await endRelaySession(apiFetch);
         return { ok: true };

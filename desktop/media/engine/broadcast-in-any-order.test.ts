@@ -31,8 +31,8 @@ const RELAY_SETTINGS: readonly [CloudRelayConfig, ...CloudRelayConfig[]] = [
   { enabled: true, pod: true },
   { enabled: true },
   { enabled: false },
-  { enabled: false, shared: { studioDesired: false, cloudEnabled: false } },
 ];
+const ENDED_AT_SERVICE: CloudRelayConfig = { enabled: false, shared: { studioDesired: false, cloudEnabled: false } };
 
 const ALL_IS_WELL = { answersAfterMs: 0, list: 'readable', relaysAnswer: true, endsAfterMs: 100, canLaunch: true };
 
@@ -98,7 +98,6 @@ function createScenario(seed: number) {
         answer(() => [{ hostname: 'a' }, { hostname: 'b' }].find(({ hostname }) => !failed.includes(hostname)) ?? null),
       cloudProbe: () => answer(() => surroundings.relaysAnswer),
     },
-    setLastError: () => undefined,
     restartBroadcast: () => broadcast.restart('cloud_recovered'),
   });
   const mode = () => desktopSwitcherMode({ studioActive: studio.isActive, cloudEnabled: relay.config.enabled });
@@ -114,8 +113,6 @@ function createScenario(seed: number) {
         return [1, 2].map((platform) => ({ id: platform, platform: 'custom', isEnabled: true }));
       }),
     emitStatus({ reason }) {
-      // A Stop can also come with the relay's settings.
-      if (reason === 'user_stop') stopped();
       if (reason !== 'donePublish') return;
       asked.goLiveOnAir = asked.goLive;
       asked.streamerObs &&= isPublishing(STREAMER_OBS);
@@ -138,11 +135,17 @@ function createScenario(seed: number) {
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
+    // It undoes a Stop of the streamer's OBS.
+    asked.streamerObs ||= wanted && isPublishing(STREAMER_OBS);
     broadcast.orderGoLive(wanted);
   };
   const stop = (how: () => void) => {
     stopped();
     how();
+  };
+  const stopAtService = () => {
+    broadcast.stopFanOutOnly();
+    broadcast.setRelayConfig(ENDED_AT_SERVICE);
   };
   const changeRelay = () => {
     const config = random.pick(RELAY_SETTINGS);
@@ -175,6 +178,7 @@ function createScenario(seed: number) {
     ['Go Live', 6, () => order(true)],
     ['Go Live is withdrawn', 1, () => order(false)],
     ['Stop', 2, () => stop(() => broadcast.stopFanOutOnly())],
+    ['Stop at the service', 1, () => stop(stopAtService)],
     ['End for everyone', 1, () => switching.isActive && stop(() => broadcast.forceEnd())],
     ['the switcher ends the broadcast', 1, () => stop(() => broadcast.endStudioBroadcast('grace_expired'))],
     ['the studio is there', 2, beginStudio],

@@ -231,16 +231,52 @@ test('a Stop while the keys are fetched starts nothing', async () => {
   expect(running.size).toBe(0);
 });
 
-test('OBS that comes back after a crash is held when its broadcast had been stopped, and a later one is not', async () => {
+test('a Stop right after a crash holds OBS that comes back, and a later one is not held', async () => {
   const { broadcast, running, settled } = createBroadcast();
-  broadcast.permit.expectObs({ isStopped: true });
+  broadcast.permit.expectStreamerObs();
+  broadcast.stopFanOutOnly();
+  expect(broadcast.permit.isObsHeld).toBe(false);
   broadcast.publishBegan('back', '/live/rerududi');
   await settled();
-  expect(running.size).toBe(0);
+  expect([running.size, broadcast.permit.isObsHeld]).toEqual([0, true]);
   broadcast.publishEnded('back');
   broadcast.publishBegan('new', '/live/rerududi');
   await settled();
+  expect([running.size, broadcast.permit.isObsHeld]).toEqual([2, false]);
+});
+
+test('OBS that does not come back within a minute has been started anew', async () => {
+  const { broadcast, reasons, running, settled } = createBroadcast();
+  broadcast.permit.expectStreamerObs();
+  broadcast.stopFanOutOnly();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([broadcast.permit.streamerObs, reasons.at(-1)]).toEqual(['absent', 'progress']);
+  broadcast.publishBegan('new', '/live/rerududi');
+  await settled();
   expect(running.size).toBe(2);
+});
+
+test('Go Live undoes a Stop also for OBS that publishes on', async () => {
+  const { broadcast, running, settled } = createBroadcast();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  broadcast.stopFanOutOnly();
+  expect(broadcast.permit.streamerObs).toBe('stopped');
+  broadcast.orderGoLive(true);
+  expect(broadcast.permit.streamerObs).toBe('publishing');
+  await settled();
+  expect(running.size).toBe(2);
+});
+
+test('a Go Live that waits for its picture is told, and a Stop takes it back', async () => {
+  const { broadcast, world, reasons, running, settled } = createBroadcast('2b');
+  broadcast.orderGoLive(true);
+  expect(reasons).toEqual(['progress']);
+  broadcast.stopFanOutOnly();
+  world.activeSource = 'A';
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.sourceCommitted('A');
+  await settled();
+  expect(running.size).toBe(0);
 });
 
 test.each([
@@ -287,16 +323,14 @@ test('Go Live waits for a picture, and the card does not count as one', async ()
   expect(running.size).toBe(2);
 });
 
-test('a Stop that arrives as a setting of the relay holds the studio like any other', async () => {
-  const { broadcast, world, running, settled } = createBroadcast('studio', { setConfig: () => true });
-  world.activeSource = 'A';
-  broadcast.publishBegan('mix', '/mixed/1');
-  broadcast.orderGoLive(true);
+test('a broadcast whose delay still plays out after a Stop does not move off the relay', async () => {
+  const { broadcast, running, settled } = createBroadcast(null, { setConfig: () => true });
+  broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
+  const before = [...running];
   broadcast.setRelayConfig({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } });
-  broadcast.sourceCommitted('A');
   await settled();
-  expect(running.size).toBe(0);
+  expect([...running]).toEqual(before);
 });
 
 test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {

@@ -3,7 +3,7 @@
  * program out when, and only when, the streamer has asked for it.
  */
 import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
-import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import { endsBroadcast, type CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { FanOut, type FanOutWorld } from '../fan-out/fan-out.ts';
 import { OnAirPermit } from './on-air-permit.ts';
 import type { Parts } from './parts.ts';
@@ -29,7 +29,7 @@ interface Program {
 
 export class Broadcast {
   readonly fanOut: FanOut;
-  readonly permit = new OnAirPermit();
+  readonly permit = new OnAirPermit(() => this.world.emitStatus({ reason: 'progress' }));
   readonly #publishes = new Map<string, { path: string; route: PublishRoute }>();
   #program: Program | undefined;
   /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
@@ -120,7 +120,8 @@ export class Broadcast {
 
   /** Go Live, or its withdrawal. The program goes out now, or as soon as it shows a real source. */
   orderGoLive(isOrdered: boolean): void {
-    if (isOrdered !== this.permit.isGiven) console.log(`[streaming] broadcast intent = ${isOrdered}`);
+    const isNew = isOrdered !== this.permit.isGoLiveOrdered;
+    if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
     this.permit.orderGoLive(isOrdered);
     if (isOrdered) this.#feedSwitcher();
     const source = this.#program ? this.#sourceOf(this.#program) : null;
@@ -136,6 +137,8 @@ export class Broadcast {
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
     }
+    // The main process repeats the order to the next media process, and pages offer to take it back.
+    if (isNew) this.world.emitStatus({ reason: 'progress' });
   }
 
   /** A switcher that was ended has to be told again of the sources that still publish. */
@@ -214,13 +217,9 @@ export class Broadcast {
     if (this.world.mode() === null && (switcher.active || isObsSwitched)) {
       this.#bypassSwitcher();
     } else if (isToggled && this.fanOut.isSending) {
-      const { enabled, shared } = config;
-      if (!enabled && shared?.studioDesired === false && shared.cloudEnabled === false) {
-        console.log('[streaming] cloud toggle off + off desired-state — stop in progress, no fan-out restart');
-        this.stopFanOutOnly();
-      } else {
-        this.fanOut.restart('cloud_config_changed');
-      }
+      // After a Stop the delay may still play out on the relay.
+      if (endsBroadcast(config)) console.log('[streaming] cloud toggle off + off desired-state — stop in progress');
+      else this.fanOut.restart('cloud_config_changed');
     }
   }
 

@@ -2,19 +2,28 @@
  * The permit for the program to go on air. The streamer's Go Live gives it until a Stop. A publish of the streamer's
  * OBS gives it to OBS's own picture, for that one broadcast, and never to the studio's.
  */
+import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
 
 /** How long the streamer's OBS may take to connect again after a crash or a lost connection. */
 const RECONNECT_MS = 60_000;
+
+interface ObsPublish {
+  isStopped: boolean;
+  /** OBS came back to a broadcast that had been stopped before. */
+  isHeld: boolean;
+}
 
 export class OnAirPermit {
   #isGoLiveOrdered = false;
   #isOwnBroadcast = false;
   /** The publishes of the streamer's OBS, each until its end. */
-  readonly #streamerObs = new Map<string, { isStopped: boolean }>();
-  /** Until this time a publish of the streamer's OBS is a reconnect, not a new broadcast. */
-  #obsReturnsUntil = 0;
-  /** The broadcast that such a reconnect carries on has been stopped. */
-  #isReturnStopped = false;
+  readonly #publishes = new Map<string, ObsPublish>();
+  /** The publish that lost its connection; the next one carries on its broadcast. */
+  #returning: ObsPublish | undefined;
+  #limit: NodeJS.Timeout | undefined;
+
+  /** `onObsGone` hears of an OBS that was expected back and has not come. */
+  constructor(private readonly onObsGone: () => void) {}
 
   get isGoLiveOrdered(): boolean {
     return this.#isGoLiveOrdered;
@@ -25,30 +34,49 @@ export class OnAirPermit {
     return this.#isGoLiveOrdered || this.#isOwnBroadcast;
   }
 
-  /** Go Live, or its withdrawal. */
+  get streamerObs(): StreamerObs {
+    const all = this.#all;
+    if (all.length === 0) return 'absent';
+    return all.some(({ isStopped }) => isStopped) ? 'stopped' : 'publishing';
+  }
+
+  /** OBS publishes and says LIVE itself, but its broadcast had been stopped before it came back. */
+  get isObsHeld(): boolean {
+    return [...this.#publishes.values()].some(({ isHeld }) => isHeld);
+  }
+
+  /** Go Live, which undoes an earlier Stop, or its withdrawal. */
   orderGoLive(isOrdered: boolean): void {
     this.#isGoLiveOrdered = isOrdered;
-    if (isOrdered) this.#isOwnBroadcast = false;
+    if (!isOrdered) return;
+    this.#isOwnBroadcast = false;
+    for (const publish of this.#all) Object.assign(publish, { isStopped: false, isHeld: false });
   }
 
   /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. */
   streamerObsBegan(publishId: string): void {
-    const isStopped = this.#isStoppedObsExpected;
-    this.#obsReturnsUntil = 0;
-    this.#streamerObs.set(publishId, { isStopped });
+    const isStopped = this.#returning?.isStopped ?? false;
+    this.#expect(undefined);
+    this.#publishes.set(publishId, { isStopped, isHeld: isStopped });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
   }
 
   streamerObsEnded(publishId: string, isLost: boolean): void {
-    const publish = this.#streamerObs.get(publishId);
-    this.#streamerObs.delete(publishId);
-    if (publish && isLost) this.expectObs(publish);
+    const publish = this.#publishes.get(publishId);
+    this.#publishes.delete(publishId);
+    if (publish && isLost) this.#expect(publish);
+  }
+
+  /** The streamer's OBS published to the media process before this one, and connects again by itself. */
+  expectStreamerObs(): void {
+    this.#expect({ isStopped: false, isHeld: false });
   }
 
   /** Whether the program may go on air while it shows `source`. Only "A" and the streamer's OBS, "B", ever can. */
   covers(source: string | null): boolean {
-    if (source === 'B')
-      return this.#isGoLiveOrdered || [...this.#streamerObs.values()].some(({ isStopped }) => !isStopped);
+    if (source === 'B') {
+      return this.#isGoLiveOrdered || [...this.#publishes.values()].some(({ isStopped }) => !isStopped);
+    }
     return source === 'A' && this.#isGoLiveOrdered;
   }
 
@@ -65,22 +93,20 @@ export class OnAirPermit {
   stop(): void {
     this.#isGoLiveOrdered = false;
     this.#isOwnBroadcast = false;
-    this.#isReturnStopped = true;
-    for (const publish of this.#streamerObs.values()) publish.isStopped = true;
+    for (const publish of this.#all) publish.isStopped = true;
   }
 
-  /** The streamer's OBS has lost its connection to this media process or, by a crash, to the one before. */
-  expectObs({ isStopped }: { isStopped: boolean }): void {
-    this.#obsReturnsUntil = Date.now() + RECONNECT_MS;
-    this.#isReturnStopped = isStopped;
+  get #all(): ObsPublish[] {
+    return [...this.#publishes.values(), ...(this.#returning ? [this.#returning] : [])];
   }
 
-  /** The streamer's OBS publishes, or will in a moment, and has been taken off air. */
-  get isStreamerObsStopped(): boolean {
-    return this.#isStoppedObsExpected || [...this.#streamerObs.values()].some(({ isStopped }) => isStopped);
-  }
-
-  get #isStoppedObsExpected(): boolean {
-    return this.#isReturnStopped && Date.now() < this.#obsReturnsUntil;
+  #expect(publish: ObsPublish | undefined): void {
+    clearTimeout(this.#limit);
+    this.#returning = publish;
+    if (!publish) return;
+    this.#limit = setTimeout(() => {
+      this.#returning = undefined;
+      this.onObsGone();
+    }, RECONNECT_MS).unref();
   }
 }

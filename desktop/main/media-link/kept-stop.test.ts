@@ -1,0 +1,68 @@
+import { EventEmitter } from 'node:events';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
+import { createKeptStop } from './kept-stop.ts';
+import type { StreamingProxy } from './streaming-proxy.ts';
+
+const MINUTE_MS = 60_000;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** One PC, on which the app is started again and again. */
+function createPc() {
+  let prefs: Record<string, unknown> = {};
+  const preferences = {
+    readPrefs: () => prefs,
+    writePref: (key: string, value: unknown) => void (prefs = { ...prefs, [key]: value }),
+  };
+  return () => {
+    const orders: string[] = [];
+    const quitting = new AbortController();
+    const streaming = Object.assign(new EventEmitter(), {
+      shadow: { streamerObs: 'absent' },
+      expectStreamerObs: () => void orders.push('expect OBS'),
+      stopFanOutOnly: () => void orders.push('stop'),
+    });
+    const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal);
+    keptStop.repeat();
+    const obsIs = (streamerObs: StreamerObs) => {
+      streaming.shadow = { streamerObs };
+      streaming.emit('status');
+    };
+    const quit = () => {
+      quitting.abort();
+      keptStop.keep();
+      obsIs('stopped'); // The broadcast ends with the app.
+    };
+    return { orders, obsIs, quit, crash: () => quitting.abort() };
+  };
+}
+
+type App = ReturnType<ReturnType<typeof createPc>>;
+
+test.each<[string, (app: App) => void, boolean]>([
+  ['a Stop', ({ obsIs, quit }) => (obsIs('stopped'), quit()), true],
+  [
+    'a Stop hours before a crash',
+    ({ obsIs, crash }) => (obsIs('stopped'), vi.advanceTimersByTime(180 * MINUTE_MS), crash()),
+    true,
+  ],
+  ['a Go Live after the Stop', ({ obsIs, quit }) => (obsIs('stopped'), obsIs('publishing'), quit()), false],
+  ['a crash after that Go Live', ({ obsIs, crash }) => (obsIs('stopped'), obsIs('publishing'), crash()), false],
+  ['a broadcast that was live', ({ obsIs, quit }) => (obsIs('publishing'), quit()), false],
+])('after %s the next start knows whether OBS is stopped', (_, live, isHeld) => {
+  const startApp = createPc();
+  live(startApp());
+  vi.advanceTimersByTime(9 * MINUTE_MS);
+  expect(startApp().orders).toEqual(isHeld ? ['expect OBS', 'stop'] : []);
+});
+
+test('a Stop counts for ten minutes, and not for the evening after', () => {
+  const startApp = createPc();
+  const { obsIs, quit } = startApp();
+  obsIs('stopped');
+  quit();
+  vi.advanceTimersByTime(10 * MINUTE_MS);
+  expect(startApp().orders).toEqual([]);
+});

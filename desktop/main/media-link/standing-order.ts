@@ -1,0 +1,41 @@
+/**
+ * The streamer's Go Live or Stop, for as long as it stands. The engine says whether it does; a new media process is told
+ * it again, so that a crash neither ends a broadcast nor begins one.
+ */
+import type { EngineCommands } from '#protocol/engine-methods.ts';
+import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+
+type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
+
+export class StandingOrder {
+  /** The latest order, until a status shows that the engine has followed it. */
+  #latest: 'go live' | 'withdrawal' | 'stop' | undefined;
+
+  note(method: keyof EngineCommands, args: readonly unknown[]): void {
+    if (method === 'stopFanOutOnly' || method === 'stop') this.#latest = 'stop';
+    if (method !== 'setBroadcastIntent') return;
+    if (args[0] === true) this.#latest = 'go live';
+    else if (this.#latest !== 'stop') this.#latest = 'withdrawal';
+  }
+
+  noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
+    const isFollowed =
+      this.#latest === 'stop'
+        ? reason === 'user_stop' || reason === 'stopped'
+        : isGoLiveOrdered === (this.#latest === 'go live');
+    if (isFollowed) this.#latest = undefined;
+  }
+
+  /** What the next media process has to hear. Takes the last word of the one before. */
+  recall({ isGoLiveOrdered, streamerObs, delayDraining }: ShadowState): Call[] {
+    // A Stop that waits for the delay to play out is a Stop.
+    const isStopped =
+      this.#latest === 'stop' || (this.#latest !== 'go live' && (delayDraining || streamerObs === 'stopped'));
+    const isGoLive = this.#latest === undefined ? isGoLiveOrdered : this.#latest === 'go live';
+    return [
+      ...(streamerObs === 'absent' ? [] : [['expectStreamerObs', []] as const]),
+      ...(isStopped ? [['stopFanOutOnly', []] as const] : []),
+      ...(isGoLive && !isStopped ? [['setBroadcastIntent', [true]] as const] : []),
+    ];
+  }
+}
