@@ -22,6 +22,11 @@ export interface CloudRelayConfig {
   readonly shared?: { readonly studioDesired?: boolean; readonly cloudEnabled?: boolean };
 }
 
+/** The streamer has ended the broadcast at the service, so that nothing may take over from the relay. */
+export function endsBroadcast({ enabled, shared }: CloudRelayConfig): boolean {
+  return !enabled && shared?.studioDesired === false && shared.cloudEnabled === false;
+}
+
 /** Reads the service's relay status, of which only these fields matter here. */
 export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   const { irl, activeSession, shared, ...relay } = recordOf(status);

@@ -8,7 +8,7 @@ import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-test('OBS that comes back after the restart is off air until Go Live', async () => {
+test('OBS that comes back after the restart is off air until Go Live, and the streamer is told', async () => {
   const [service, sink] = await Promise.all([startService(), startSink()]);
   onTestFinished(() => service.close());
   onTestFinished(() => sink.kill());
@@ -30,12 +30,10 @@ test('OBS that comes back after the restart is off air until Go Live', async () 
 
   const after = await startApp({ service, args: ['--hidden'], folder: before.folder });
   await publish(after);
-  await eventually(async () => {
-    const { _shadow } = (await inPage(after, 'zorv.streaming.snapshot()')) as {
-      _shadow: { activeStreamPath: unknown };
-    };
-    expect(_shadow.activeStreamPath).not.toBeNull();
-  });
+  await eventually(async () => expect(await inPage(after, 'document.body.innerText')).toMatch(/Press Go Live/));
+  expect(await after.run(({ desk }) => desk.notifications.map(({ title }) => title))).toEqual([
+    'Vesk.Stream — OBS is not on air',
+  ]);
   await sleep(3000);
   expect(sink.streams).toHaveLength(1);
   await inPage(after, 'zorv.golive.start()');

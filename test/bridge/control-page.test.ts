@@ -20,6 +20,10 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   const pressButton = () => inPage('broadcast.click()');
 
   await pageSays(/Ready\s+Go Live/);
+  await pressButton();
+  await pageSays(/Waiting to go live\s+Stop/);
+  await pressButton();
+  await pageSays(/Ready\s+Go Live/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   await pageSays(/Live\s+Stop[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving[^]*You are live/);

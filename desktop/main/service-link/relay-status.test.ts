@@ -11,6 +11,7 @@ function setUp(status: object) {
   const relayStatus = createRelayStatus({
     apiFetch: () => service.answer(),
     streaming: { setCloudRelayConfig: (config) => void told.push(config), setReconnectCardConfig: () => undefined },
+    stopBroadcast: () => void told.push('stop'),
   });
   return { told, service, relayStatus };
 }
@@ -20,7 +21,16 @@ test('a page that turns the relay off makes the app ask what that means', async 
   await relayStatus.refresh();
   service.status = STOPPED;
   await relayStatus.takeFromPage({ enabled: false, key: 'k', hostname: 'a', region: 'eu' });
-  expect(told).toEqual([LIVE, STOPPED]);
+  expect(told).toEqual([LIVE, 'stop', STOPPED]);
+});
+
+test('only a change of the setting is a Stop, not its mere being off', async () => {
+  const { told, service, relayStatus } = setUp(STOPPED);
+  await relayStatus.refresh();
+  await relayStatus.refresh();
+  service.status = { ...LIVE, enabled: false };
+  await relayStatus.refresh();
+  expect(told).not.toContain('stop');
 });
 
 test('any other record of a page leaves alone what it does not name', async () => {

@@ -6,11 +6,12 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
-import { parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+import { endsBroadcast, parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 
 export interface RelayStatusWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig'>;
+  readonly stopBroadcast: () => void;
 }
 
 export interface RelayStatus {
@@ -19,7 +20,7 @@ export interface RelayStatus {
   readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
 }
 
-export function createRelayStatus({ apiFetch, streaming }: RelayStatusWorld): RelayStatus {
+export function createRelayStatus({ apiFetch, streaming, stopBroadcast }: RelayStatusWorld): RelayStatus {
   /** The service's latest answer. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
@@ -31,8 +32,10 @@ export function createRelayStatus({ apiFetch, streaming }: RelayStatusWorld): Re
     const isOvertaken = turn < answered;
     if (!ok || !isRecord(data) || isOvertaken) return;
     answered = turn;
+    const config = parseCloudRelayConfig(data);
+    if (full?.enabled === true && endsBroadcast(config)) stopBroadcast();
     full = data;
-    streaming.setCloudRelayConfig(parseCloudRelayConfig(data));
+    streaming.setCloudRelayConfig(config);
     const { reconnectCardEnabled, reconnectGraceSec } = recordOf(data.shared);
     const graceSec = typeof reconnectGraceSec === 'number' ? reconnectGraceSec : DEFAULT_RECONNECT_GRACE_SEC;
     streaming.setReconnectCardConfig(reconnectCardEnabled !== false, graceSec);

@@ -23,13 +23,24 @@ export interface WindowsWorld {
   readonly preferences: Preferences;
   readonly streaming: StreamingProxy;
   readonly isQuitting: () => boolean;
+  readonly stopBroadcast: () => void;
   /** Hooks a window, so that its links to other sites open in a browser. */
   readonly routeNavigation: (window: ShellWindow) => void;
   readonly onMainWindowClosed: () => void;
 }
 
 export function createAppWindows(world: WindowsWorld) {
-  const { shell, config, flags, preferences, streaming, isQuitting, routeNavigation, onMainWindowClosed } = world;
+  const {
+    shell,
+    config,
+    flags,
+    preferences,
+    streaming,
+    isQuitting,
+    stopBroadcast,
+    routeNavigation,
+    onMainWindowClosed,
+  } = world;
   const { app, desktop, session } = shell;
   const openServiceWindow = createServiceWindows({
     windows: shell.windows,
@@ -77,10 +88,10 @@ export function createAppWindows(world: WindowsWorld) {
     icon: files.TRAY_ICON,
     version: app.version,
     environment: config.isDefaultEnv ? undefined : config.envLabel,
-    isLive: () => streaming.shadow.state === 'live',
+    canStop: () => streaming.shadow.state === 'live' || streaming.shadow.isGoLiveOrdered,
     showOrCreateMain: main.showOrCreateMain,
     openStreamerWindow: streamer.openStreamerWindow,
-    stopBroadcast: () => streaming.stopFanOutOnly(),
+    stopBroadcast,
     quit: app.quit,
   });
 

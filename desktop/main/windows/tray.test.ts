@@ -21,9 +21,9 @@ test.each([
   expect(trayTooltip(snapshot)).toBe(text);
 });
 
-test('the menu changes with "live" and its boxes, and not with every status', () => {
+test('the menu changes with what can be stopped and with its boxes, and not with every status', () => {
   const menus: (readonly MenuItem[])[] = [];
-  let isLive = false;
+  let canStop = false;
   let startsWithLogin = true;
   let prefs = {};
   const noOp = () => undefined;
@@ -38,7 +38,7 @@ test('the menu changes with "live" and its boxes, and not with every status', ()
     icon: '',
     version: '1.2.3',
     environment: undefined,
-    isLive: () => isLive,
+    canStop: () => canStop,
     showOrCreateMain: noOp,
     openStreamerWindow: noOp,
     stopBroadcast: noOp,
@@ -56,7 +56,7 @@ test('the menu changes with "live" and its boxes, and not with every status', ()
 
   buildTray();
   expect(item('Stop Broadcast')).toMatchObject({ label: 'Stop Broadcast (not live)', isEnabled: false });
-  isLive = true;
+  canStop = true;
   for (let count = 0; count < 20; count += 1) refreshTray(status);
   expect(menus).toHaveLength(2);
   expect(item('Stop Broadcast')).toMatchObject({ label: 'Stop Broadcast', isEnabled: true });

@@ -13,7 +13,8 @@ export interface TrayWorld {
   readonly version: string;
   /** The environment's name; none for the service that users have. */
   readonly environment: string | undefined;
-  readonly isLive: () => boolean;
+  /** A broadcast is on air, or waits for its picture. */
+  readonly canStop: () => boolean;
   readonly showOrCreateMain: () => void;
   readonly openStreamerWindow: () => void;
   readonly stopBroadcast: () => void;
@@ -32,11 +33,11 @@ const SEPARATOR: MenuItem = { type: 'separator' };
 export function createAppTray(world: TrayWorld): AppTray {
   let tray: Tray | undefined;
   let shownText = '';
-  let isShownLive = false;
+  let isStopShown = false;
 
   const rebuildTrayMenu = () => {
-    isShownLive = world.isLive();
-    tray?.setMenu(trayMenu(world, isShownLive, rebuildTrayMenu));
+    isStopShown = world.canStop();
+    tray?.setMenu(trayMenu(world, isStopShown, rebuildTrayMenu));
   };
 
   return {
@@ -53,7 +54,7 @@ export function createAppTray(world: TrayWorld): AppTray {
       // Status comes many times a second, and a tooltip or menu that is set anew flickers or closes under the mouse.
       const text = trayTooltip(snapshot);
       if (text !== shownText) tray?.setToolTip((shownText = text));
-      if (world.isLive() !== isShownLive) rebuildTrayMenu();
+      if (world.canStop() !== isStopShown) rebuildTrayMenu();
     },
     destroyTray() {
       tray?.destroy();
@@ -63,7 +64,7 @@ export function createAppTray(world: TrayWorld): AppTray {
   };
 }
 
-function trayMenu(world: TrayWorld, isLive: boolean, rebuild: () => void): MenuItem[] {
+function trayMenu(world: TrayWorld, canStop: boolean, rebuild: () => void): MenuItem[] {
   const { preferences, loginItem, version, environment } = world;
   const loginLabel = process.platform === 'darwin' ? 'Start Vesk.Stream at Login' : 'Start Vesk.Stream with Windows';
   return [
@@ -73,7 +74,11 @@ function trayMenu(world: TrayWorld, isLive: boolean, rebuild: () => void): MenuI
     { label: 'Show Vesk.Stream', onClick: world.showOrCreateMain },
     { label: 'Open Streamer Mode', onClick: world.openStreamerWindow },
     SEPARATOR,
-    { label: isLive ? 'Stop Broadcast' : 'Stop Broadcast (not live)', isEnabled: isLive, onClick: world.stopBroadcast },
+    {
+      label: canStop ? 'Stop Broadcast' : 'Stop Broadcast (not live)',
+      isEnabled: canStop,
+      onClick: world.stopBroadcast,
+    },
     ...(loginItem.canStartWithLogin()
       ? [SEPARATOR, checkbox(loginLabel, loginItem.startWithLoginEnabled(), loginItem.setStartWithLogin, rebuild)]
       : []),

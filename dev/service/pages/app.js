@@ -14,7 +14,7 @@ const SHOWN_EVENTS = 8;
 let known = [];
 let isPublishing = false;
 
-const stateNames = { stopped: 'Ingest is off', listening: 'Ready', live: 'Live' };
+const stateNames = { stopped: 'Ingest is off', listening: 'Ready', live: 'Live', waiting: 'Waiting to go live' };
 const destinationStates = {
   starting: 'Connecting',
   active: 'Receiving',
@@ -81,13 +81,16 @@ function showDestinations({ destinations, skippedDestinations }) {
 
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
-  const { state, lastError, listenAddress, streamKey } = snapshot;
+  const { lastError, listenAddress, streamKey } = snapshot;
+  // A Go Live stands until it is taken back, also when its broadcast has ended.
+  const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
+  const canStop = state === 'live' || state === 'waiting';
   find('#state').dataset.state = state;
   find('#state span').textContent = stateNames[state];
   const button = find('#broadcast');
-  button.textContent = state === 'live' ? 'Stop' : 'Go Live';
-  button.classList.toggle('stops', state === 'live');
+  button.textContent = canStop ? 'Stop' : 'Go Live';
+  button.classList.toggle('stops', canStop);
   find('#command').textContent =
     'ffmpeg -re -f lavfi -i testsrc2=size=1280x720:rate=30 -f lavfi -i sine=frequency=440 ' +
     `-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 30 -c:a aac -f flv ${listenAddress}/${streamKey}`;
