@@ -16,7 +16,7 @@ import {
 } from './delay-pipe.ts';
 import type { DelaySpool } from './delay-spool.ts';
 import type { FlvTag } from './flv.ts';
-import type { HealthSample } from './health.ts';
+import { isHealthy, type HealthSample } from './health.ts';
 import { isRealKeyframe } from './program-output.ts';
 import { RepeatingTimer, type Repeat } from './repeating-timer.ts';
 import { SlotHealth } from './slot-health.ts';
@@ -175,6 +175,11 @@ export class IrlSession {
 
   lockedCanvas(): CompositeCanvas | undefined {
     return this.switcher.lockedCanvas;
+  }
+
+  /** A source sends pictures that could be shown, if not in the size of the program. */
+  get hasPicture(): boolean {
+    return [...this.#slots.values()].some(({ pictureSample }) => isHealthy(pictureSample, this.#now()));
   }
 
   incompatibleSlots(): string[] {

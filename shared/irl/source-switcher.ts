@@ -42,6 +42,8 @@ interface Source {
 export class SourceSwitcher {
   /** What is on air: a slot, the card ("FB"), or nothing yet. */
   active: string | undefined;
+  /** The slot that the program showed last, also while the card is on air. */
+  lastOnAir: string | undefined;
   /** The slot whose next key frame is waited for. */
   pendingSwitchTo: string | undefined;
   /** The size of the first source that was on air, for as long as the switcher lives. */
@@ -161,6 +163,7 @@ export class SourceSwitcher {
       `[switcher] commit→${slot} videoSeqHdr=${lengthText(video)} audioSeqHdr=${lengthText(audio)}${canvas}`,
     );
     this.active = slot;
+    this.lastOnAir = slot;
     this.pendingSwitchTo = undefined;
     this.#isInterrupted = false;
     this.#program.splice(timestamp, { video, audio });

@@ -144,6 +144,30 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
   expect(running.size).toBe(2);
 });
 
+test('every new session of the switcher takes all that publishes', () => {
+  const { broadcast, world } = createBroadcast('2b');
+  const fed = () => world.fedToSwitcher.splice(0);
+  broadcast.publishBegan('obs', '/live/rerududi');
+  world.isSwitcherActive = true;
+  broadcast.publishBegan('mix', '/mixed/1');
+  expect(fed()).toEqual(['obs B']);
+
+  broadcast.forceEnd();
+  world.isSwitcherActive = false;
+  broadcast.publishEnded('mix');
+  expect(fed()).toEqual([]);
+  broadcast.publishBegan('phone', '/irl/A');
+  expect(fed()).toEqual(['obs B', 'phone A']);
+
+  world.isSwitcherActive = true;
+  broadcast.publishBegan('next mix', '/mixed/1');
+  broadcast.orderGoLive(true);
+  expect(fed()).toEqual([]);
+  world.isSwitcherActive = false; // it has waited in vain for a picture
+  broadcast.publishEnded('next mix');
+  expect(fed()).toEqual(['obs B', 'phone A']);
+});
+
 test('Go Live right after a Stop waits until the platforms have seen the end', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');

@@ -67,6 +67,7 @@ export class Broadcast {
       emitStatus({ reason: 'rejected', reject: { app: route.app, key: route.key, sessionId: id } });
       return;
     }
+    if (route.to === 'switcher') this.#resumeSwitching();
     this.#publishes.set(id, { path, route });
     if (isStreamerObs(route)) this.permit.streamerObsBegan(id);
     if (route.to === 'hold' && route.note) console.log(`[streaming] ${route.note}`);
@@ -81,6 +82,15 @@ export class Broadcast {
     this.permit.streamerObsEnded(id, isLost);
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
     else if (this.#program?.publishId === id) this.#programEnded();
+  }
+
+  /** When the switcher's session has ended: begins another one with the sources that it left behind, if any. */
+  #resumeSwitching(): void {
+    const { parts, mode } = this.world;
+    if (parts.switcher.active || mode() === null) return;
+    for (const [id, { route }] of this.#publishes) {
+      if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
+    }
   }
 
   #beginProgram(program: Program): void {
@@ -110,6 +120,7 @@ export class Broadcast {
     this.#endFanOut('publisher_done');
     this.permit.broadcastEnded();
     this.world.emitStatus({ reason: 'donePublish' });
+    if (this.permit.covers('B')) this.#resumeSwitching();
     const waiting = [...this.#publishes].find(([, { route }]) => route.to === 'program' || route.to === 'plain');
     if (!waiting) return;
     const [publishId, { path, route }] = waiting;
@@ -123,7 +134,7 @@ export class Broadcast {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
     this.permit.orderGoLive(isOrdered);
-    if (isOrdered) this.#feedSwitcher();
+    if (isOrdered) this.#resumeSwitching();
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
     if (this.fanOut.isSending) {
@@ -139,15 +150,6 @@ export class Broadcast {
     }
     // The main process repeats the order to the next media process, and pages offer to take it back.
     if (isNew) this.world.emitStatus({ reason: 'progress' });
-  }
-
-  /** A switcher that was ended has to be told again of the sources that still publish. */
-  #feedSwitcher(): void {
-    const { parts, mode } = this.world;
-    if (parts.switcher.active || mode() === null) return;
-    for (const [id, { route }] of this.#publishes) {
-      if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
-    }
   }
 
   /** The switcher shows another source from now on. */
@@ -203,6 +205,7 @@ export class Broadcast {
 
   /** The app ends. */
   stop(): void {
+    this.world.parts.switcher.stop();
     this.#publishes.clear();
     this.#program = undefined;
     this.#withdraw('manual_stop');

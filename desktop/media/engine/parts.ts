@@ -22,7 +22,8 @@ export interface SwitcherHost {
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
-  studioEnded(): void;
+  /** The streamer turned the phone or the studio off. */
+  sourceATurnedOff(): void;
   forgiveStall(stallMs: number): void;
   liveSlots(): string[];
   activeSlot(): string | null;

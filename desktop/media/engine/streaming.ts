@@ -153,7 +153,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const hasEnded = this.#isStudioActive && !active;
     this.#isStudioActive = active;
     if (active) this.broadcast.studioBegan();
-    if (hasEnded) this.#parts.switcher.studioEnded();
+    if (hasEnded) this.#parts.switcher.sourceATurnedOff();
   }
 
   setAudioMatrix(matrix: AudioMatrixConfig | null): void {

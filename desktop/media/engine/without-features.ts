@@ -24,7 +24,7 @@ const noSwitcher: SwitcherHost = {
   applySwitcherState: nothing,
   setReconnectCardConfig: nothing,
   forceEnd: nothing,
-  studioEnded: nothing,
+  sourceATurnedOff: nothing,
   forgiveStall: nothing,
   liveSlots: () => [],
   activeSlot: () => null,

@@ -41,14 +41,15 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     onStudioEnd: (reason) => told.push(`studio ${reason}`),
     onStudioBothDark: () => told.push('both dark'),
   });
-  const send = (id: string) => {
-    const payload = Buffer.concat([Buffer.of(0x17, 1), Buffer.alloc(40)]);
-    taps.get(id)?.({ kind: 'video', payload, timestamp: Date.now(), isKeyframe: true } as Parameters<Tap>[0]);
+  const send = (id: string, kind: 'audio' | 'video') => {
+    const payload = Buffer.concat([Buffer.of(kind === 'video' ? 0x17 : 0xaf, 1), Buffer.alloc(40)]);
+    const isKeyframe = kind === 'video';
+    taps.get(id)?.({ kind, payload, timestamp: Date.now(), isKeyframe } as Parameters<Tap>[0]);
   };
-  /** Sends ten key frames a second for so long. */
-  const play = (id: string, seconds: number) => {
+  /** Each publish sends ten messages a second for so long: key frames, or only sound. */
+  const play = (ids: string | string[], seconds: number, kind: 'audio' | 'video' = 'video') => {
     for (let frame = 0; frame < seconds * 10; frame++) {
-      send(id);
+      for (const id of [ids].flat()) send(id, kind);
       vi.advanceTimersByTime(100);
     }
   };
@@ -114,10 +115,7 @@ test('when the streamer has ended the broadcast on the phone, the studio is read
   const { host, told, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
-  for (let second = 0; second < 2; second += 0.2) {
-    play('phone', 0.1);
-    play('composite', 0.1);
-  }
+  play(['phone', 'composite'], 2);
   host.onRoleDone('phone', 'A');
   play('composite', 6);
   expect([host.activeSource(), told.at(-1)]).toEqual(['FB', 'FB both_dark']);
@@ -132,13 +130,13 @@ test('a studio that was stopped leaves nothing behind for the next one, which ma
   play('old', 1);
   host.onRoleDone('old', 'A');
   studio.isActive = false;
-  host.studioEnded();
+  host.sourceATurnedOff();
   expect(told.at(-1)).toBe('program ended');
   studio.isActive = true;
   host.onRolePublish('new', 'A', 'content');
   play('new', 1);
   expect(told.at(-1)).toBe('commit A');
-  host.studioEnded();
+  host.sourceATurnedOff();
   expect(host.active).toBe(true);
 });
 
@@ -154,16 +152,64 @@ test('slot A is judged by the phone, also when the composite began before the st
   expect(told).toEqual(['A cold_start', 'commit A', 'both dark', 'FB both_dark']);
 });
 
+test('the studio listens again to a phone that stayed connected when the broadcast was ended', () => {
+  const { host, told, play } = createHost(true);
+  host.onRolePublish('composite', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  play(['phone', 'composite'], 2);
+  host.forceEnd();
+  play(['phone', 'composite'], 12);
+  expect(told.at(-1)).toBe('studio force_end');
+  play('composite', 6);
+  expect(told.at(-1)).toBe('FB both_dark');
+});
+
+test('turning the phone off ends the phone alone, and the program only when nothing else is there', () => {
+  const { host, told, play } = createHost(false);
+  host.onRolePublish('phone', 'A');
+  host.onRolePublish('obs', 'B');
+  play(['phone', 'obs'], 2);
+  host.sourceATurnedOff();
+  host.onRoleDone('phone', 'A');
+  play('obs', 5);
+  expect(told.at(-1)).toBe('commit B');
+  host.onRoleDone('obs', 'B');
+  expect(told.at(-1)).toBe('FB both_disconnected');
+
+  host.onRolePublish('phone again', 'A');
+  play('phone again', 2);
+  host.sourceATurnedOff();
+  expect(told.at(-1)).toBe('commit A');
+  host.onRoleDone('phone again', 'A');
+  expect(told.at(-1)).toBe('program ended');
+});
+
+test('a source that is back within a short grace has time to show its picture', () => {
+  const { host, told, play } = createHost(true);
+  host.setReconnectCardConfig(true, 1);
+  host.onRolePublish('first', 'B');
+  play('first', 1);
+  host.onRoleDone('first', 'B');
+  vi.advanceTimersByTime(900);
+  host.onRolePublish('again', 'B');
+  vi.advanceTimersByTime(5000);
+  play('again', 2);
+  vi.advanceTimersByTime(1000);
+  expect(told.at(-1)).toBe('commit B');
+});
+
 test.each([
   [true, ['program ended', 'studio grace_expired']],
   [false, ['program ended']],
-])('a source that can not go on air does not keep the card there for good (studio: %s)', (isStudio, end) => {
-  const { host, told, play } = createHost(isStudio, { first: videoHeader(640, 360), second: videoHeader(480, 360) });
+])('a source without a picture does not keep the card there for good (studio: %s)', (isStudio, end) => {
+  const { host, told, play } = createHost(isStudio);
   host.setReconnectCardConfig(true, 10);
   host.onRolePublish('first', 'B');
   play('first', 1);
   host.onRoleDone('first', 'B');
   host.onRolePublish('second', 'B');
-  play('second', 12);
-  expect(told.slice(-1 - end.length)).toEqual(['B recover_to_desktop', ...end]);
+  play('second', 24, 'audio');
+  expect(told.at(-1)).toBe('FB both_disconnected');
+  play('second', 2, 'audio');
+  expect(told.slice(-1 - end.length)).toEqual(['FB both_disconnected', ...end]);
 });

@@ -23,8 +23,11 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { DELAY_MAX_SEC } from '#shared/irl/switcher-mode.ts';
 import type { SwitcherHost } from '../engine/parts.ts';
 import type { ConnectionLostCard } from './connection-lost-card.ts';
+import { ReconnectGrace } from './reconnect-grace.ts';
 
 const SESSION_ID = 1;
+/** The relay still delivers this much of a phone that has left. */
+const LAST_PICTURES_MS = 10_000;
 
 type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
 type Channel = 'combined' | 'content' | 'health';
@@ -70,7 +73,16 @@ export class DesktopIrl implements SwitcherHost {
   #phone: Feed | undefined;
   /** Until the phone's feed has delivered something, the studio's picture is its own sign of life. */
   #hasPhoneSpoken = false;
-  #graceTimer: NodeJS.Timeout | undefined;
+  /** Until then (`steadyNow`) the phone's feed holds only the last pictures of a broadcast that was ended. */
+  #phoneCountsFrom = 0;
+  /** The streamer has turned source A off, the phone or the studio: its end is no lost connection. */
+  #isATurnedOff = false;
+  readonly #grace = new ReconnectGrace({
+    graceSec: () => this.#reconnectGraceSec,
+    isPictureThere: () => this.#slots.size > 0 && (this.#session?.hasPicture ?? false),
+    onOver: () => this.#giveUp(),
+    log: (text) => this.#log(text),
+  });
   /** Kept from one session to the next. */
   #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
   #delaySpool: DelaySpool | undefined;
@@ -91,13 +103,15 @@ export class DesktopIrl implements SwitcherHost {
   // Publishes
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    this.#sourceMayBeBack();
+    // The phone's feed brings no picture of its own: without the studio's it is no source.
+    if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
       this.#phone?.untap();
       this.#phone = { publishId, untap: this.#tap(session, publishId, role, channel) };
     } else {
       this.#slots.get(role)?.untap();
+      if (role === 'A') this.#isATurnedOff = false;
       session.attach(role);
       this.#slots.set(role, { publishId, untap: this.#tap(session, publishId, role, channel) });
     }
@@ -111,19 +125,15 @@ export class DesktopIrl implements SwitcherHost {
     }
     // The late end of a publish that has been replaced releases nothing.
     if (this.#slots.get(role)?.publishId === publishId) this.#slots.delete(role);
-    if (!this.#session || this.#slots.size > 0 || this.#graceTimer) return;
-    if (this.#reconnectCardEnabled) {
-      this.#session.forceFallback();
-      this.#armGraceTeardown('source(s) gone');
-    } else {
-      this.#log('source(s) gone + reconnect card disabled — tearing down (no card)');
-      this.#end('card_disabled');
-    }
+    if (!this.#session || this.#slots.size > 0 || this.#endIfTurnedOff()) return;
+    if (this.#reconnectCardEnabled) this.#session.forceFallback();
+    this.#lostEverySource('source(s) gone');
   }
 
   #createSession(): IrlSession {
     const { options } = this;
     this.#hasPhoneSpoken = false;
+    this.#phoneCountsFrom = 0;
     this.#delaySpool = this.#newDelaySpool();
     const session: IrlSession = new IrlSession({
       ...this.#state,
@@ -141,7 +151,7 @@ export class DesktopIrl implements SwitcherHost {
       now: steadyNow,
       repeat,
       onCommit: (slot) => {
-        this.#clearGraceTimer();
+        this.#grace.end();
         options.onCommit(slot);
       },
       onSwitch: (event) => this.#onSwitch(event),
@@ -166,7 +176,10 @@ export class DesktopIrl implements SwitcherHost {
     }
     return publish.tap(({ kind, payload, timestamp, isKeyframe }) => {
       if (kind === 'data') return;
-      if (channel === 'health') this.#hasPhoneSpoken = true;
+      if (channel === 'health') {
+        if (steadyNow() < this.#phoneCountsFrom) return;
+        this.#hasPhoneSpoken = true;
+      }
       if (channel === 'health' || !this.#isJudgedByPhone(role)) {
         if (kind === 'video') session.recordHealthVideo(role, payload.length, isKeyframe);
         else session.recordHealthAudio(role, payload.length);
@@ -198,62 +211,36 @@ export class DesktopIrl implements SwitcherHost {
 
   #onSwitch(event: SwitchEvent): void {
     this.#log(`switch ${event.from ?? '-'} → ${event.to} (${event.reason})`);
-    if (this.options.studioMode()) {
-      if (event.to !== FALLBACK) this.#sourceMayBeBack();
-      else if (event.reason === 'both_dark' || event.reason === 'both_disconnected') this.#onBothDark();
+    if (event.to === FALLBACK && this.options.studioMode()) {
+      this.#lostEverySource('both-dark drop');
+      if (this.#reconnectCardEnabled) this.options.onStudioBothDark();
     }
     this.options.onSwitch(event);
   }
 
-  #onBothDark(): void {
+  #lostEverySource(how: string): void {
     if (this.#reconnectCardEnabled) {
-      this.#armGraceTeardown('both-dark drop');
-      this.options.onStudioBothDark();
+      this.#grace.begin(how);
     } else {
-      this.#log('both-dark drop + reconnect card disabled — tearing down (no card)');
-      this.#end('card_disabled');
+      this.#log(`${how} + reconnect card disabled — tearing down (no card)`);
+      this.#grace.giveUp();
     }
   }
 
-  /**
-   * Restarts the wait for a source. Only a picture on air ends it: when the source can't go on air after all, for
-   * example because of its size, the card must not stay for good.
-   */
-  #sourceMayBeBack(): void {
-    if (!this.#graceTimer) return;
-    this.#clearGraceTimer();
-    this.#armGraceTeardown('a source may be back');
-  }
-
-  #armGraceTeardown(why: string): void {
-    if (this.#graceTimer) return;
-    this.#log(`${why} — holding Connection Lost card (grace ${this.#reconnectGraceSec}s)`);
-    this.#graceTimer = setTimeout(() => {
-      this.#log('grace expired — tearing down');
-      this.#end('grace_expired');
-    }, this.#reconnectGraceSec * 1000).unref();
-  }
-
-  #clearGraceTimer(): void {
-    clearTimeout(this.#graceTimer);
-    this.#graceTimer = undefined;
-  }
-
-  #end(reason: StudioEndReason): void {
+  #giveUp(): void {
     const wasStudio = this.options.studioMode();
+    if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
     this.stop();
-    if (wasStudio) this.options.onStudioEnd(reason);
+    if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }
 
   /** The streamer ended the broadcast for everyone. The studio goes on composing, ready for the next one. */
   forceEnd(): void {
     if (!this.#session) return;
-    this.#clearGraceTimer();
+    this.#grace.end();
     if (this.options.studioMode()) {
       this.#log('explicit Stop (force-end) — fan-out ends, composite stays warm');
-      // The phone no longer counts: judged by its silence, the studio would stay dark for the next Go Live.
-      this.#phone?.untap();
-      this.#hasPhoneSpoken = false;
+      this.#dismissPhone();
       this.options.onStudioEnd('force_end');
     } else {
       this.#log('explicit Stop (force-end) — clean teardown (no card)');
@@ -261,13 +248,31 @@ export class DesktopIrl implements SwitcherHost {
     }
   }
 
-  /** The streamer stopped the studio. No connection was lost that the card could wait for. */
-  studioEnded(): void {
-    if (this.#slots.size === 0) this.stop();
+  /** The streamer turned source A off, the phone or the studio. Any other source goes on. */
+  sourceATurnedOff(): void {
+    if (this.options.studioMode()) {
+      this.#dismissPhone();
+    } else {
+      this.#isATurnedOff = true;
+      this.#endIfTurnedOff();
+    }
+  }
+
+  /** Judged by the silence of a phone that has left, the studio would stay dark for the next Go Live. */
+  #dismissPhone(): void {
+    this.#hasPhoneSpoken = false;
+    this.#phoneCountsFrom = steadyNow() + LAST_PICTURES_MS;
+  }
+
+  /** Nothing is left of a program that ended with source A: no connection was lost that the card could wait for. */
+  #endIfTurnedOff(): boolean {
+    const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
+    if (isOver) this.stop();
+    return isOver;
   }
 
   stop(): void {
-    this.#clearGraceTimer();
+    this.#grace.end();
     this.#session?.stop();
     this.#session = undefined;
     this.#delaySpool?.destroy();

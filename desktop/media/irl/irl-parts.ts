@@ -58,7 +58,7 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
     },
     stopIrl() {
       phone.stop();
-      switcher.stop();
+      switcher.sourceATurnedOff();
     },
     startHealthPull(relayStudioUrl) {
       if (!relayStudioUrl || !health.start(relayStudioUrl)) return;
