@@ -235,6 +235,14 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     assert.deepEqual(await failed, [-102]);
   },
 
+  async 'a page is ready before its pictures are there'(rig) {
+    const window = open(rig);
+    const ready = next(window, 'dom-ready');
+    window.load(`${rig.site.origin}/unfinished`);
+    await ready;
+    assert.equal(await rig.evaluate(window, 'document.readyState'), 'interactive');
+  },
+
   async 'only pages of the named origin get permissions'(rig) {
     const { shell, site, evaluate } = rig;
     shell.session.grantPermissionsTo(site.origin);

@@ -33,6 +33,7 @@ const ROUTES: Readonly<Record<string, RequestListener>> = {
     response.setHeader('set-cookie', 'api=2; Path=/');
     response.end(JSON.stringify({ method: request.method, cookie: request.headers.cookie ?? '' }));
   },
+  '/unfinished': (_request, response) => response.end(`${PAGE}<img src="/silent">`),
   '/frame': (_request, response) => response.end(PAGE + '<iframe id="frame" src="/inner"></iframe>'),
   '/favicon.ico': (_request, response) => response.writeHead(404).end(),
 };

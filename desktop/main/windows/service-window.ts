@@ -4,6 +4,8 @@ import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts
 
 /** Pause before a reload: a page that crashes at once must not hog the PC. */
 const LOAD_AGAIN_MS = 3000;
+/** Time for a page's document: a service that takes the request and falls silent would leave the window blank. */
+const DOCUMENT_LIMIT_MS = 30_000;
 /** The failure of a load that another one replaced. */
 const REPLACED = -3;
 
@@ -43,21 +45,49 @@ export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWind
     });
     window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
     session.clearHttpCache().catch(() => undefined); // A failure does no harm: the headers keep the page itself fresh.
-    const load = () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' });
-    load();
-    let retry: NodeJS.Timeout | undefined;
-    const loadAgain = () => {
-      clearTimeout(retry);
-      retry = setTimeout(() => window.isDestroyed() || load(), LOAD_AGAIN_MS);
-    };
-    if (isPersistent) window.on('load-failed', (code) => isLoadFailure(code) && loadAgain());
-    // Without its page the streamer could not stop a broadcast.
-    window.on('page-gone', (reason) => {
-      console.error(`[main] the page of "${options.title}" is gone (${reason}) and is loaded again`);
-      loadAgain();
+    keepLoaded(window, {
+      load: () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' }),
+      title: options.title,
+      isPersistent: isPersistent === true,
     });
     return window;
   };
+}
+
+interface KeptPage {
+  readonly load: () => void;
+  readonly title: string;
+  readonly isPersistent: boolean;
+}
+
+/** Loads the page, and again whenever it is lost: without it the streamer could not stop a broadcast. */
+function keepLoaded(window: ShellWindow, { load, title, isPersistent }: KeptPage): void {
+  let limit: NodeJS.Timeout | undefined;
+  let retry: NodeJS.Timeout | undefined;
+
+  const start = () => {
+    load();
+    limit = setTimeout(() => loadAgain('does not come'), DOCUMENT_LIMIT_MS);
+  };
+  const loadAgain = (why?: string) => {
+    if (why) console.error(`[main] the page of "${title}" ${why} and is loaded again`);
+    clearTimeout(limit);
+    clearTimeout(retry);
+    retry = setTimeout(start, LOAD_AGAIN_MS);
+  };
+
+  window.on('dom-ready', () => clearTimeout(limit));
+  window.on('load-failed', (code) => {
+    if (!isLoadFailure(code)) return;
+    clearTimeout(limit);
+    if (isPersistent) loadAgain(); // Not logged: without a network it would fill the log.
+  });
+  window.on('page-gone', (reason) => loadAgain(`is gone (${reason})`));
+  window.on('closed', () => {
+    clearTimeout(limit);
+    clearTimeout(retry);
+  });
+  start();
 }
 
 export function bringToFront(window: ShellWindow): void {

@@ -139,6 +139,8 @@ export interface WindowEvents {
   maximize: [];
   unmaximize: [];
   'ready-to-show': [];
+  /** The top frame's document is there; its pictures may still come. */
+  'dom-ready': [];
   /** The top frame has loaded. */
   load: [];
   /** The top frame could not be loaded; -3 is a load that another one replaced. */

@@ -22,6 +22,7 @@ export async function watchPage(
   page.on('Page.lifecycleEvent', ({ frameId, name }) => {
     if (isRealPage && frameId === topFrameId && name === 'firstPaint') paint();
   });
+  page.on('Page.domContentEventFired', () => isRealPage && emit('dom-ready'));
   page.on('Page.loadEventFired', () => {
     if (!isRealPage) return;
     paint(); // A minimized window has no first paint.

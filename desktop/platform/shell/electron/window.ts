@@ -69,6 +69,7 @@ export function wrapWindow(
   native.once('ready-to-show', () => emit('ready-to-show'));
   // The app names its windows, not their pages.
   native.on('page-title-updated', (event) => event.preventDefault());
+  page.on('dom-ready', () => emit('dom-ready'));
   page.on('did-finish-load', () => emit('load'));
   page.on('did-fail-load', (_event, code, _text, _url, isTopFrame) => isTopFrame && emit('load-failed', code));
   page.on('render-process-gone', (_event, { reason }) => emit('page-gone', reason));
