@@ -28,7 +28,7 @@ export const unbuilt = {
   'obs.getSettings': unavailable,
   'obs.setSettings': unavailable,
   'obs.listAudioInputs': unavailable,
-  'obs.listVideoCaptureDevices': unavailable,
+  'obs.listVideoCaptureDevices': () => ({ ok: true, devices: [] }),
   'obs.managedScenes.status': unavailable,
   'obs.managedScenes.reimport': unavailable,
   'obs.overlay.scenes': unavailable,
