@@ -1,9 +1,10 @@
 /** Finds and reads the scene collections of the streamer's OBS. Nothing here ever writes. */
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import type { ListedCollection } from '#protocol/bridge-records.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import { isCollectionName, liesIn, realFileIn } from './allowed-paths.ts';
+import { readCollectionText } from './collection-text.ts';
 import { readJson } from './files.ts';
 import { obsScenesDir } from './folders.ts';
 
@@ -50,5 +51,5 @@ export function readCollection(file: string | undefined, dir = obsScenesDir()): 
   if (isInside && !isCollectionName(path)) throw new Error('file must be a .json scene collection');
   const real = realFileIn(dir, path);
   if (!real) throw new Error('file must be inside the scenes folder');
-  return { fileName: basename(path), text: readFileSync(real, 'utf8') };
+  return { fileName: basename(path), text: readCollectionText(real) };
 }

@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ApiRequest } from '#protocol/api-result.ts';
+import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
 import { importHandlers } from './import-handlers.ts';
 import { layRoamingFolder } from './testing/roaming-folder.ts';
 
@@ -132,6 +133,23 @@ test('what the streamer picked in a dialog stays allowed', async () => {
   expect(await obs.parse(at('desktop/export.txt'))).toMatchObject({ ok: true });
   expect(await obs.parse()).toEqual({ ok: false, canceled: true });
   expect(await obs.pickFolder()).toEqual({ ok: false, canceled: true });
+});
+
+test.each([
+  ['the canvas is that of the profile in use', {}, '2560', { w: 2560, h: 1440 }],
+  ['unless the collection names its own', { resolution: { x: 1280, y: 720 } }, '2560', { w: 1280, h: 720 }],
+  ['and the usual one when neither does', {}, '', { w: 1920, h: 1080 }],
+])('%s', async (_, own, width, baseCanvas) => {
+  const folder = layRoamingFolder({
+    [`${SCENES}/a.json`]: JSON.stringify({ sources: [], ...own }),
+    'obs-studio/user.ini': '[Basic]\nProfileDir=Mine\n',
+    'obs-studio/basic/profiles/Another/basic.ini': '[Video]\nBaseCX=640\nBaseCY=480\n',
+    'obs-studio/basic/profiles/Mine/basic.ini': `[Video]\nBaseCX=${width}\nBaseCY=1440\n`,
+  });
+  const obs = open();
+  expect(await obs.parse(join(folder, SCENES, 'a.json'))).toMatchObject({ model: { baseCanvas } });
+  const read = await obs.read('a.json');
+  expect(parseObsCollection(JSON.parse(read.ok ? read.text : ''))).toMatchObject({ baseCanvas });
 });
 
 test('creates the chosen scenes at the service, replaces those of the same name, and activates the first', async () => {
