@@ -1,5 +1,7 @@
 /** Reads and writes FLV: what a tag carries, the decoder configuration in it, whole files and single tags. */
-export { parseSpsDimensions } from './h264-sps.ts';
+import { parseSpsDimensions, type PictureSize } from './h264-sps.ts';
+
+export { parseSpsDimensions };
 
 /** One video or audio tag: the unit that the switcher, the delay and every card clip carry. */
 export interface FlvTag {
@@ -65,6 +67,16 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   const spsAt = SPS_LENGTH_AT + 2;
   const spsEnd = spsAt + view.getUint16(SPS_LENGTH_AT);
   return { profile: view.getUint8(6), level: view.getUint8(8), sps: copyOf(payload, spsAt, spsEnd) };
+}
+
+/** The size of the pictures that follow this sequence header; none when it can't be read or isn't H.264. */
+export function pictureSizeIn(videoHeader: Uint8Array): PictureSize | undefined {
+  if (!classifyVideo(videoHeader).sequenceHeader) return undefined;
+  try {
+    return parseSpsDimensions(parseAvcConfig(videoHeader).sps);
+  } catch {
+    return undefined; // cut off before its parameter set
+  }
 }
 
 export function avcConfigsMatch(a: AvcConfig | undefined, b: AvcConfig | undefined): boolean {

@@ -4,7 +4,7 @@
  * decides nothing: its owner says where to go, feeds every source's tags and drives the card.
  */
 import { CardLoop } from './card-loop.ts';
-import { classifyAudio, classifyVideo, parseAvcConfig, parseSpsDimensions, type FlvTag } from './flv.ts';
+import { classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
@@ -83,7 +83,7 @@ export class SourceSwitcher {
     if (!source) return;
     if (video?.length) {
       source.videoHeader = new Uint8Array(video);
-      this.#learnCanvas(slot, source, sizeOf(video) ?? source.canvas);
+      this.#learnCanvas(slot, source, pictureSizeIn(video) ?? source.canvas);
     }
     if (audio?.length) source.audioHeader = new Uint8Array(audio);
   }
@@ -91,7 +91,7 @@ export class SourceSwitcher {
   feedVideo(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
     if (source && classifyVideo(payload).sequenceHeader) {
-      this.#learnCanvas(slot, source, parseSpsDimensions(parseAvcConfig(payload).sps));
+      this.#learnCanvas(slot, source, pictureSizeIn(payload));
       source.videoHeader = payload;
     }
     if (slot === this.active) this.#isInterrupted ||= !this.#program.isContinuedBy('video', timestamp);
@@ -199,16 +199,8 @@ export class SourceSwitcher {
 
   #cardFits(): boolean {
     const header = this.#fbTags.find(({ kind, payload }) => kind === 'video' && classifyVideo(payload).sequenceHeader);
-    const size = header && sizeOf(header.payload);
+    const size = header && pictureSizeIn(header.payload);
     return !size || !this.lockedCanvas || isSameSize(size, this.lockedCanvas);
-  }
-}
-
-function sizeOf(videoHeader: Uint8Array): CompositeCanvas | undefined {
-  try {
-    return parseSpsDimensions(parseAvcConfig(videoHeader).sps);
-  } catch {
-    return undefined; // cut off before its parameter set
   }
 }
 

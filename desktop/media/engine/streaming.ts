@@ -14,6 +14,7 @@ import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mod
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
+import { splitRtmpUrl } from '../fan-out/dest-args.ts';
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
@@ -59,6 +60,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       streamerObs: { app: world.config.rtmpAppPath, key: world.config.rtmpStreamKey },
       fetchKeys: (idOrList) => world.host.fetchKeys(idOrList),
       source: () => this.#programSource(),
+      publishAt: (url) => this.#server?.publishOn(splitRtmpUrl(url)?.path ?? ''),
       audioMatrix: () => this.#audioMatrix,
       reject: (publishId) => this.#server?.getSession(publishId)?.reject(),
       emitStatus: (meta) => this.emitStatus(meta),

@@ -12,6 +12,7 @@ function plan(destinations: DestinationRecord[] | null, request: Partial<PlanReq
     isPermitted: () => true,
     masterUrl: 'rtmp://127.0.0.1:1935/mixed/1',
     canvas: null,
+    readProgramSize: () => Promise.resolve(null),
     canvasSources: new Map(),
     audioMatrix: null,
     audioTrackCount: 1,

@@ -15,8 +15,10 @@ export interface PlanRequest {
   /** The broadcast that this plan is for may still go out; asked after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
-  /** Size of the main program. */
+  /** Size of the main program, as the switcher keeps it. */
   readonly canvas: Size | null;
+  /** Size of a main program that comes without the switcher. */
+  readonly readProgramSize: () => Promise<Size | null>;
   /** Addresses of the other canvases' pictures, by canvas id. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
@@ -59,7 +61,9 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
     return failed('No destinations could be resolved (all returned errors).', { canRetry: true, skipped });
   }
 
-  const served = withRenditions(withAudioPlans(resolved, request), request);
+  const programSize = request.canvas ?? (await request.readProgramSize());
+  if (!request.isPermitted()) return { outcome: 'withdrawn' };
+  const served = withRenditions(withAudioPlans(resolved, request), programSize, request);
   const { kept: destinations, skipped: demoted } = skipMasterFedExemptDests(served, renditionExemptIds);
   if (demoted.length > 0) {
     console.warn(`[streaming] no copy in their own size, skipped: ${demoted.map(nameOf).join(', ')}`);
@@ -111,15 +115,18 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
   });
 }
 
-function withRenditions(destinations: ResolvedDestination[], request: PlanRequest): ResolvedDestination[] {
-  const { renditions, masterUrl, canvas } = request;
+function withRenditions(
+  destinations: ResolvedDestination[],
+  programSize: Size | null,
+  { renditions, masterUrl, audioTrackCount }: PlanRequest,
+): ResolvedDestination[] {
   try {
     const sources = renditions.serve(
       destinations,
       masterUrl,
-      canvas && activeIs1440p(shortEdge(canvas)) ? canvas : null,
+      programSize && activeIs1440p(shortEdge(programSize)) ? programSize : null,
     );
-    if (sources.size > 0 && request.audioTrackCount > 1) {
+    if (sources.size > 0 && audioTrackCount > 1) {
       console.warn('[streaming] destinations with a copy of their own get the full mix instead of their audio track');
     }
     return destinations.map((destination) => {

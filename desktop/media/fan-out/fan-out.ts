@@ -2,6 +2,7 @@
  * Sends the program out: one ffmpeg for each destination, or one forward to the cloud relay. Watches over all of them
  * and knows whether anything is, or soon will be, on air.
  */
+import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -10,6 +11,7 @@ import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#sh
 import type { Parts, RelayTarget } from '../engine/parts.ts';
 import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
 import { planDestinations, type DestinationPlan } from './destination-plan.ts';
+import { readProgramSize } from './program-size.ts';
 import { retryDelayMs } from './retry-delay.ts';
 
 const RESTART_DELAY_MS = 300;
@@ -29,6 +31,8 @@ export interface FanOutWorld extends DestWorld {
   /** The path of the program, while the streamer wants it on air. */
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
+  /** The publish on the local ingest that is read at this address. */
+  readonly publishAt: (url: string) => PublishSession | undefined;
   readonly emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
   readonly setLastError: (message: string | null) => void;
@@ -134,18 +138,20 @@ export class FanOut {
 
   async #plan(isPermitted: () => boolean): Promise<DestinationPlan> {
     if (!isPermitted()) return { outcome: 'withdrawn' };
-    const { parts, fetchKeys, source, audioMatrix } = this.world;
+    const { parts, fetchKeys, source, audioMatrix, publishAt } = this.world;
     const target = parts.relay.chooseTarget();
     if (target === 'hold') return CLOUD_STUDIO_MISSING;
     if (target) return { outcome: 'planned', destinations: [cloudForward(target)], skipped: [] };
     const program = source();
     if (!program) return { outcome: 'withdrawn' };
+    const publish = publishAt(program.sourceUrl);
     try {
       return await planDestinations({
         fetchKeys,
         isPermitted,
         masterUrl: program.sourceUrl,
         canvas: parts.switcher.lockedCanvas(),
+        readProgramSize: () => (publish ? readProgramSize(publish) : Promise.resolve(null)),
         canvasSources: program.canvasSources,
         audioMatrix: audioMatrix(),
         audioTrackCount: program.audioTrackCount,

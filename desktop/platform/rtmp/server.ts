@@ -85,6 +85,11 @@ export class RtmpServer extends EventEmitter<RtmpServerEvents> {
     return this.#streams.session(id);
   }
 
+  /** The publish that readers of this path get. */
+  publishOn(streamPath: string): PublishSession | undefined {
+    return this.#streams.publishOn(streamPath);
+  }
+
   get #servers(): net.Server[] {
     return this.#httpFlv ? [this.#rtmp, this.#httpFlv] : [this.#rtmp];
   }

@@ -17,6 +17,7 @@ export function createBroadcastOnPaper({ onStart, endsAfterMs, ...world }: Paper
       const program = plainProgram(`rtmp://127.0.0.1:1935${broadcast.programPath}`);
       return { ...program, cloudRelay: config, cloudHost: target?.hostname ?? null };
     },
+    publishAt: () => undefined,
     audioMatrix: () => null,
     reject: () => undefined,
     startFfmpeg,

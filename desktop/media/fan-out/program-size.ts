@@ -1,0 +1,18 @@
+/** Reads the size of a program out of its own publish. */
+import { sleep } from '#platform/os/sleep.ts';
+import type { PublishSession } from '#platform/rtmp/index.ts';
+import { pictureSizeIn } from '#shared/irl/flv.ts';
+import type { Size } from '#shared/streaming/canvas.ts';
+
+const LOOK_MS = 100;
+const LOOKS = 20;
+
+/** Waits a moment for the header that tells the size. Null without one, or when it can't be read. */
+export async function readProgramSize(publish: Pick<PublishSession, 'sequenceHeader'>): Promise<Size | null> {
+  for (let look = 0; look < LOOKS; look++) {
+    const header = publish.sequenceHeader('video');
+    if (header) return pictureSizeIn(header) ?? null;
+    await sleep(LOOK_MS);
+  }
+  return null;
+}
