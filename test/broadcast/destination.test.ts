@@ -55,6 +55,7 @@ function start(destination: Partial<ResolvedDestination> & { port: number }, sou
     { id: 1, platform: 'custom', resolvedKey, ...destination },
     {
       source: () => ({ ...program, ...source }),
+      publishAt: (url) => ingest.publishOn(new URL(url).pathname),
       startFfmpeg(options) {
         const ffmpeg = startFfmpeg(options);
         if (ffmpeg.pid) pids.push(ffmpeg.pid);
@@ -118,6 +119,29 @@ test('a frozen ffmpeg is interrupted after 1.2 s and killed after 3 s', async ()
   expect(killedAfter).toBeGreaterThan(2950);
   expect(killedAfter).toBeLessThan(5000);
   expect(exits).toEqual([{ code: null, signal: 'SIGKILL', intentional: true }]);
+});
+
+test('a platform that stops taking data counts as failed, and gets the program again once it is back', async () => {
+  const sink = await openSink();
+  // The system's buffers hold some megabytes, which an ordinary picture fills only after half a minute.
+  const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/2`;
+  const noise = 'testsrc2=size=640x360:rate=30,noise=alls=60:allf=t';
+  const encode = '-c:v libx264 -preset ultrafast -tune zerolatency -pix_fmt yuv420p -b:v 40M -g 30 -f flv';
+  const publisher = startFfmpeg({
+    args: `-v error -re -f lavfi -i ${noise} ${encode} ${sourceUrl}`.split(' '),
+    onExit: () => {},
+  });
+  closers.push(() => publisher.kill());
+  await once(ingest, 'prePublish');
+  const { record, exits } = start({ port: sink.port }, { sourceUrl });
+  await eventually(() => sink.isReceiving);
+
+  sink.setMood('stalled');
+  await eventually(() => exits.length === 1, { timeoutMs: 30_000 });
+  expect(exits).toEqual([{ code: null, signal: 'SIGKILL', intentional: false }]);
+  expect(record).toMatchObject({ status: 'errored', lastError: 'No data was taken for 15 s.' });
+  sink.setMood('receiving');
+  await eventually(() => sink.streams.length === 2 && sink.isReceiving);
 });
 
 function hasPendingInterrupt(pid: number): boolean {

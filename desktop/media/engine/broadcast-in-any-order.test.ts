@@ -119,12 +119,11 @@ function createScenario(seed: number) {
     },
     setLastError: () => undefined,
     endsAfterMs: () => surroundings.endsAfterMs,
-    onStart(ffmpeg) {
-      const { output } = ffmpeg;
+    onStart({ output }) {
       if (!asked.goLiveOnAir && !asked.streamerObs) wrongs.push(`sends to ${output} unasked`);
       if ([...running].some((other) => other.output === output)) wrongs.push(`two send to ${output}`);
-      if (!surroundings.canLaunch) setImmediate(() => ffmpeg.end({ code: null, launchError: 'ENOENT' }));
     },
+    canLaunch: () => surroundings.canLaunch,
   });
 
   const switchTo = (source: string) => {

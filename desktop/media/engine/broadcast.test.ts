@@ -19,6 +19,7 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
     isSwitcherActive: false,
     destinations: DESTINATIONS as DestinationRecord[] | null,
     lastError: null as string | null,
+    canLaunch: true,
     /** How long an ffmpeg takes to end. */
     endsAfterMs: 0,
     fedToSwitcher: [] as string[],
@@ -42,6 +43,7 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
       ),
     emitStatus: ({ reason }) => void reasons.push(reason),
     setLastError: (message) => void (world.lastError = message),
+    canLaunch: () => world.canLaunch,
     endsAfterMs: () => world.endsAfterMs,
   });
   const settled = () => vi.advanceTimersByTimeAsync(400);
@@ -217,6 +219,23 @@ test('a destination list that cannot be read is asked for again while the broadc
   expect(world.lastError).toBeNull();
 });
 
+test('without a usable ffmpeg nothing is live, however often it is tried, and the streamer reads why', async () => {
+  const { broadcast, world, reasons, settled } = createBroadcast();
+  world.canLaunch = false;
+  broadcast.publishBegan('1', '/live/rerududi');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([broadcast.isLive, world.lastError]).toEqual([false, 'ffmpeg launch failed: spawn ffmpeg ENOENT']);
+  expect(reasons).not.toContain('fanout-start');
+
+  world.canLaunch = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([broadcast.isLive, world.lastError]).toEqual([true, null]);
+  world.canLaunch = false;
+  broadcast.fanOut.restart('it has run, so this is a break');
+  await settled();
+  expect(broadcast.isLive).toBe(true);
+});
+
 test('a broadcast that lost its relay comes back as soon as it can', async () => {
   const { broadcast, world, running, settled } = createBroadcast(null, { fallbackState: 'local-fallback' });
   world.destinations = [];
@@ -225,6 +244,20 @@ test('a broadcast that lost its relay comes back as soon as it can', async () =>
   world.destinations = DESTINATIONS;
   await vi.advanceTimersByTimeAsync(3000);
   expect(running.size).toBe(2);
+});
+
+test('a relay that takes no more data is replaced like one that drops the broadcast', async () => {
+  const forwardFailed = vi.fn(() => Promise.resolve());
+  const chooseTarget = () => ({ hostname: 'relay.example', port: 1935, key: 'k' });
+  const { broadcast, running, settled } = createBroadcast(null, { chooseTarget, forwardFailed });
+  broadcast.publishBegan('1', '/live/rerududi');
+  await settled();
+  const [forward] = running;
+  forward?.say('Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps');
+  await vi.advanceTimersByTimeAsync(17_000);
+  expect(forwardFailed).toHaveBeenCalledOnce();
+  expect(running.size).toBe(1);
+  expect(running).not.toContain(forward);
 });
 
 test('a program for a cloud studio never goes out from this PC', async () => {

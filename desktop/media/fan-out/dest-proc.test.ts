@@ -8,12 +8,14 @@ import type { ProgramSource } from './send-plan.ts';
 const CRASH: FfmpegExit = { code: 1, signal: null, launchError: null };
 const NO_LAUNCH: FfmpegExit = { code: null, signal: null, launchError: 'spawn ffmpeg ENOENT' };
 
+const VIDEO = 'Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps';
 const program = plainProgram('rtmp://127.0.0.1:1935/mixed/1');
 
 /** A destination whose ffmpeg does what the test says. */
 function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
   const { startFfmpeg, started } = createPaperFfmpegs();
-  const world = { source: (): ProgramSource | null => program, startFfmpeg };
+  const input = { isSilent: false, sequenceHeader: () => undefined };
+  const world = { source: (): ProgramSource | null => program, publishAt: () => input, startFfmpeg };
   const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey: { serverUrl, streamKey: 'sk_1' } }, world);
   const events: unknown[] = [];
   record.on('change', () => events.push('change'));
@@ -24,6 +26,7 @@ function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
     started,
     events,
     world,
+    input,
     say: (...lines: string[]) => lines.forEach((line) => started.at(-1)?.say(line)),
     exit: (exit: FfmpegExit) => started.at(-1)?.end(exit),
   };
@@ -35,7 +38,7 @@ afterEach(() => void vi.useRealTimers());
 test.each([
   ['crashes', CRASH],
   ['cannot be launched', NO_LAUNCH],
-])('an ffmpeg that always %s is retried ever later, and soon again once data has flowed', (_, failure) => {
+])('an ffmpeg that always %s is retried ever later, and soon again after a minute that went well', (_, failure) => {
   const { started, exit, say } = createDestination();
   const retriesAfter = (delayMs: number) => {
     const before = started.length;
@@ -46,10 +49,44 @@ test.each([
     expect(started).toHaveLength(before + 1);
   };
   [3000, 6000, 12_000, 24_000, 48_000, 60_000, 60_000].forEach(retriesAfter);
-  say('total_size=0');
+  const sendFor = (seconds: number) => {
+    say(VIDEO);
+    for (let second = 1; second <= seconds; second++) {
+      say(`total_size=${second}`);
+      vi.advanceTimersByTime(1000);
+    }
+  };
+  sendFor(59);
   retriesAfter(60_000);
-  say('total_size=1');
+  sendFor(60);
   retriesAfter(3000);
+});
+
+test('a destination that takes no more data has failed, however its ffmpeg is made to end', () => {
+  const { record, started, events, say } = createDestination();
+  say(VIDEO, 'total_size=1000');
+  vi.advanceTimersByTime(10_000);
+  // Versions of ffmpeg differ: some go on to report, others fall silent.
+  say('total_size=1000', 'progress=continue');
+  vi.advanceTimersByTime(5000);
+  expect(record.isRunning).toBe(true);
+  vi.advanceTimersByTime(1000);
+  expect(record).toMatchObject({ isRunning: false, status: 'errored', lastError: 'No data was taken for 15 s.' });
+  expect(events.at(-1)).toEqual({ code: null, signal: 'SIGKILL', intentional: false });
+  vi.advanceTimersByTime(3000);
+  expect(started).toHaveLength(2);
+});
+
+test('a destination is not to blame when there is nothing to send', () => {
+  const { record, input, say } = createDestination();
+  vi.advanceTimersByTime(30_000); // ffmpeg still studies its input
+  say(VIDEO, 'total_size=1000');
+  vi.advanceTimersByTime(10_000);
+  input.isSilent = true;
+  vi.advanceTimersByTime(60_000);
+  input.isSilent = false;
+  vi.advanceTimersByTime(10_000);
+  expect(record).toMatchObject({ isRunning: true, lastError: null });
 });
 
 test.each([
@@ -96,7 +133,7 @@ test('a stopped destination is no failure, whatever its ffmpeg ends with', () =>
 
 test('figures come with the end of their block, errors at once; a new ffmpeg starts without either', () => {
   const { record, events, say, exit } = createDestination();
-  say('Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps', 'rtmp://a.example/app/***: I/O error' + '!'.repeat(300));
+  say(VIDEO, 'rtmp://a.example/app/***: I/O error' + '!'.repeat(300));
   expect(events).toEqual(['change', 'change']);
   expect(record.lastError).toHaveLength(200);
   vi.advanceTimersByTime(500);

@@ -2,7 +2,6 @@
  * Sends the program out: one ffmpeg for each destination, or one forward to the cloud relay. Watches over all of them
  * and knows whether anything is, or soon will be, on air.
  */
-import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -31,8 +30,6 @@ export interface FanOutWorld extends DestWorld {
   /** The path of the program, while the streamer wants it on air. */
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
-  /** The publish on the local ingest that is read at this address. */
-  readonly publishAt: (url: string) => PublishSession | undefined;
   readonly emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
   readonly setLastError: (message: string | null) => void;
@@ -54,7 +51,7 @@ export class FanOut {
 
   constructor(private readonly world: FanOutWorld) {}
 
-  /** Destinations have been started, and are kept supplied. */
+  /** An ffmpeg is sending, or has been in this broadcast and gets a successor. */
   get isLive(): boolean {
     return this.#isLive;
   }
@@ -165,22 +162,30 @@ export class FanOut {
   }
 
   #launch(destinations: readonly ResolvedDestination[], skipped: readonly SkippedDestination[], path: string): void {
-    const { parts, source, setLastError, emitStatus, startFfmpeg } = this.world;
+    const { parts, source, setLastError, emitStatus } = this.world;
     this.#failedStarts = 0;
     this.#skipped = skipped;
     parts.session.fanOutStarted(path);
     this.#records = destinations.map((destination) => {
-      const record = new DestProc(destination, { source, startFfmpeg });
-      record.on('change', () => emitStatus({ reason: 'progress' }));
+      const record = new DestProc(destination, this.world);
+      record.on('change', () => emitStatus({ reason: this.#goesLive() ? 'fanout-start' : 'progress' }));
       record.on('exit', (exit) => this.#onExit(record, exit));
       return record;
     });
-    this.#isLive = true;
-    for (const record of this.#records) record.spawn();
     setLastError(null);
+    for (const record of this.#records) record.spawn();
     const program = source();
     if (program) parts.previews.start(program.sourceUrl);
-    emitStatus({ reason: 'fanout-start' });
+    if (this.#isLive || this.#goesLive()) emitStatus({ reason: 'fanout-start' });
+  }
+
+  /** True for the first ffmpeg of a broadcast that runs. Until then the streamer reads why none does. */
+  #goesLive(): boolean {
+    if (this.#isLive || !this.#isSupplying) return false;
+    this.#isLive = this.hasProcesses;
+    const failed = this.#records.find(({ lastError }) => lastError !== null);
+    this.world.setLastError(this.#isLive ? null : (failed?.lastError ?? null));
+    return this.#isLive;
   }
 
   #startFailed({ message, canRetry, skipped }: Extract<DestinationPlan, { outcome: 'failed' }>): void {
@@ -202,8 +207,8 @@ export class FanOut {
     parts.session.destinationExited(record);
     const isForward = record.destination.platform === 'cloud-relay';
     if (this.#isRestarting) this.#startWhenAllEnded();
-    // Without an exit code ffmpeg could not be launched, which says nothing about the relay.
-    else if (isForward && !intentional && code !== null) this.#replaceRelay(record);
+    // An ffmpeg that could not be launched says nothing about the relay.
+    else if (isForward && !intentional && (code !== null || signal !== null)) this.#replaceRelay(record);
     if (!this.hasProcesses) onAllEnded();
     emitStatus({ reason: 'fanout-exit', code, signal });
   }

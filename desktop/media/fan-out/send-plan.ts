@@ -32,6 +32,8 @@ export interface ProgramSource {
 }
 
 export interface SendPlan {
+  /** What ffmpeg reads. */
+  readonly inputUrl: string;
   readonly args: readonly string[];
   /** Where ffmpeg's standard output goes; none when ffmpeg sends by itself. */
   readonly tsUplink: TsTarget | null;
@@ -54,6 +56,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
 
   const forwardUrl = chooseForwardSource({ delayedUrl: program.delayedSourceUrl, sourceUrl, available: isForward });
   return {
+    inputUrl: forwardUrl,
     args: buildDestArgs({
       sourceUrl: forwardUrl,
       url: composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey),
@@ -76,6 +79,7 @@ function planUplink(streamKey: string, sourceUrl: string, program: ProgramSource
     const { rtspPort } = cloudRelay;
     if (!isCount(rtspPort)) return null;
     return {
+      inputUrl: sourceUrl,
       args: buildPodRtspUplinkArgs({ sourceUrl, hostname: host, rtspPort, streamKey }),
       tsUplink: null,
       notes: [`pod multi-track RTSP uplink (tracks=${trackCount}) → rtsp://${host}:${rtspPort}`],
@@ -83,6 +87,7 @@ function planUplink(streamKey: string, sourceUrl: string, program: ProgramSource
   }
   const port = cloudRelay.tsPort || DEFAULT_TS_PORT;
   return {
+    inputUrl: sourceUrl,
     args: buildCloudTsUplinkArgs({ sourceUrl }),
     tsUplink: { host, port, handshake: buildTsHandshake({ streamKey, trackCount }) },
     notes: [`cloud-relay multi-track TCP uplink (tracks=${trackCount}) → ${host}:${port}`],

@@ -13,6 +13,8 @@ export interface PaperFfmpeg {
 
 export interface PaperFfmpegOptions {
   readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
+  /** False for a PC without a usable ffmpeg. */
+  readonly canLaunch?: (() => boolean) | undefined;
   /** Time that an ffmpeg takes to end once told; never longer than it is given. */
   readonly endsAfterMs?: (() => number) | undefined;
 }
@@ -24,7 +26,11 @@ export interface PaperFfmpegs {
   readonly running: ReadonlySet<PaperFfmpeg>;
 }
 
-export function createPaperFfmpegs({ onStart, endsAfterMs = () => 0 }: PaperFfmpegOptions = {}): PaperFfmpegs {
+export function createPaperFfmpegs({
+  onStart,
+  canLaunch = () => true,
+  endsAfterMs = () => 0,
+}: PaperFfmpegOptions = {}): PaperFfmpegs {
   const started: PaperFfmpeg[] = [];
   const running = new Set<PaperFfmpeg>();
 
@@ -41,11 +47,14 @@ export function createPaperFfmpegs({ onStart, endsAfterMs = () => 0 }: PaperFfmp
     onStart?.(ffmpeg);
     started.push(ffmpeg);
     running.add(ffmpeg);
+    const isLaunched = canLaunch();
+    if (!isLaunched) setImmediate(() => ffmpeg.end({ code: null, launchError: 'spawn ffmpeg ENOENT' }));
     const quit = ({ killAfterMs }: { killAfterMs: number }) => {
       ffmpeg.isTold = true;
       setTimeout(() => ffmpeg.end(), Math.min(endsAfterMs(), killAfterMs));
     };
-    return { pid: 1, output: null, quit, interrupt: quit, kill: () => ffmpeg.end({ code: null, signal: 'SIGKILL' }) };
+    const kill = () => ffmpeg.end({ code: null, signal: 'SIGKILL' });
+    return { pid: isLaunched ? 1 : undefined, output: null, quit, interrupt: quit, kill };
   };
   return { startFfmpeg, started, running };
 }

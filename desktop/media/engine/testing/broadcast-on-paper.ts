@@ -6,8 +6,8 @@ import { Broadcast, type BroadcastWorld } from '../broadcast.ts';
 export type PaperWorld = PaperFfmpegOptions &
   Pick<BroadcastWorld, 'parts' | 'mode' | 'fetchKeys' | 'emitStatus' | 'setLastError'>;
 
-export function createBroadcastOnPaper({ onStart, endsAfterMs, ...world }: PaperWorld) {
-  const { startFfmpeg, running } = createPaperFfmpegs({ onStart, endsAfterMs });
+export function createBroadcastOnPaper({ onStart, canLaunch, endsAfterMs, ...world }: PaperWorld) {
+  const { startFfmpeg, running } = createPaperFfmpegs({ onStart, canLaunch, endsAfterMs });
   const broadcast: Broadcast = new Broadcast({
     ...world,
     streamerObs: { app: 'live', key: 'rerududi' },
@@ -17,7 +17,7 @@ export function createBroadcastOnPaper({ onStart, endsAfterMs, ...world }: Paper
       const program = plainProgram(`rtmp://127.0.0.1:1935${broadcast.programPath}`);
       return { ...program, cloudRelay: config, cloudHost: target?.hostname ?? null };
     },
-    publishAt: () => undefined,
+    publishAt: () => ({ isSilent: false, sequenceHeader: () => Buffer.alloc(0) }),
     audioMatrix: () => null,
     reject: () => undefined,
     startFfmpeg,
