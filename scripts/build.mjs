@@ -19,6 +19,7 @@ export async function buildAll() {
     entryPoints: {
       main: 'desktop/main/entry.ts',
       'media-process': 'desktop/media/media-process.ts',
+      'steam-setup': 'desktop/main/game-state/steam/setup-process.ts',
       'dev/service': 'dev/service/main.ts',
     },
   });

@@ -33,6 +33,11 @@ export function isCount(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value > 0;
 }
 
+/** A port of TCP; text isn't taken for one. */
+export function isBindablePort(value: unknown): value is number {
+  return isCount(value) && value <= 65_535;
+}
+
 /** A finite number, or text that reads wholly as one. */
 export function finiteNumber(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
@@ -70,6 +75,15 @@ export function joinedText(value: unknown, maxLength: number): string {
 function memberText(member: unknown): string {
   if (member == null || Array.isArray(member)) return '';
   return isRecord(member) ? '[an object]' : asText(member);
+}
+
+/** Nothing when the text isn't JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
 
 /** The scheme may be in any letter case. */

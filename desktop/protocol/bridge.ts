@@ -63,6 +63,7 @@ import {
   type Tree,
 } from './bridge-rows.ts';
 import type { DelayCardReply, DelayPreflight } from './engine-methods.ts';
+import type { GameStateStatus } from './game-state.ts';
 import type {
   LocalMediaEvent,
   LocalMediaSessionRow,
@@ -71,7 +72,7 @@ import type {
   MediaPolicyView,
   NowPlayingPush,
 } from './local-media.ts';
-import type { Result } from './result.ts';
+import type { Refusal, Result } from './result.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
 /** Each channel with what its member sends and what comes back. */
@@ -215,7 +216,7 @@ export const REQUESTS = {
   'chatlog.sync': nothing<unknown>(),
 
   'vision:reading': recordOrEmpty<object, { ok: boolean; reason?: string }>(),
-  'gameState.status': nothing<object | null>(),
+  'gameState.status': nothing<GameStateStatus | Refusal | null>(),
 };
 
 /** Requests that have a handler but no member on pages. */

@@ -50,6 +50,7 @@ const signedIn: Record<string, Handler> = {
   'POST /api/streaming/relay/stop': noted,
   'POST /api/streaming/relay/desktop-state': noted,
   'POST /api/analytics/desktop-event': noted,
+  'POST /api/ads-manager/game-state': noted,
 };
 
 export interface Route {

@@ -1,4 +1,5 @@
 /** The file that makes CS2 and Dota 2 report. They never say what is wrong with it, so it is exact or not made at all. */
+import { isBindablePort } from '../outside-data.ts';
 
 /** The games load only files that begin "gamestate_integration_". */
 export const CFG_FILENAME = 'gamestate_integration_vesk.cfg';
@@ -20,9 +21,9 @@ export interface GsiCfg {
 
 /** Throws for a port or token with which the file couldn't work. */
 export function buildGsiCfg({ port, token, heartbeatSec }: GsiCfg): string {
-  if (!Number.isInteger(port) || port < 1 || port > 65_535) {
+  if (!isBindablePort(port)) {
     throw new TypeError(
-      `buildGsiCfg: port must be an integer in [1, 65535] (the port the listener actually bound), got ${port}`,
+      `buildGsiCfg: port must be an integer in [1, 65535] (the port the listener actually bound), got ${String(port)}`,
     );
   }
   if (!GSI_TOKEN_RE.test(token)) {

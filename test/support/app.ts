@@ -58,6 +58,8 @@ export async function startApp({ service, args = [], folder = temporaryFolder(),
     env: {
       ...process.env,
       APPDATA: folder,
+      // The app looks for the games of whoever runs it, and writes into their folders.
+      HOME: folder,
       RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update this.
       RERUDUDI_API_BASE_URL: service.url,
       RERUDUDI_RTMP_PORT: String(rtmpPort),

@@ -3,6 +3,7 @@ import type { ShellSession } from '#platform/shell/shell.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
+import { parseJson } from '#shared/outside-data.ts';
 
 /** A service that accepts and never answers would otherwise pile up requests, a new one every few seconds. */
 const IDLE_LIMIT_MS = 30_000;
@@ -18,18 +19,10 @@ export function createApiFetch(apiBaseUrl: string, request: ShellSession['reques
         ...(hasBody && { body: JSON.stringify(options.body) ?? 'null' }),
         idleLimitMs: IDLE_LIMIT_MS,
       });
-      return { ok: status >= 200 && status <= 299, status, data: parseJson(body) };
+      // An error page or an empty body gives no data, but isn't a failure.
+      return { ok: status >= 200 && status <= 299, status, data: parseJson(body) ?? null };
     } catch (error) {
       return { ok: false, status: 0, data: { error: errorText(error) } };
     }
   };
-}
-
-/** An error page or an empty body gives no data, but isn't a failure. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

@@ -94,6 +94,4 @@ export const unbuilt = {
   'chatlog.sync': unavailable,
 
   'vision:reading': () => ({ ok: false, reason: 'no_vision_window' }),
-  'gameState.status': () => null,
-  'gameState.arm': () => ({ ok: false, reason: 'unavailable' }),
 } satisfies Partial<BridgeHandlers>;

@@ -1,0 +1,52 @@
+/**
+ * Which certificate the League client may show. It signs its own, so there is no authority to ask: the first one of a
+ * session is trusted, and every later connection must show the same.
+ */
+import type { PeerCertificate } from 'node:tls';
+import type { LcuClientStatus } from '#protocol/game-state.ts';
+import { isRecord } from '#shared/outside-data.ts';
+
+/** The client's root certificate, once somebody has verified one. */
+export const RIOT_ROOT_CA_PEM = '';
+export const CERT_REFUSED_CODE = 'VESK_LCU_CERT_REFUSED';
+
+export interface FingerprintDecision {
+  readonly ok: boolean;
+  readonly reason: 'no_cert' | 'expected' | 'mismatch_expected' | 'pinned' | 'mismatch_pinned' | 'first_use';
+}
+
+export interface KnownFingerprints {
+  /** Nothing overrides it. */
+  readonly expected?: string;
+  /** The one that this session began with. */
+  readonly pinned?: string;
+}
+
+/** Empty when the peer showed none. */
+export function fingerprintOf(certificate: Partial<Pick<PeerCertificate, 'fingerprint256' | 'fingerprint'>>): string {
+  return plain(certificate.fingerprint256 || certificate.fingerprint);
+}
+
+export function fingerprintDecision(fingerprint: string, known: KnownFingerprints): FingerprintDecision {
+  const [expected, pinned] = [plain(known.expected), plain(known.pinned)];
+  if (!fingerprint) return { ok: false, reason: 'no_cert' };
+  if (expected) {
+    return fingerprint === expected ? { ok: true, reason: 'expected' } : { ok: false, reason: 'mismatch_expected' };
+  }
+  if (!pinned) return { ok: true, reason: 'first_use' };
+  return fingerprint === pinned ? { ok: true, reason: 'pinned' } : { ok: false, reason: 'mismatch_pinned' };
+}
+
+export function certModeFor(caPem: string): LcuClientStatus['certMode'] {
+  return caPem.trim() ? 'pinned_ca' : 'fingerprint';
+}
+
+/** The connection failed over the certificate, here or in the TLS layer. */
+export function isCertError(error: unknown): boolean {
+  const code = isRecord(error) ? String(error.code) : '';
+  return code === CERT_REFUSED_CODE || /^(?:ERR_TLS_|UNABLE_TO_|DEPTH_ZERO_|SELF_SIGNED_|CERT_|EPROTO$)/.test(code);
+}
+
+function plain(fingerprint = ''): string {
+  return fingerprint.replaceAll(':', '').trim().toUpperCase();
+}

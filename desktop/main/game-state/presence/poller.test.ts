@@ -1,0 +1,97 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { layWindows } from '../../../../dev/games/windows.ts';
+import { endProcess } from '../../../../test/support/end-process.ts';
+import { eventually } from '../../../../test/support/eventually.ts';
+import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import type { GameStateReport } from '#shared/game-state/report.ts';
+import { createPresencePoller, POLL_MS } from './poller.ts';
+
+const log = vi.spyOn(console, 'log').mockReturnValue();
+
+function watch() {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  log.mockClear();
+  const folder = temporaryFolder();
+  const pc = layWindows(folder);
+  const readings: (GameStateReport | null)[] = [];
+  const poller = createPresencePoller({
+    onReading: (reading) => readings.push(reading),
+    platform: 'win32',
+    env: pc.env,
+  });
+  onTestFinished(() => poller.stop());
+  const run = (name: string) => {
+    const game = pc.run(name);
+    onTestFinished(() => endProcess(game, 'SIGKILL'));
+    return game;
+  };
+  /** The reading of the next look. */
+  const look = async () => {
+    const { length } = readings;
+    if (poller.status().running) vi.advanceTimersByTime(POLL_MS);
+    else expect(poller.start()).toEqual({ ok: true });
+    await eventually(() => readings.length > length);
+    return readings.at(-1);
+  };
+  return { folder, pc, poller, readings, run, look };
+}
+
+const running = (game: string) => ({ v: 1, game, state: 'running', confidence: 1, source: 'presence' });
+
+test('sees games come and go, and asks which is in front only where that counts', async () => {
+  const { pc, poller, run, look } = watch();
+  expect(await look()).toBeNull();
+  const apex = run('r5apex_dx12.exe');
+  expect(await look()).toEqual({ ...running('apex'), focused: false });
+  pc.putInFront('r5apex_dx12');
+  expect(await look()).toEqual({ ...running('apex'), focused: true });
+  const cs2 = run('cs2');
+  expect(await look()).toEqual(running('cs2'));
+  await Promise.all([apex, cs2].map((game) => endProcess(game, 'SIGKILL')));
+  expect(await look()).toBeNull();
+  expect(poller.status()).toMatchObject({ polls: 5, failures: 0, fgProbes: 2, fgUnknown: 0, game: '', reading: null });
+});
+
+test('a run that failed says nothing of the games', async () => {
+  const { folder, pc, poller, readings, run, look } = watch();
+  run('cs2');
+  await look();
+  for (const [commands, line] of [
+    ['echo Access denied; exit 5', 'poll failed (stdout is not a process list, code 5) after 14 bytes'],
+    ['kill -9 $$', 'poll failed (stdout is not a process list, code null) after 0 bytes'],
+  ] as const) {
+    pc.breakPowershell(commands);
+    vi.advanceTimersByTime(POLL_MS);
+    await eventually(() => expect(log).toHaveBeenLastCalledWith(`[presence] ${line}`));
+  }
+  expect(readings).toEqual([running('cs2')]);
+  expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
+  // A whole list counts with any exit code, and only its beginning is kept.
+  pc.breakPowershell(`yes process | head -c 200000; exit 1`);
+  expect(await look()).toBeNull();
+  expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });
+  expect(log).toHaveBeenLastCalledWith('[presence] poll exited 1 with a usable list');
+  // The interpreter gets the four arguments that the script needs.
+  pc.breakPowershell(`printf '%s\\n' "$@" >'${folder}/arguments'`);
+  vi.advanceTimersByTime(POLL_MS);
+  const given = () => readFileSync(join(folder, 'arguments'), 'utf8').split('\n');
+  await eventually(() => expect(given().slice(0, 3)).toEqual(['-NoProfile', '-NonInteractive', '-Command']));
+});
+
+test('never two runs at once', async () => {
+  const { pc, poller } = watch();
+  pc.breakPowershell('sleep 0.3');
+  poller.start();
+  vi.advanceTimersByTime(3 * POLL_MS);
+  expect(poller.status()).toMatchObject({ polls: 0, skipped: 3 });
+});
+
+test('elsewhere than on Windows there is nothing to ask', () => {
+  const poller = createPresencePoller({ onReading: () => {}, platform: 'linux', env: {} });
+  expect(poller.start()).toEqual({ ok: false, reason: 'unsupported_platform' });
+  poller.stop();
+  expect(poller.status()).toMatchObject({ running: false, supported: false, reason: 'unsupported_platform' });
+});

@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GameStateReport } from '#shared/game-state/report.ts';
+import { makeShadow } from '#shared/game-state/vision/vision-shadow.ts';
+import { createReportDoor, ENDPOINT, KEEPALIVE_MS } from './door.ts';
+import { nextAbsence, PRESENT, type Beat } from './gone.ts';
+
+const log = vi.spyOn(console, 'log').mockReturnValue();
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  log.mockClear();
+});
+
+const reading = (more: Partial<GameStateReport>): GameStateReport => ({
+  v: 1,
+  game: 'cs2',
+  state: 'in_match',
+  confidence: 1,
+  source: 'gsi',
+  sessionId: 'de_dust2',
+  ...more,
+});
+const END = reading({ state: 'post_match', event: 'window_open', window: { class: 'match_end' } });
+
+/** The answers of the service, in order; then it takes everything. */
+function open(answers: { status: number; data?: unknown }[] = []) {
+  const sent: GameStateReport[] = [];
+  const shadow = makeShadow();
+  const door = createReportDoor({
+    shadow,
+    async post(path, body) {
+      expect(path).toBe(ENDPOINT);
+      sent.push(body as GameStateReport);
+      const { status, data = null } = answers.shift() ?? { status: 200 };
+      return { ok: status === 200, status, data };
+    },
+  });
+  const beats = setInterval(door.keepAlive, KEEPALIVE_MS);
+  const say = (more: Partial<GameStateReport>) => door.take(reading(more));
+  return { sent, shadow, door, say, status: door.status, beats };
+}
+
+test('the same news is sent once in 20 s, new news at once', async () => {
+  const { sent, door, status } = open();
+  for (let half = 0; half < 90; half++) {
+    // A countdown isn't news.
+    door.take({ ...END, window: { class: 'match_end', secondsLeft: 45 - half / 2 } });
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(sent).toHaveLength(3);
+  door.take({ ...END, sessionId: 'de_inferno' });
+  expect(sent).toHaveLength(4);
+  expect(status()).toMatchObject({ sends: 4, coalesced: 87, keepAlives: 0 });
+});
+
+test.each([
+  [{ source: 'vision', confidence: 0.8 }, { confidence: 0.84 }, 1],
+  [{ source: 'vision', confidence: 0.84 }, { confidence: 0.9 }, 2],
+  [{ source: 'presence', game: 'apex', focused: true }, { focused: false }, 2],
+  [{ source: 'presence', game: 'apex' }, { focused: false }, 2],
+  [{ source: 'presence', game: 'fortnite' }, { state: 'menu' }, 0],
+  [{ source: 'GSI' as 'gsi' }, { state: 'menu' }, 0],
+] as const)('%j, then %j: %d reports', (first, change, count) => {
+  const { sent, say } = open();
+  say(first);
+  say({ ...first, ...change });
+  expect(sent).toHaveLength(count);
+});
+
+test('a game that names no match gets a session of its own, a new one with each start', () => {
+  const { sent, say } = open();
+  const fortnite = { game: 'fortnite', source: 'log', sessionId: '' } as const;
+  say({ ...fortnite, state: 'menu' });
+  say({ ...fortnite, event: 'match_start' });
+  say({ ...fortnite, state: 'post_match' });
+  say({ game: 'lol', source: 'lcu', sessionId: '' });
+  say({});
+  const [menu, start, end, league, named] = sent.map(({ sessionId }) => sessionId);
+  expect(menu).toMatch(/^[\da-f-]{36}$/);
+  expect(new Set([menu, start, league]).size).toBe(3);
+  expect([end, named]).toEqual([start, 'de_dust2']);
+});
+
+test('what the service holds is sent again, the very same, through every outage', async () => {
+  const { sent, say, status } = open([{ status: 503 }, { status: 0 }, { status: 200, data: { throttled: true } }]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  say({ sessionId: '' });
+  await vi.advanceTimersByTimeAsync(5 * KEEPALIVE_MS);
+  expect(sent).toHaveLength(5);
+  expect(new Set(sent).size).toBe(1);
+  expect(status()).toMatchObject({ keepAlives: 4, transient: 2, accepted: 3, throttled: 1, lastSent: sent[0] });
+});
+
+test('a report that was refused is dropped, and the same news waits for its time', async () => {
+  const { sent, say, status } = open([{ status: 403 }]);
+  say({});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(status()).toMatchObject({ permanent: 1, lastSent: null });
+  say({});
+  expect(sent).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(2 * KEEPALIVE_MS);
+  expect(sent).toHaveLength(1);
+  say({});
+  expect(sent).toHaveLength(2);
+});
+
+test('a late refusal leaves a newer report in place', async () => {
+  const { say, status } = open([{ status: 400 }]);
+  say({ state: 'menu' });
+  say({});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(status().lastSent).toMatchObject({ state: 'in_match' });
+});
+
+test('a report that is too long is not sent, and changes nothing', () => {
+  const { sent, say, status } = open();
+  say({});
+  const room = 8192 - JSON.stringify(reading({ state: '' })).length;
+  say({ state: 'x'.repeat(room + 1) });
+  expect(sent).toHaveLength(1);
+  expect(status()).toMatchObject({ oversize: 1, sends: 1, lastSent: sent[0] });
+  expect(log.mock.calls).toEqual([[expect.stringContaining('refusing to send a 8193 byte report (cap 8192 bytes)')]]);
+  say({ state: 'x'.repeat(room) });
+  expect(sent).toHaveLength(2);
+});
+
+test('a game that was closed is no longer reported after three looks', async () => {
+  const { sent, say, door, status } = open();
+  const look = (game: string) => door.notePresence({ game, fortniteLines: 0, isLeagueLive: false });
+  say({});
+  for (const game of ['', 'apex', 'cs2', '', '']) look(game);
+  // Sending again proves nothing, a new reading does.
+  await vi.advanceTimersByTimeAsync(KEEPALIVE_MS);
+  expect(status()).toMatchObject({ goneBeats: 2, keepAlives: 1 });
+  say({ state: 'menu' });
+  for (const game of ['', '', '', '']) look(game);
+  expect(status()).toMatchObject({ goneStops: 1, lastSent: null, goneBeats: 0 });
+  await vi.advanceTimersByTimeAsync(3 * KEEPALIVE_MS);
+  expect(sent).toHaveLength(3);
+  expect(log.mock.calls).toEqual([[expect.stringContaining('cs2 is no longer running')]]);
+});
+
+const quiet: Beat = { game: '', fortniteLines: 5, isLeagueLive: false };
+
+test.each<[string, string, Partial<Beat>[], number]>([
+  ['Fortnite, whose log stands still', 'fortnite', [{}, {}], 2],
+  ['Fortnite, whose log grows', 'fortnite', [{}, { fortniteLines: 6 }], 0],
+  ['CS2, while Fortnite’s log grows', 'cs2', [{}, { fortniteLines: 6 }], 2],
+  ['League between two matches', 'lol', [{ isLeagueLive: true }, { isLeagueLive: true }], 0],
+  ['League, when its client has gone', 'lol', [{ isLeagueLive: true }, {}], 1],
+  ['League, when another game runs', 'lol', [{ isLeagueLive: true, game: 'cs2' }, { isLeagueLive: true }], 1],
+])('%s', (_case, game, beats, missing) => {
+  expect(beats.reduce((absence, beat) => nextAbsence(absence, game, { ...quiet, ...beat }), PRESENT).beats).toBe(
+    missing,
+  );
+});
+
+test('every edge of a game measures what the screen said of it', async () => {
+  const { shadow, door } = open();
+  shadow.arm('cs2');
+  for (const _ of [1, 2]) door.take(END);
+  await vi.advanceTimersByTimeAsync(KEEPALIVE_MS);
+  expect(shadow.summary('cs2')).toMatchObject({ misses: 2 });
+});

@@ -1,0 +1,115 @@
+/**
+ * Four games are read from the screen, by a page in a hidden window. Here that window is asked for, told which game to
+ * watch, and its readings become reports.
+ */
+import type { VisionView, VisionWindowStatus } from '#protocol/game-state.ts';
+import type { AdGameWindow, GameStateReport } from '#shared/game-state/report.ts';
+import { VISION_GAME_SLUGS } from '#shared/game-state/vision/vision-pack.ts';
+import type { Shadow } from '#shared/game-state/vision/vision-shadow.ts';
+import { filledText, isRecord } from '#shared/outside-data.ts';
+import type { OnReading } from '../detector.ts';
+
+/** The hidden window. A build without it can do everything else. */
+export interface VisionWindow {
+  /** Answers at once when it is there already. */
+  readonly ensureVisionWindow?: () => { readonly ok: boolean; readonly error?: string };
+  readonly visionWindowStatus?: () => VisionWindowStatus;
+  readonly sendVisionStatus?: (message: { readonly slug: string; readonly standDown: boolean }) => void;
+}
+
+export interface VisionDoorWorld extends VisionWindow {
+  readonly shadow: Shadow;
+  readonly report: OnReading;
+}
+
+export type VisionAnswer =
+  { readonly ok: true } | { readonly ok: false; readonly reason: 'not_started' | 'bad_reading' | 'not_a_vision_game' };
+
+export type VisionFacts = Omit<VisionView, 'state' | 'message' | 'shadow'>;
+
+export interface VisionDoor {
+  /** Takes note of each look at the list of processes. */
+  readonly notePresence: (game: string) => void;
+  readonly ingestVisionReading: (reading: unknown, isStarted: boolean) => VisionAnswer;
+  readonly status: () => VisionFacts;
+}
+
+export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld): VisionDoor {
+  const { ensureVisionWindow, visionWindowStatus, sendVisionStatus } = window;
+  const counts = { readings: 0, refused: 0, ensures: 0 };
+  let slug = '';
+  let lastReadingAtMs = 0;
+  let lastPackVersion = 0;
+
+  function refuse(reason: Extract<VisionAnswer, { ok: false }>['reason']): VisionAnswer {
+    counts.refused += 1;
+    return { ok: false, reason };
+  }
+
+  return {
+    notePresence(game) {
+      const known = slug;
+      slug = VISION_GAME_SLUGS.includes(game) ? game : '';
+      if (slug && ensureVisionWindow) {
+        counts.ensures += 1;
+        const { ok, error = 'unknown error' } = ensureVisionWindow();
+        if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
+      }
+      // Again at each look while a game runs: the page may have missed it while it loaded.
+      if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
+    },
+    ingestVisionReading(reading, isStarted) {
+      if (!isStarted) return refuse('not_started');
+      if (!isRecord(reading)) return refuse('bad_reading');
+      const game = filledText(reading.gameSlug) ?? filledText(reading.game) ?? '';
+      if (!VISION_GAME_SLUGS.includes(game)) return refuse('not_a_vision_game');
+      const seen = reportOf(game, reading);
+      const { event, packVersion = 0 } = seen;
+      lastPackVersion = packVersion || lastPackVersion;
+      const now = Date.now();
+      shadow.candidate({ gameSlug: game, event, atMs: now, packVersion, signalId: reading.signalId }, now);
+      const { hits, misses, phantoms, samples } = shadow.summary(game, packVersion);
+      counts.readings += 1;
+      lastReadingAtMs = now;
+      report({ ...seen, ...(samples > 0 && { shadow: { hits, misses, phantoms } }) });
+      return { ok: true };
+    },
+    status: () => ({
+      slug,
+      window: visionWindowStatus?.() ?? null,
+      lastReadingAtMs,
+      packVersion: lastPackVersion,
+      ...counts,
+    }),
+  };
+}
+
+/** The source is ours to say. The page's clock stays out, or no two readings would be alike. */
+function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
+  const event = filledText(reading.event);
+  const window = windowOf(reading);
+  const packVersion = numberOf(reading.packVersion);
+  return {
+    v: 1,
+    game,
+    state: filledText(reading.state) ?? 'menu',
+    source: 'vision',
+    confidence: numberOf(reading.confidence) ?? 0,
+    sessionId: filledText(reading.sessionId) ?? '',
+    ...(event && { event }),
+    ...(window && { window }),
+    ...(packVersion && packVersion > 0 && { packVersion }),
+  };
+}
+
+function windowOf(reading: Readonly<Record<string, unknown>>): AdGameWindow<string> | undefined {
+  const windowClass = filledText(reading.window);
+  const secondsLeft = numberOf(reading.windowSecondsLeft);
+  return windowClass ? { class: windowClass, ...(secondsLeft !== undefined && { secondsLeft }) } : undefined;
+}
+
+/** Finite numbers by JavaScript's own conversion, but no list or object counts as one. */
+function numberOf(value: unknown): number | undefined {
+  const number = typeof value === 'object' && value !== null ? NaN : Number(value);
+  return Number.isFinite(number) ? number : undefined;
+}

@@ -1,0 +1,155 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { mergeInstalls, nothingInstalled, realFiles, writeCs2Cfg, writeDota2Cfg } from './cfg-installer.ts';
+import { parseSteamRegistryOutput, readSteamRegistry } from './registry.ts';
+import { setUpSteamGames } from './setup.ts';
+
+const GSI = { port: 30_599, token: 'a-token', log: () => {} };
+const CS2 = 'steamapps/common/Counter-Strike Global Offensive/game/csgo/cfg';
+const DOTA2 = 'steamapps/common/dota 2 beta/game/dota/cfg';
+const FILE = 'gamestate_integration_vesk.cfg';
+
+/** A Steam folder with these games, which also names the other libraries. */
+function laySteam(games: readonly string[], libraries: readonly string[] = []): string {
+  const root = temporaryFolder();
+  for (const game of games) mkdirSync(join(root, game), { recursive: true });
+  mkdirSync(join(root, 'config'));
+  const named = libraries.map((path, index) => `"${index}" { "path" "${path}" }`);
+  writeFileSync(join(root, 'config/libraryfolders.vdf'), `"libraryfolders" { ${named.join('\n')} }`);
+  return root;
+}
+
+test('the config is written wherever the game is, and once', () => {
+  const library = laySteam([CS2]);
+  const steamRoot = laySteam([], [library]);
+  const target = join(library, CS2, FILE);
+  const first = writeCs2Cfg({ ...GSI, steamRoot: `${steamRoot}/` });
+  const found = {
+    ok: true,
+    reason: null,
+    title: 'cs2',
+    failed: [],
+    candidates: [join(steamRoot, CS2), join(library, CS2)],
+  };
+  expect(first).toMatchObject({ ...found, written: [target], skipped: [], needsRestart: true });
+  expect(readFileSync(target, 'utf8')).toContain('"http://127.0.0.1:30599/gsi"');
+  const before = statSync(target).mtimeMs;
+  expect(writeCs2Cfg({ ...GSI, steamRoot })).toMatchObject({
+    ...found,
+    written: [],
+    skipped: [target],
+    needsRestart: false,
+  });
+  expect(statSync(target).mtimeMs).toBe(before);
+  expect(writeCs2Cfg({ ...GSI, steamRoot, port: 30_600 })).toMatchObject({ written: [target], needsRestart: true });
+});
+
+test('Dota 2 gets the one folder that it lacks, and a library without it gets none', () => {
+  const library = laySteam([CS2]);
+  const steamRoot = laySteam([DOTA2], [library]);
+  const target = join(steamRoot, DOTA2, 'gamestate_integration', FILE);
+  expect(writeDota2Cfg({ ...GSI, steamRoot })).toMatchObject({ ok: true, reason: null, written: [target] });
+  expect(readdirSync(join(library, 'steamapps/common'))).toEqual(['Counter-Strike Global Offensive']);
+});
+
+test.each([
+  ['one of two', [CS2], 'partial', true],
+  ['the only one', [], 'all_failed', false],
+])('%s folders that refuse the file', (_case, games, reason, ok) => {
+  const library = laySteam([`${CS2}/${FILE}`]); // a folder where the file should be
+  const steamRoot = laySteam(games, [library]);
+  const lines: string[] = [];
+  const result = writeCs2Cfg({ ...GSI, steamRoot, log: (line) => lines.push(line) });
+  const target = join(library, CS2, FILE);
+  expect(result).toMatchObject({ ok, reason, failed: [{ target, reason: expect.stringContaining('EISDIR') }] });
+  expect(lines).toEqual([expect.stringContaining(`[gsi-cfg] cs2: ${target} failed: EISDIR`)]);
+});
+
+test('what can go wrong before a game is found', () => {
+  const steamRoot = laySteam([]);
+  expect(writeCs2Cfg({ ...GSI, steamRoot })).toMatchObject({ ok: false, reason: 'no_install', failed: [] });
+  expect(writeCs2Cfg({ ...GSI, steamRoot: ' ' })).toMatchObject({ ok: false, reason: 'no_library', candidates: [] });
+  const fsImpl = { ...realFiles, statSync: vi.fn() };
+  const refused = writeCs2Cfg({ ...GSI, steamRoot, port: 0, fsImpl });
+  expect(refused).toMatchObject({ ok: false, reason: 'bad_cfg', message: expect.stringContaining('port must be') });
+  expect(fsImpl.statSync).not.toHaveBeenCalled();
+  const denied = () => {
+    throw Object.assign(new Error('EACCES: no'), { code: 'EACCES' });
+  };
+  expect(writeCs2Cfg({ ...GSI, steamRoot, fsImpl: { ...realFiles, statSync: denied } }).reason).toBe('all_failed');
+});
+
+test('a list of libraries that is far too large is not read', () => {
+  const library = laySteam([CS2]);
+  const steamRoot = laySteam([], [library]);
+  const vdf = join(steamRoot, 'config/libraryfolders.vdf');
+  const text = readFileSync(vdf, 'utf8');
+  writeFileSync(vdf, text.padEnd(262_144));
+  expect(writeCs2Cfg({ ...GSI, steamRoot }).ok).toBe(true);
+  writeFileSync(vdf, text.padEnd(262_145));
+  expect(writeCs2Cfg({ ...GSI, steamRoot }).reason).toBe('no_install');
+});
+
+const done = { ...nothingInstalled('cs2'), ok: true, reason: null, written: ['a'], notice: 'Restart' };
+const failed = [{ target: 'b', reason: 'full' }];
+const outcome = (reason: 'no_install' | 'all_failed' | 'error' | 'bad_cfg', more = {}) => ({
+  ...nothingInstalled('cs2'),
+  reason,
+  ...more,
+});
+
+test.each([
+  [[], false, 'no_library'],
+  [[done, outcome('no_install')], true, null],
+  [[done, outcome('all_failed', { failed })], true, 'partial'],
+  [[done, outcome('error')], true, 'error'],
+  [[outcome('no_install'), outcome('all_failed', { failed })], false, 'all_failed'],
+  [[outcome('bad_cfg'), outcome('no_install')], false, 'bad_cfg'],
+])('several Steam folders give one verdict', (results, ok, reason) => {
+  const merged = mergeInstalls('cs2', results);
+  expect(merged).toMatchObject({ ok, reason, title: 'cs2', needsRestart: ok, notice: ok ? 'Restart' : '' });
+});
+
+test.each([
+  [
+    '\r\nHKEY_CURRENT_USER\\Software\\Valve\\Steam\r\n    SteamPath    REG_SZ    d:/my games/steam  \r\n\r\n',
+    'd:/my games/steam',
+  ],
+  ['    steampath    REG_EXPAND_SZ    C:\\Steam', 'C:\\Steam'],
+  ['HKEY_CURRENT_USER\\Software\\Valve\\Steam\r\n', ''],
+  [`${' '.repeat(8192)}\n    SteamPath    REG_SZ    C:\\Steam`, ''],
+])('the registry answers %j', (output, folder) => {
+  expect(parseSteamRegistryOutput(output, 'SteamPath')).toBe(folder);
+});
+
+test('the registry is asked for this user, then for the PC, and may know neither', () => {
+  const asked: string[] = [];
+  const roots = readSteamRegistry((program, args, { timeout }) => {
+    asked.push([program, ...args, timeout].join(' '));
+    if (asked.length === 1) throw new Error('exit code 1');
+    return '    InstallPath    REG_SZ    C:\\Steam\r\n';
+  });
+  expect(roots).toEqual(['C:\\Steam']);
+  expect(asked).toEqual([
+    'reg query HKCU\\Software\\Valve\\Steam /v SteamPath 5000',
+    'reg query HKLM\\SOFTWARE\\WOW6432Node\\Valve\\Steam /v InstallPath 5000',
+  ]);
+});
+
+test('a disk that does not answer costs its own library alone', async () => {
+  const [asleep, awake] = [laySteam([CS2]), laySteam([CS2])];
+  const home = temporaryFolder();
+  mkdirSync(join(home, '.steam/steam/steamapps'), { recursive: true });
+  writeFileSync(join(home, '.steam/steam/steamapps/libraryfolders.vdf'), `"path" "${asleep}" "path" "${awake}"`);
+  const world = {
+    env: { HOME: home },
+    touch: (path: string) => (path === asleep ? new Promise(() => {}) : Promise.resolve()),
+    diskLimitMs: 50,
+  };
+  const { cs2, dota2 } = await setUpSteamGames({ ...GSI, platform: 'linux' }, GSI.log, world);
+  const silent = { target: join(asleep, CS2, FILE), reason: 'the disk does not answer' };
+  expect(cs2).toMatchObject({ ok: true, reason: 'partial', written: [join(awake, CS2, FILE)], failed: [silent] });
+  expect(dota2).toMatchObject({ ok: false, reason: 'all_failed' });
+});

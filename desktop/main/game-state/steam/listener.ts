@@ -1,0 +1,157 @@
+/**
+ * Hears CS2 and Dota 2, which post their state to this address as their config file says. Any web page can post here
+ * too, so whoever doesn't know the token gets nothing but the end of its connection.
+ */
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { GsiListenerReason, GsiListenerStatus } from '#protocol/game-state.ts';
+import { errorText } from '#shared/error-text.ts';
+import { GSI_TOKEN_RE, MAX_TOKEN_LEN } from '#shared/game-state/cs2-cfg.ts';
+import { parseGsi } from '#shared/game-state/gsi-parse.ts';
+import { isBindablePort, isRecord, parseJson, recordOf } from '#shared/outside-data.ts';
+import { guarded, type GameDetector, type OnReading, type StartAnswer } from '../detector.ts';
+
+export const DEFAULT_PORT = 30_599;
+export const GSI_PATH = '/gsi';
+export const MAX_BODY_BYTES = 262_144;
+export const MAX_CONNECTIONS = 64;
+/** Must stay above the heartbeat of the games, their longest silence. */
+export const REAPER_MS = 45_000;
+
+export interface GsiListenerOptions {
+  readonly onReading: OnReading;
+  readonly port?: number;
+  readonly token: string;
+  /** How long a connection may be silent. */
+  readonly reaperMs?: number;
+}
+
+type Refused = Exclude<GsiListenerReason, null>;
+
+export type GsiListener = GameDetector<GsiListenerStatus, Promise<StartAnswer<Refused>>, Promise<void>>;
+
+export function createGsiListener({
+  onReading,
+  port = DEFAULT_PORT,
+  token,
+  reaperMs = REAPER_MS,
+}: GsiListenerOptions): GsiListener {
+  const deliver = guarded('gsi', onReading);
+  let server: Server | undefined;
+  let binding: Promise<StartAnswer<Refused>> | undefined;
+  let reason: GsiListenerReason = 'not_started';
+  let lastBeatAt = 0;
+
+  function takePost(body: Buffer, response: ServerResponse): void {
+    const payload = payloadOf(body, token);
+    if (!payload) return answer(response, 403);
+    lastBeatAt = Date.now();
+    // The game waits for the answer, so it comes before everything else.
+    answer(response, 200);
+    const reading = parseGsi(payload);
+    if (reading) deliver(reading);
+  }
+
+  function refuse(why: Refused, message: string): StartAnswer<Refused> {
+    reason = why;
+    console.log(`[gsi] ${message}`);
+    return { ok: false, reason: why };
+  }
+
+  async function bind(): Promise<StartAnswer<Refused>> {
+    if (!isBindablePort(port)) return refuse('bad_port', `refusing to listen: ${String(port)} is not a port`);
+    if (!GSI_TOKEN_RE.test(token)) {
+      return refuse('bad_token', 'refusing to listen: the token could not survive the cfg writer');
+    }
+    const opened = createServer((request, response) => readBody(request, response, takePost));
+    server = opened;
+    opened.maxConnections = MAX_CONNECTIONS;
+    // Node would end a connection some seconds after an answer, though the game uses it again half a minute later.
+    opened.keepAliveTimeout = 0;
+    opened.setTimeout(reaperMs);
+    try {
+      // By number: a name could lead elsewhere, and on Windows a bind to all addresses hides that the port is taken.
+      await once(opened.listen(port, '127.0.0.1'), 'listening');
+    } catch (error) {
+      if (server === opened) server = undefined;
+      const isTaken = isRecord(error) && error.code === 'EADDRINUSE';
+      return refuse(isTaken ? 'port_in_use' : 'listen_failed', `listener unavailable on ${port}: ${errorText(error)}`);
+    }
+    opened.on('error', (error) => console.log(`[gsi] listener error on ${port}: ${errorText(error)}`));
+    if (server !== opened) return { ok: false, reason: 'stopped' };
+    reason = null;
+    return { ok: true };
+  }
+
+  return {
+    async start() {
+      if (server?.listening) return { ok: true };
+      binding ??= bind().finally(() => (binding = undefined));
+      return binding;
+    },
+    async stop() {
+      const closing = server;
+      server = undefined;
+      // A port that is being bound can only be closed afterwards.
+      await binding;
+      reason = 'stopped';
+      if (!closing?.listening) return;
+      const closed = once(closing, 'close');
+      closing.close();
+      closing.closeAllConnections();
+      await closed;
+    },
+    status: () => ({ listening: server?.listening ?? false, reason, port, lastBeatAt }),
+  };
+}
+
+/** A fresh secret for the games of this PC. */
+export function newToken(): string {
+  return randomBytes(24).toString('base64url');
+}
+
+/** A refusal also ends the connection: pages could otherwise hold all of them, and the game would find none. */
+function answer(response: ServerResponse, status: number): void {
+  if (response.writableEnded) return;
+  response.writeHead(status, status === 200 ? {} : { Connection: 'close' }).end();
+}
+
+function readBody(
+  request: IncomingMessage,
+  response: ServerResponse,
+  onBody: (body: Buffer, response: ServerResponse) => void,
+): void {
+  const [path] = (request.url ?? '').split('?');
+  if (request.method !== 'POST' || path !== GSI_PATH) return answer(response, 404);
+  let chunks: Buffer[] = [];
+  let size = 0;
+  request.on('data', (chunk: Buffer) => {
+    size += chunk.length;
+    if (size <= MAX_BODY_BYTES) return void chunks.push(chunk);
+    chunks = [];
+    answer(response, 413);
+  });
+  request.on('error', () => answer(response, 400));
+  request.on('end', () => response.writableEnded || onBody(Buffer.concat(chunks), response));
+}
+
+/** The text behind the first "token". */
+const SHOWN_TOKEN = /"token"\s*:\s*("(?:[^"\\]|\\.){0,768}")/;
+
+/** Only a body that shows the token is parsed: a page could keep this process busy with nested lists. */
+function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown>> | undefined {
+  const shown = SHOWN_TOKEN.exec(body.toString('latin1'))?.[1] ?? '';
+  if (!tokenMatches(parseJson(shown), token)) return undefined;
+  const payload = recordOf(parseJson(body.toString()));
+  return tokenMatches(recordOf(payload.auth).token, token) ? payload : undefined;
+}
+
+/** Takes as long for any text, so that its time tells nothing of the token. */
+function tokenMatches(sent: unknown, token: string): boolean {
+  if (typeof sent !== 'string') return false;
+  const texts = [sent.slice(0, MAX_TOKEN_LEN), token].map((text) => Buffer.from(text));
+  const length = Math.max(...texts.map((text) => text.length));
+  const [a, b] = texts.map((text) => Buffer.concat([text], length)) as [Buffer, Buffer];
+  return timingSafeEqual(a, b) && sent.length === token.length;
+}

@@ -1,0 +1,77 @@
+/**
+ * Finds Steam's folders and makes the games in them report. Runs in a process of its own, since the registry and a disk
+ * that sleeps or is gone can keep it waiting.
+ */
+import { stat } from 'node:fs/promises';
+import { sleep } from '#platform/os/sleep.ts';
+import type { CfgInstallResult, SteamTitle } from '#protocol/game-state.ts';
+import { steamRootCandidates } from '#shared/game-state/steam-library.ts';
+import {
+  librariesOf,
+  mergeInstalls,
+  realFiles,
+  writeCs2Cfg,
+  writeDota2Cfg,
+  type CfgInstallOptions,
+  type InstallerFiles,
+} from './cfg-installer.ts';
+import { readSteamRegistry } from './registry.ts';
+
+export interface SteamSetup extends Pick<CfgInstallOptions, 'port' | 'token'> {
+  readonly platform: string;
+}
+
+export type Installs = Readonly<Record<SteamTitle, CfgInstallResult>>;
+
+export interface SteamSetupWorld {
+  readonly env: NodeJS.ProcessEnv;
+  /** Settles, either way, once the disk of that path answers. */
+  readonly touch: (path: string) => Promise<unknown>;
+  /** A disk that slept needs some seconds. */
+  readonly diskLimitMs: number;
+}
+
+const pc: SteamSetupWorld = { env: process.env, touch: stat, diskLimitMs: 10_000 };
+
+export async function setUpSteamGames(
+  { platform, port, token }: SteamSetup,
+  log: CfgInstallOptions['log'],
+  world = pc,
+): Promise<Installs> {
+  const registered = platform === 'win32' ? readSteamRegistry() : [];
+  const roots = [...new Set([...registered, ...steamRootCandidates({ platform, env: world.env })])];
+  const fsImpl = await withoutSilentDisks(roots, world);
+  const install = (title: SteamTitle, write: typeof writeCs2Cfg) =>
+    mergeInstalls(
+      title,
+      roots.map((steamRoot) => write({ steamRoot, port, token, log, fsImpl })),
+    );
+  return { cs2: install('cs2', writeCs2Cfg), dota2: install('dota2', writeDota2Cfg) };
+}
+
+/** The files of this PC, but folders on a disk that doesn't answer fail at once, so that the others get their turn. */
+async function withoutSilentDisks(roots: readonly string[], world: SteamSetupWorld): Promise<InstallerFiles> {
+  const silent = await silentAmong(roots, world);
+  const libraries = roots.filter((root) => !silent.includes(root)).flatMap((root) => librariesOf(root, () => {}));
+  silent.push(...(await silentAmong(libraries, world)));
+  return {
+    ...realFiles,
+    statSync(path) {
+      if (silent.some((folder) => path.startsWith(folder))) throw new Error('the disk does not answer');
+      return realFiles.statSync(path);
+    },
+  };
+}
+
+async function silentAmong(folders: readonly string[], { touch, diskLimitMs }: SteamSetupWorld): Promise<string[]> {
+  const answers = await Promise.all(
+    folders.map((folder) => {
+      const answer = touch(folder).then(
+        () => true,
+        () => true,
+      );
+      return Promise.race([answer, sleep(diskLimitMs).then(() => false)]);
+    }),
+  );
+  return folders.filter((_folder, index) => !answers[index]);
+}

@@ -1,0 +1,25 @@
+/** Fortnite as seen from outside: a program that writes its log, and at each start moves the old one aside. */
+import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+export interface Fortnite {
+  /** Writes one entry: a category and its message. */
+  readonly log: (entry: string) => void;
+}
+
+export function startFortnite(logFile: string): Fortnite {
+  mkdirSync(dirname(logFile), { recursive: true });
+  if (existsSync(logFile)) renameSync(logFile, logFile.replace(/\.log$/, `-backup-${Date.now()}.log`));
+  let frame = 0;
+  const log = (entry: string) => {
+    frame = (frame + 1) % 1000;
+    const time = new Date()
+      .toISOString()
+      .replace(/[-:]/g, '.')
+      .replace('T', '-')
+      .replace(/\.(\d+)Z$/, ':$1');
+    appendFileSync(logFile, `[${time}][${String(frame).padStart(3)}]${entry}\r\n`);
+  };
+  writeFileSync(logFile, `\uFEFFLog file open, ${new Date().toString()}\r\n`);
+  return { log };
+}

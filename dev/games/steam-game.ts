@@ -1,0 +1,118 @@
+/**
+ * CS2 or Dota 2 as seen from outside: a program that knows nothing but its own folder. It reads the config files there
+ * when it starts, and posts its state as they say.
+ */
+import { readdirSync, readFileSync } from 'node:fs';
+import { Agent, request } from 'node:http';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { asText, recordOf } from '#shared/outside-data.ts';
+import { parseKeyValues, type KeyValues } from './key-values.ts';
+
+const TITLES = {
+  cs2: { appid: 730, name: 'Counter-Strike: Global Offensive', cfg: 'game/csgo/cfg' },
+  dota2: { appid: 570, name: 'Dota 2', cfg: 'game/dota/cfg/gamestate_integration' },
+};
+
+export type SteamGameTitle = keyof typeof TITLES;
+
+/** The blocks of a post, `map` for one. */
+export type GameBlocks = Readonly<Record<string, unknown>>;
+
+export interface SteamGame {
+  /** Takes the place of all blocks that were told before. */
+  readonly play: (blocks: GameBlocks) => void;
+  /** The status of each post's answer, 0 for none, with the time it took. */
+  readonly answers: readonly { readonly status: number; readonly ms: number }[];
+  readonly close: () => void;
+}
+
+export function startSteamGame(title: SteamGameTitle, installFolder: string): SteamGame {
+  const { appid, name, cfg } = TITLES[title];
+  const folder = join(installFolder, cfg);
+  const files = readdirSync(folder).filter((file) => /^gamestate_integration_.*\.cfg$/.test(file));
+  const posters = files.map((file) => {
+    const [config] = Object.values(parseKeyValues(readFileSync(join(folder, file), 'utf8')));
+    return createPoster(config as KeyValues);
+  });
+  const provider = { name, appid, version: 14_000, steamid: '76561198000000000' };
+  const play = (blocks: GameBlocks) => {
+    for (const poster of posters) poster.show({ provider, ...blocks });
+  };
+  play({});
+  return {
+    play,
+    answers: posters[0]?.answers ?? [],
+    close() {
+      for (const poster of posters) poster.close();
+    },
+  };
+}
+
+/** Posts one state after the other, never two at once, and the last one again after each silence. */
+function createPoster(config: KeyValues) {
+  const uri = new URL(asText(config.uri));
+  const ms = (key: string) => Number(config[key]) * 1000;
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  const answers: { status: number; ms: number }[] = [];
+  let state: GameBlocks = {};
+  /** What the listener has; none after a failure, so that the whole state follows. */
+  let told: GameBlocks | undefined;
+  let lastOkAt = -Infinity;
+  let isOpen = true;
+
+  const post = (body: string) =>
+    new Promise<number>((resolve) => {
+      const posting = request(uri, { method: 'POST', agent, timeout: ms('timeout') }, (response) => {
+        response.resume().once('end', () => resolve(response.statusCode ?? 0));
+      });
+      posting.once('timeout', () => posting.destroy());
+      posting.once('error', () => resolve(0));
+      posting.end(body);
+    });
+
+  const run = async () => {
+    while (isOpen) {
+      const silentFor = Date.now() - lastOkAt;
+      const isDue = state === told ? silentFor >= ms('heartbeat') : silentFor >= ms('throttle');
+      if (!isDue) {
+        await sleep(10);
+        continue;
+      }
+      await sleep(ms('buffer'));
+      const shown = state;
+      const begin = performance.now();
+      const status = await post(JSON.stringify({ ...shown, ...changes(told, shown), auth: config.auth }, null, '\t'));
+      answers.push({ status, ms: performance.now() - begin });
+      told = status >= 200 && status <= 299 ? shown : undefined;
+      if (told) lastOkAt = Date.now();
+      else await sleep(ms('throttle'));
+    }
+    agent.destroy();
+  };
+  void run();
+
+  return {
+    answers,
+    /** Only what the config asks for. */
+    show(blocks: GameBlocks) {
+      state = Object.fromEntries(Object.entries(blocks).filter(([key]) => recordOf(config.data)[key] === '1'));
+    },
+    close() {
+      isOpen = false;
+      agent.destroy();
+    },
+  };
+}
+
+function changes(told: GameBlocks | undefined, shown: GameBlocks): object {
+  if (!told) return {};
+  const previously = Object.entries(told).filter(
+    ([key, value]) => JSON.stringify(shown[key]) !== JSON.stringify(value),
+  );
+  const added = Object.keys(shown).filter((key) => !(key in told));
+  return {
+    ...(previously.length > 0 && { previously: Object.fromEntries(previously) }),
+    ...(added.length > 0 && { added: Object.fromEntries(added.map((key) => [key, true])) }),
+  };
+}

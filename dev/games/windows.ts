@@ -1,0 +1,60 @@
+/**
+ * Makes a folder pass for a Windows PC on which games run. File names may hold backslashes here, so the app finds all
+ * that it looks for by its Windows path. The PowerShell there lists the real processes.
+ */
+import { spawn, type ChildProcess } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export interface WindowsPc {
+  readonly env: NodeJS.ProcessEnv;
+  /** Where Fortnite writes its log. */
+  readonly fortniteLog: string;
+  /** What the League client leaves behind while it runs. */
+  readonly leagueLockfile: string;
+  /** Starts any program under the name of a game. */
+  readonly run: (name: string, program?: string, args?: readonly string[]) => ChildProcess;
+  readonly putInFront: (name: string) => void;
+  /** What PowerShell does in place of its work, as shell commands; its work again without them. */
+  readonly breakPowershell: (commands?: string) => void;
+}
+
+/** Games carry it, so that a PC sees those of no other test. */
+const OWNER = 'VESK_GAMES_OF';
+
+export function layWindows(folder: string): WindowsPc {
+  const powershell = join(folder, 'win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
+  const inFront = join(folder, 'in-front');
+  const listProcesses = `
+    printf '%s\\r\\n' System Registry smss csrss wininit services lsass svchost
+    cat /proc/[0-9]*/comm 2>/dev/null
+    for owned in $(grep -lsaz '^${OWNER}=${folder}$' /proc/[0-9]*/environ 2>/dev/null); do
+      tr '\\0' '\\n' <"\${owned%environ}cmdline" 2>/dev/null | head -n 1
+    done`;
+  const work = `
+    case "$4" in
+      *GetForegroundWindow*) printf 'VESK-FG:%s\\r\\n' "$(cat '${inFront}')" ;;
+      *) ${listProcesses} ;;
+    esac`;
+  const layPowershell = (commands = work) => {
+    writeFileSync(powershell, `#!/bin/sh\n${commands}\n`, { mode: 0o755 });
+  };
+  const putInFront = (name: string) => writeFileSync(inFront, name);
+  layPowershell();
+  putInFront('explorer');
+  return {
+    env: {
+      PATH: process.env.PATH,
+      HOME: folder,
+      SystemRoot: join(folder, 'win'),
+      SystemDrive: join(folder, 'C:'),
+      LOCALAPPDATA: join(folder, 'Local'),
+    },
+    fortniteLog: join(folder, 'Local\\FortniteGame\\Saved\\Logs\\FortniteGame.log'),
+    leagueLockfile: join(folder, 'C:\\Riot Games\\League of Legends\\lockfile'),
+    run: (name, program = 'sleep', args = ['600']) =>
+      spawn(program, args, { argv0: name, stdio: 'ignore', env: { ...process.env, [OWNER]: folder } }),
+    putInFront,
+    breakPowershell: layPowershell,
+  };
+}
