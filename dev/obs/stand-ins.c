@@ -7,6 +7,8 @@
 #include <math.h>
 #include <pthread.h>
 #include <signal.h>
+#include <spawn.h>
+#include <stdlib.h>
 #include <unistd.h>
 
 #include <obs-module.h>
@@ -57,7 +59,39 @@ struct input {
   double tone;         /* Hz */
   double phase;        /* of the tone, in radians */
   double samples_owed; /* a frame rarely lasts a whole number of samples */
+  obs_source_t *page;  /* the picture of a web page, drawn by a headless Chromium */
+  char drawn[4096];    /* its address and size */
 };
+
+extern char **environ;
+
+/*
+ * Chromium draws the page with its transparency into a file, which OBS's own image input shows and looks at each second.
+ * Only where VESK_DRAWS_PAGES is set: a test with hundreds of pages would otherwise start hundreds of Chromiums.
+ */
+static void show_page(struct input *input, const char *url)
+{
+  char wanted[4096], file[256], command[8192];
+  snprintf(wanted, sizeof wanted, "--window-size=%u,%u '%s'", input->width, input->height, url);
+  if (!*url || strchr(url, '\'') || strcmp(wanted, input->drawn) == 0)
+    return;
+  strcpy(input->drawn, wanted);
+  snprintf(file, sizeof file, "%s/page-%p.png", getenv("XDG_RUNTIME_DIR"), (void *)input);
+  snprintf(command, sizeof command,
+           "chromium --headless=new %s --hide-scrollbars --default-background-color=00000000 "
+           "--user-data-dir=%s.d --screenshot=%s.new.png %s >/dev/null 2>&1 && mv %s.new.png %s; rm -rf %s.d",
+           geteuid() == 0 ? "--no-sandbox" : "", file, file, wanted, file, file, file);
+  char *argv[] = {"sh", "-c", command, NULL};
+  pid_t pid;
+  posix_spawn(&pid, "/bin/sh", NULL, NULL, argv, environ);
+  if (!input->page) {
+    obs_data_t *settings = obs_data_create();
+    obs_data_set_string(settings, "file", file);
+    input->page = obs_source_create_private("image_source", NULL, settings);
+    obs_data_release(settings);
+    obs_source_inc_showing(input->page);
+  }
+}
 
 static const char *input_name(void *kind)
 {
@@ -70,6 +104,8 @@ static void input_update(void *data, obs_data_t *settings)
   input->width = (uint32_t)obs_data_get_int(settings, "width");
   input->height = (uint32_t)obs_data_get_int(settings, "height");
   input->tone = obs_data_get_double(settings, "tone");
+  if (strcmp(input->kind->id, "browser_source") == 0 && getenv("VESK_DRAWS_PAGES"))
+    show_page(input, obs_data_get_string(settings, "url"));
 }
 
 static void *input_create(obs_data_t *settings, obs_source_t *source)
@@ -83,8 +119,13 @@ static void *input_create(obs_data_t *settings, obs_source_t *source)
   return input;
 }
 
-static void input_destroy(void *input)
+static void input_destroy(void *data)
 {
+  struct input *input = data;
+  if (input->page) {
+    obs_source_dec_showing(input->page);
+    obs_source_release(input->page);
+  }
   bfree(input);
 }
 
@@ -127,6 +168,10 @@ static void input_render(void *data, gs_effect_t *effect)
   gs_effect_t *solid = obs_get_base_effect(OBS_EFFECT_SOLID);
   struct vec4 color;
   UNUSED_PARAMETER(effect);
+  if (input->page && obs_source_get_width(input->page)) {
+    obs_source_video_render(input->page);
+    return;
+  }
   vec4_from_rgba(&color, input->kind->color);
   gs_effect_set_vec4(gs_effect_get_param_by_name(solid, "color"), &color);
   while (gs_effect_loop(solid, "Solid"))

@@ -1,0 +1,70 @@
+/** Requests to OBS that always end: an OBS that hangs, or has only just started, may drop one without a word. */
+import { sleep } from '#platform/os/sleep.ts';
+import type { ObsClient, ObsData } from './obs-client.ts';
+
+const CALL_TIMEOUT_MS = 8000;
+const SCENE_OP_RETRIES = 15;
+const SCENE_OP_BACKOFF_MS = 600;
+const READY_GATE_ATTEMPTS = 24;
+const READY_GATE_BACKOFF_MS = 600;
+const READY_GATE_CALL_TIMEOUT_MS = 2000;
+
+type Requests = Pick<ObsClient, 'request'>;
+
+/** The words "timed out" are relied on where a failed start is judged. */
+export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(`obs-ws ${type} timed out`)), timeoutMs);
+  });
+  return Promise.race([obs.request(type, data), limit]).finally(() => clearTimeout(timer));
+}
+
+export interface RetryOptions {
+  readonly retries?: number;
+  /** Told of each retry, counted from 1. */
+  readonly onRetry?: (retry: number) => void;
+}
+
+/** Fails with the last attempt's error as it is. */
+export async function callWithRetry<Answer>(
+  attempt: () => Promise<Answer>,
+  { retries = SCENE_OP_RETRIES, onRetry }: RetryOptions = {},
+): Promise<Answer> {
+  for (let retry = 1; ; retry++) {
+    try {
+      return await attempt();
+    } catch (error) {
+      if (retry > retries) throw error;
+    }
+    await sleep(SCENE_OP_BACKOFF_MS);
+    onRetry?.(retry);
+  }
+}
+
+export interface ReadyGateOptions {
+  readonly attempts?: number;
+  readonly backoffMs?: number;
+  readonly callTimeoutMs?: number;
+}
+
+/**
+ * Waits until OBS answers about its scenes, which it does seconds after it answers `GetVersion`. False when it never
+ * does; the retries of the requests that follow may still get through.
+ */
+export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
+  const {
+    attempts = READY_GATE_ATTEMPTS,
+    backoffMs = READY_GATE_BACKOFF_MS,
+    callTimeoutMs = READY_GATE_CALL_TIMEOUT_MS,
+  } = options;
+  for (let attempt = 1; attempt <= attempts; attempt++) {
+    try {
+      await call(obs, 'GetSceneList', undefined, callTimeoutMs);
+      return true;
+    } catch {
+      if (attempt < attempts) await sleep(backoffMs);
+    }
+  }
+  return false;
+}
