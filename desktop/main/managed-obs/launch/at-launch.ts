@@ -1,0 +1,52 @@
+/** Decides whether the managed OBS starts warm with the app, and whether a start that failed is worth another try. */
+
+export interface LaunchArmContext {
+  /** The streamer's preference. */
+  readonly enabled?: boolean;
+  /** Started in the tray at login: there is no window to preview into. */
+  readonly startedHidden?: boolean;
+  readonly studioAlreadyArmed?: boolean;
+}
+
+export interface LaunchArmDecision {
+  readonly arm: boolean;
+  readonly reason: 'opted-out' | 'hidden-launch' | 'already-armed' | 'arm';
+}
+
+export interface ArmResult {
+  readonly ok: boolean;
+  readonly error?: string;
+}
+
+/** Each try of an OBS that hangs on scene changes costs a whole relaunch. */
+export const LAUNCH_ARM_DEADLOCK_CAP = 3;
+/** Ten minutes of waiting for a sign-in. */
+const MAX_ATTEMPTS = 40;
+
+export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmDecision {
+  if (!context.enabled) return { arm: false, reason: 'opted-out' };
+  if (context.startedHidden) return { arm: false, reason: 'hidden-launch' };
+  if (context.studioAlreadyArmed) return { arm: false, reason: 'already-armed' };
+  return { arm: true, reason: 'arm' };
+}
+
+/** OBS runs, but doesn't carry out changes of its scenes. */
+export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
+  return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
+}
+
+/** `attempt`, counted from 1, is the one that has just ended with `result`. */
+export function shouldRetryLaunchArm(
+  result: ArmResult | undefined,
+  attempt: number,
+  maxAttempts = MAX_ATTEMPTS,
+): boolean {
+  if (result?.ok) return false;
+  const isFinal = hasFailedWith(result, 'no scenes') || hasFailedWith(result, 'stop your current broadcast');
+  if (isFinal) return false;
+  return attempt < (isLaunchArmDeadlock(result) ? LAUNCH_ARM_DEADLOCK_CAP : maxAttempts);
+}
+
+function hasFailedWith(result: ArmResult | undefined, words: string): boolean {
+  return result?.ok === false && (result.error ?? '').toLowerCase().includes(words);
+}

@@ -1,0 +1,126 @@
+/**
+ * Decides about the second OBS, which composes a portrait picture for destinations that want one: whether it runs, which
+ * scenes it shows, and where it lives and publishes. Without portrait scenes there is none.
+ */
+import { basename, dirname, join } from 'node:path';
+import { PORTRAIT_APP } from '#shared/ingest/local-ingest.ts';
+import { IMPORTED_AUDIO } from '#shared/obs-import/imported-source.ts';
+import { finiteNumber } from '#shared/outside-data.ts';
+import { sceneCanvasId } from '#shared/scene-schema/scene-marks.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+
+export const PORTRAIT_CANVAS_ID = 'portrait';
+export const PORTRAIT_WS_PORT = 4456;
+const PORTRAIT_SIZE = { width: 1080, height: 1920 };
+const PORTRAIT_INSTANCE_SUFFIX = 'obs-portrait';
+
+type Variables = Readonly<Record<string, string | undefined>>;
+
+/** A row of the service's list of scenes. */
+export interface SceneLike {
+  readonly id: number | string;
+  readonly name?: string;
+  readonly scene: Scene;
+}
+
+export interface SecondInstancePlan {
+  readonly canvasId: typeof PORTRAIT_CANVAS_ID;
+  readonly wsPort: number;
+  readonly instanceDir: string;
+  readonly video: { readonly width: number; readonly height: number; readonly fps: number };
+  /** Never empty; the first goes on program. */
+  readonly scenes: readonly SceneLike[];
+  readonly publishUrl: string;
+}
+
+export interface MulticanvasSettings {
+  readonly multiCanvas?: unknown;
+}
+
+/** The feature has a switch for everybody; below it the developer's variable or the streamer's setting turns it on. */
+export function multicanvasEnabledFor({
+  env = process.env,
+  settings,
+}: {
+  env?: Variables;
+  settings?: MulticanvasSettings | undefined;
+}): boolean {
+  const isOffered = /^(1|true|on|yes)$/i.test(env.VESK_VERTICAL_FEATURE ?? '');
+  return isOffered && (env.RERUDUDI_MULTICANVAS === '1' || settings?.multiCanvas === true);
+}
+
+export interface PortraitNeeds {
+  readonly enabled?: boolean;
+  readonly hasPortraitScene?: boolean;
+  readonly broadcastIntent?: boolean;
+  readonly portraitPreviewActive?: boolean;
+}
+
+export interface PortraitDecision {
+  readonly arm: boolean;
+  readonly reason:
+    'multicanvas-off' | 'no-portrait-scene' | 'broadcast-portrait' | 'preview-portrait' | 'warm-idle-defer';
+}
+
+/** A second encoder costs too much to run for nobody. */
+export function shouldArmPortrait(needs: PortraitNeeds): PortraitDecision {
+  if (!needs.enabled) return { arm: false, reason: 'multicanvas-off' };
+  if (!needs.hasPortraitScene) return { arm: false, reason: 'no-portrait-scene' };
+  if (needs.broadcastIntent) return { arm: true, reason: 'broadcast-portrait' };
+  if (needs.portraitPreviewActive) return { arm: true, reason: 'preview-portrait' };
+  return { arm: false, reason: 'warm-idle-defer' };
+}
+
+export function portraitScenes(scenes: readonly SceneLike[]): SceneLike[] {
+  return scenes.filter(({ scene }) => sceneCanvasId(scene) === PORTRAIT_CANVAS_ID);
+}
+
+/** For a vertical canvas that no scene is made for. */
+export const defaultVerticalScene = (): SceneLike => cameraScene('vertical', 'v-cam', 'Vertical', PORTRAIT_CANVAS_ID);
+
+/** For a main canvas whose scenes are all portrait. */
+export const defaultLandscapeScene = (): SceneLike => cameraScene('landscape', 'l-cam', 'Studio');
+
+function cameraScene(id: string, sourceId: string, name: string, canvas?: typeof PORTRAIT_CANVAS_ID): SceneLike {
+  const camera = { id: sourceId, type: 'studio-input', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
+  return { id, name, scene: { version: 1, ...(canvas && { canvas }), sources: [camera], audio: IMPORTED_AUDIO } };
+}
+
+/** The same address on the local ingest, under the portrait studio's own name. */
+export function portraitPublishUrl(landscapePublishUrl: string): string {
+  if (!landscapePublishUrl) throw new Error('portraitPublishUrl: landscape publish URL required');
+  const parts = /^(rtmp:\/\/[^/]+\/)[^/?]+\/([^/?]+(?:\?.*)?)$/i.exec(landscapePublishUrl);
+  if (!parts) throw new Error(`portraitPublishUrl: unrecognized publish URL shape: ${landscapePublishUrl}`);
+  return `${parts[1]}${PORTRAIT_APP}/${parts[2]}`;
+}
+
+export function portraitInstanceDir(landscapeBaseDir: string): string {
+  if (!landscapeBaseDir) throw new Error('portraitInstanceDir: landscape base dir required');
+  return join(dirname(landscapeBaseDir), `${basename(landscapeBaseDir)}-${PORTRAIT_INSTANCE_SUFFIX}`);
+}
+
+export interface SecondInstanceRequest {
+  readonly scenes: readonly SceneLike[];
+  readonly landscapePublishUrl: string;
+  readonly landscapeBaseDir: string;
+  /** Only its rate is taken over. */
+  readonly video?: { readonly fps?: unknown } | undefined;
+  readonly env?: Variables;
+  readonly settings?: MulticanvasSettings | undefined;
+}
+
+/** Null when no second OBS is wanted. */
+export function planSecondInstance(request: SecondInstanceRequest): SecondInstancePlan | null {
+  const { landscapePublishUrl, landscapeBaseDir, video } = request;
+  if (!multicanvasEnabledFor(request)) return null;
+  const scenes = portraitScenes(request.scenes);
+  if (scenes.length === 0) return null;
+  return {
+    canvasId: PORTRAIT_CANVAS_ID,
+    wsPort: PORTRAIT_WS_PORT,
+    instanceDir: portraitInstanceDir(landscapeBaseDir),
+    video: { ...PORTRAIT_SIZE, fps: Math.round(finiteNumber(video?.fps) ?? 30) },
+    scenes,
+    publishUrl: portraitPublishUrl(landscapePublishUrl),
+  };
+}

@@ -1,0 +1,94 @@
+/**
+ * Finds out which of the settings that carry the broadcast the streamer has changed in the revealed OBS: where the stream
+ * goes, and the size and rate of the picture. Scenes, sources and sound are theirs and never compared.
+ */
+import { filledText, finiteNumber, isRecord, recordOf } from '#shared/outside-data.ts';
+
+export const MANAGED_NOTICE = 'Stream output is managed by Vesk.Stream';
+
+export interface StreamTarget {
+  readonly server: string;
+  readonly key: string;
+}
+
+export interface VideoTarget {
+  readonly width: number;
+  readonly height: number;
+  readonly fps: number;
+}
+
+export interface Drift {
+  readonly drift: boolean;
+  /** The settings that differ, in a fixed order. */
+  readonly reasons: readonly string[];
+}
+
+export interface PipelineDrift extends Drift {
+  readonly stream: Drift;
+  readonly video: Drift;
+}
+
+export interface Pipeline {
+  /** OBS's answer about its stream service, or the settings in it alone. */
+  readonly stream?: unknown;
+  /** OBS's answer about its video, or width, height and fps. */
+  readonly video?: unknown;
+  readonly streamTarget?: StreamTarget | undefined;
+  readonly videoTarget?: VideoTarget | undefined;
+}
+
+/** The address as OBS wants it: up to the last `/`, and what follows. Fails on what is no address. */
+export function splitPublishUrl(publishUrl: string): StreamTarget {
+  const { protocol, host, pathname } = new URL(publishUrl);
+  const end = Math.max(0, pathname.lastIndexOf('/'));
+  return { server: `${protocol}//${host}${pathname.slice(0, end)}`, key: pathname.slice(end + 1) };
+}
+
+export function computePipelineDrift({ stream, video, streamTarget, videoTarget }: Pipeline): PipelineDrift {
+  const streamDrift = streamTarget ? computeStreamServiceDrift(stream, streamTarget) : driftOf([]);
+  const videoDrift = computeVideoDrift(video, videoTarget);
+  const reasons = [
+    ...streamDrift.reasons.map((reason) => `stream.${reason}`),
+    ...videoDrift.reasons.map((reason) => `video.${reason}`),
+  ];
+  return { ...driftOf(reasons), stream: streamDrift, video: videoDrift };
+}
+
+export function computeStreamServiceDrift(snapshot: unknown, target: StreamTarget | undefined): Drift {
+  const service = recordOf(snapshot);
+  const settings = isRecord(service.streamServiceSettings) ? service.streamServiceSettings : service;
+  const hasOtherType = 'streamServiceType' in service && service.streamServiceType !== 'rtmp_custom';
+  const hasOtherServer = comparable(settings.server) !== comparable(target?.server);
+  const hasOtherKey = (filledText(settings.key) ?? '') !== (target?.key ?? '');
+  return driftOf([
+    ...(hasOtherType ? ['streamServiceType'] : []),
+    ...(hasOtherServer ? ['server'] : []),
+    ...(hasOtherKey ? ['key'] : []),
+  ]);
+}
+
+export function computeVideoDrift(snapshot: unknown, target: VideoTarget | undefined): Drift {
+  if (!target) return driftOf([]);
+  const video = recordOf(snapshot);
+  const rate = finiteNumber(video.fpsNumerator);
+  const fps = video.fps ?? (rate === undefined ? undefined : Math.round(rate / (Number(video.fpsDenominator) || 1)));
+  return driftOf([
+    ...(isSize(video.width ?? video.outputWidth, target.width, 4) ? [] : ['width']),
+    ...(isSize(video.height ?? video.outputHeight, target.height, 2) ? [] : ['height']),
+    ...(finiteNumber(fps) === target.fps ? [] : ['fps']),
+  ]);
+}
+
+/** OBS rounds what it is given down to a multiple of `step`. */
+function isSize(value: unknown, target: number, step: number): boolean {
+  const size = finiteNumber(value);
+  return size === target || size === target - (target % step);
+}
+
+function comparable(server: unknown): string {
+  return (filledText(server) ?? '').trim().replace(/\/+$/, '').toLowerCase();
+}
+
+function driftOf(reasons: readonly string[]): Drift {
+  return { drift: reasons.length > 0, reasons };
+}

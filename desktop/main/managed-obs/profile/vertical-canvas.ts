@@ -1,0 +1,54 @@
+/**
+ * The plugin that gives OBS a second, vertical canvas: how it is recognised, and the fields of its settings that are
+ * ours. It is driven by files written before the launch alone.
+ */
+import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+
+export const PLUGIN_DLL = 'vertical-canvas.dll';
+/** The plugin's settings below `config/obs-studio`. */
+export const CONFIG_REL = ['plugin_config', 'vertical-canvas', 'config.json'] as const;
+/** Identifies the canvas in a collection when no earlier one has. */
+export const CANVAS_UUID_FALLBACK = 'a17c0000-0000-4000-8000-000076657274';
+
+export interface VerticalCanvasPatch {
+  readonly width?: number;
+  readonly height?: number;
+  /** The name of the scene in OBS. */
+  readonly currentScene?: string;
+  /** Counted from 0, which is OBS's track 1, the full mix. */
+  readonly streamAudioTrack?: number;
+}
+
+/** Everything but our fields stays as the plugin has saved it. */
+export function patchVerticalCanvasConfig(existing: unknown, patch: VerticalCanvasPatch): Record<string, unknown> {
+  const config = recordOf(existing);
+  const [first, ...others] = listOf(config.canvas);
+  const canvas = isRecord(first) ? first : seedCanvas();
+  const width = finiteNumber(patch.width);
+  const height = finiteNumber(patch.height);
+  const currentScene = filledText(patch.currentScene);
+  const streamAudioTrack = finiteNumber(patch.streamAudioTrack);
+  const patched = {
+    ...canvas,
+    ...(width !== undefined && { width }),
+    ...(height !== undefined && { height }),
+    ...(currentScene !== undefined && { current_scene: currentScene }),
+    ...(streamAudioTrack !== undefined && { stream_audio_track: streamAudioTrack }),
+  };
+  return { ...config, canvas: [patched, ...others] };
+}
+
+function seedCanvas() {
+  return {
+    current_scene: '',
+    width: 1080,
+    height: 1920,
+    stream_audio_track: 0,
+    stream_outputs: [],
+    streaming_match_main: false,
+    record_audio_tracks: 1,
+    backtrack: true,
+    transitions: [],
+    transition: 'Fade',
+  };
+}
