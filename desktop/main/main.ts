@@ -47,7 +47,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const baseUrl = withoutTrailingSlash(config.apiBaseUrl);
   const { origin: pageOrigin } = new URL(baseUrl);
   const preferences = createPreferences(app.userDataDir);
-  const apiFetch = createApiFetch(config.apiBaseUrl, session.request);
+  const apiFetch = createApiFetch(config.apiBaseUrl, session.request, () => media.forgetDestinations());
   const quit = createQuit({ app, delayedEnding: () => delay.ending, cleanUp: () => endFeatures(features) });
   const { quitting, isQuitting } = quit;
   const mainWindow = (): ShellWindow | undefined => windows.mainWindow();

@@ -3,7 +3,7 @@ import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
-import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import type { DestinationAnswer } from '#shared/streaming/destination.ts';
 import type { RelayServer, RelaySessionSummary } from './cloud-relay.ts';
 import type { Result } from './result.ts';
 import type { StreamingSnapshot } from './streaming-snapshot.ts';
@@ -123,8 +123,13 @@ function namesOfKind<OfKind extends Kind>(kind: OfKind): (keyof MethodsOf<OfKind
 
 /** Work that needs the signed-in session, the studio or the windows, which only the main process has. */
 export interface HostCalls {
-  /** "__list__" asks for the destination list, anything else for that destination's key. */
-  fetchKeys(idOrList: string | number): DestinationRecord[] | DestinationKey | null;
+  /**
+   * "__list__" asks the service for the destination list, anything else for that destination's key. Undefined when it
+   * didn't answer.
+   */
+  fetchKeys(idOrList: string | number): DestinationAnswer | undefined;
+  /** The service's last answer to the same question in this run of the app. */
+  lastKeys(idOrList: string | number): DestinationAnswer | undefined;
   cloudPickServer(excludeHostnames: readonly string[]): RelayServer | null;
   cloudProbe(host: string, port: number): boolean;
   cloudFetchSummary(sessionId: string): RelaySessionSummary | null;
@@ -143,6 +148,7 @@ function namesOf<Table>() {
 
 export const HOST_METHODS = namesOf<HostCalls>()([
   'fetchKeys',
+  'lastKeys',
   'cloudPickServer',
   'cloudProbe',
   'cloudFetchSummary',

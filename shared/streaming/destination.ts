@@ -33,6 +33,9 @@ export interface DestinationKey {
   readonly streamKey: string;
 }
 
+/** The service's answer to a question for the destination list, or for one destination's key; null is a refusal. */
+export type DestinationAnswer = DestinationRecord[] | DestinationKey | null;
+
 /** A destination ready to be sent to. */
 export interface ResolvedDestination extends DestinationRecord {
   readonly resolvedKey: DestinationKey;

@@ -77,7 +77,7 @@ test('Stop reaches the platforms as an orderly end, and nothing goes out again u
   expectNoKey(plane);
 });
 
-test('a media process that dies is back at once and broadcasts again', async () => {
+test('a media process that dies is back at once and broadcasts again, also without the service', async () => {
   const plane = await startMediaPlane({ platforms: 1 });
   const [sink] = plane.sinks as [Sink];
   const killMediaProcess = async () => {
@@ -87,6 +87,7 @@ test('a media process that dies is back at once and broadcasts again', async () 
   };
   publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(() => isReceiving(sink));
+  plane.service.troubles.set('*', { status: 503 });
   await killMediaProcess();
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' }); // as OBS does, it connects again
   await eventually(() => sink.streams.length === 2 && isReceiving(sink));

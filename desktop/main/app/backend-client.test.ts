@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { WebRequest } from '#platform/shell/shell.ts';
 import { createApiFetch } from './backend-client.ts';
 
@@ -8,8 +8,10 @@ test.each<[number, string, boolean, unknown]>([
   [502, '<html>Bad gateway</html>', false, null],
   [401, '{"error":"sign in"}', false, { error: 'sign in' }],
 ])('a %i with "%s" is a result', async (status, body, ok, data) => {
-  const apiFetch = createApiFetch('http://service', () => Promise.resolve({ status, body }));
+  const onSignedOut = vi.fn();
+  const apiFetch = createApiFetch('http://service', () => Promise.resolve({ status, body }), onSignedOut);
   expect(await apiFetch('/api')).toEqual({ ok, status, data });
+  expect(onSignedOut).toHaveBeenCalledTimes(status === 401 ? 1 : 0);
 });
 
 test('a transport that fails gives status 0 and its message', async () => {

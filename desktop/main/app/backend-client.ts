@@ -8,7 +8,12 @@ import { parseJson } from '#shared/outside-data.ts';
 /** A service that accepts and never answers would otherwise pile up requests, a new one every few seconds. */
 const IDLE_LIMIT_MS = 30_000;
 
-export function createApiFetch(apiBaseUrl: string, request: ShellSession['request']): ApiFetch {
+/** `onSignedOut`: the service says that nobody is signed in, or no longer. */
+export function createApiFetch(
+  apiBaseUrl: string,
+  request: ShellSession['request'],
+  onSignedOut: () => void = () => {},
+): ApiFetch {
   const base = withoutTrailingSlash(apiBaseUrl);
   return async (path, options = {}) => {
     const hasBody = 'body' in options;
@@ -19,6 +24,7 @@ export function createApiFetch(apiBaseUrl: string, request: ShellSession['reques
         ...(hasBody && { body: JSON.stringify(options.body) ?? 'null' }),
         idleLimitMs: IDLE_LIMIT_MS,
       });
+      if (status === 401) onSignedOut();
       // An error page or an empty body gives no data, but isn't a failure.
       return { ok: status >= 200 && status <= 299, status, data: parseJson(body) ?? null };
     } catch (error) {

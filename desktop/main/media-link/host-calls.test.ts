@@ -12,13 +12,6 @@ function createCalls(answers: Readonly<Record<string, unknown>>) {
   );
 }
 
-test('a refused list or key is null, unlike an empty list', async () => {
-  const [refused, empty] = [createCalls({}), createCalls({ '/api/streaming/destinations': { destinations: [] } })];
-  expect(await refused.fetchKeys('__list__')).toBeNull();
-  expect(await refused.fetchKeys(7)).toBeNull();
-  expect(await empty.fetchKeys('__list__')).toEqual([]);
-});
-
 test('the service is asked for a relay other than those that failed', async () => {
   const { cloudPickServer } = createCalls({
     '/api/streaming/relay/region': { hostname: 'a', region: 'eu' },

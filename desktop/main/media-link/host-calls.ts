@@ -5,23 +5,15 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
 import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
-import { parseDestinationKey, parseDestinations } from '#shared/streaming/destination.ts';
+import { createDestinationCalls, type DestinationCalls } from './destination-calls.ts';
 
 const PROBE_MS = 2000;
 
-type ServiceCalls = Pick<HostCalls, 'fetchKeys' | 'cloudPickServer' | 'cloudProbe' | 'cloudFetchSummary'>;
+type RelayCalls = Pick<HostCalls, 'cloudPickServer' | 'cloudProbe' | 'cloudFetchSummary'>;
 
-export function createServiceCalls(apiFetch: ApiFetch): Implemented<ServiceCalls> {
+export function createServiceCalls(apiFetch: ApiFetch): DestinationCalls & Implemented<RelayCalls> {
   return {
-    async fetchKeys(idOrList) {
-      if (idOrList === '__list__') {
-        const { ok, data } = await apiFetch('/api/streaming/destinations');
-        // Null when the list could not be read: an empty one means that the streamer has no destination.
-        return ok && isRecord(data) ? parseDestinations(data.destinations) : null;
-      }
-      const { ok, data } = await apiFetch(`/api/streaming/destinations/${encodeURIComponent(idOrList)}/key`);
-      return ok ? parseDestinationKey(data) : null;
-    },
+    ...createDestinationCalls(apiFetch),
 
     async cloudPickServer(excludeHostnames) {
       const exclude = excludeHostnames.map(encodeURIComponent).join(',');

@@ -18,6 +18,7 @@ const STOPPED: Partial<ShadowState> = { state: 'listening', effectiveState: 'lis
 function createProxy() {
   const streaming = createStreamingProxy({
     fetchKeys: () => null,
+    lastKeys: () => null,
     cloudPickServer: () => null,
     cloudProbe: () => Promise.reject(new Error('no network')),
     cloudFetchSummary: () => null,

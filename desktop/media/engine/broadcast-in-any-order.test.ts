@@ -34,7 +34,14 @@ const RELAY_SETTINGS: readonly [CloudRelayConfig, ...CloudRelayConfig[]] = [
 ];
 const ENDED_AT_SERVICE: CloudRelayConfig = { enabled: false, shared: { studioDesired: false, cloudEnabled: false } };
 
-const ALL_IS_WELL = { answersAfterMs: 0, list: 'readable', relaysAnswer: true, endsAfterMs: 100, canLaunch: true };
+const ALL_IS_WELL = {
+  answersAfterMs: 0,
+  list: 'readable',
+  platforms: [1, 2],
+  relaysAnswer: true,
+  endsAfterMs: 100,
+  canLaunch: true,
+};
 
 function createScenario(seed: number) {
   const random = seededRandom(seed);
@@ -110,7 +117,7 @@ function createScenario(seed: number) {
         if (surroundings.list === 'failing') throw new Error('the main process is gone');
         if (surroundings.list === 'unreadable') return null;
         if (id !== '__list__') return { serverUrl: `rtmp://platform-${id}/app`, streamKey: 'k' };
-        return [1, 2].map((platform) => ({ id: platform, platform: 'custom', isEnabled: true }));
+        return surroundings.platforms.map((platform) => ({ id: platform, platform: 'custom', isEnabled: true }));
       }),
     emitStatus({ reason }) {
       if (reason !== 'donePublish') return;
@@ -158,6 +165,7 @@ function createScenario(seed: number) {
   const trouble = () =>
     Object.assign(surroundings, {
       answersAfterMs: random.pick([0, 50, 4000]),
+      platforms: random.pick([[1, 2], [1], [2, 3]]),
       list: random.pick(['readable', 'unreadable', 'failing']),
       relaysAnswer: random.pick([true, false]),
       endsAfterMs: random.pick([0, 400, 10_000]),

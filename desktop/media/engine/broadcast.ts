@@ -11,7 +11,15 @@ import { routePublish, type PublishRoute } from './publish-route.ts';
 
 export interface BroadcastWorld extends Pick<
   FanOutWorld,
-  'mode' | 'fetchKeys' | 'source' | 'publishAt' | 'audioMatrix' | 'emitStatus' | 'setLastError' | 'startFfmpeg'
+  | 'mode'
+  | 'fetchKeys'
+  | 'lastKeys'
+  | 'source'
+  | 'publishAt'
+  | 'audioMatrix'
+  | 'emitStatus'
+  | 'setLastError'
+  | 'startFfmpeg'
 > {
   readonly parts: Parts;
   /** Where the streamer's OBS publishes. */

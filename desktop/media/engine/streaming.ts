@@ -59,6 +59,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       mode: () => this.mode(),
       streamerObs: { app: world.config.rtmpAppPath, key: world.config.rtmpStreamKey },
       fetchKeys: (idOrList) => world.host.fetchKeys(idOrList),
+      lastKeys: (idOrList) => world.host.lastKeys(idOrList),
       source: () => this.#programSource(),
       publishAt: (url) => this.#server?.publishOn(splitRtmpUrl(url)?.path ?? ''),
       audioMatrix: () => this.#audioMatrix,

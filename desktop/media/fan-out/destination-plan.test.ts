@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import type { DestinationAnswer, DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import { planDestinations, type PlanRequest } from './destination-plan.ts';
 
 const CANVAS_1440 = { width: 2560, height: 1440 };
@@ -8,7 +8,7 @@ const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
 /** Each destination gets its key, and a copy in every size that it asks for. */
 function plan(destinations: DestinationRecord[] | null, request: Partial<PlanRequest> = {}) {
   return planDestinations({
-    fetchKeys: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),
+    ask: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),
     isPermitted: () => true,
     masterUrl: 'rtmp://127.0.0.1:1935/mixed/1',
     canvas: null,
@@ -84,7 +84,7 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
   [
     'no key can be read',
     [on('kick')],
-    { fetchKeys: (id) => Promise.resolve(id === '__list__' ? [on('kick')] : null) },
+    { ask: (id) => Promise.resolve(id === '__list__' ? [on('kick')] : null) },
     /^No destinations could be resolved/,
     true,
   ],
@@ -99,13 +99,13 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
   },
 );
 
-test('a Stop between two keys ends the planning', async () => {
-  const asked: unknown[] = [];
-  const isPermitted = () => asked.length < 2;
-  const fetchKeys = (id: string | number) => {
-    asked.push(id);
-    return Promise.resolve(id === '__list__' ? [on('kick'), on('twitch')] : KEY);
-  };
-  expect(await plan(null, { fetchKeys, isPermitted })).toEqual({ outcome: 'withdrawn' });
-  expect(asked).toEqual(['__list__', 'kick']);
+test('a key that was never read keeps only its own destination waiting, and says so; a refused one is dropped', async () => {
+  const list = [on('kick'), on('twitch'), on('youtube')];
+  const answers: Record<string, DestinationAnswer> = { __list__: list, kick: KEY, youtube: null };
+  expect(await plan(list, { ask: (id) => Promise.resolve(answers[id]) })).toMatchObject({
+    outcome: 'planned',
+    destinations: [{ id: 'kick' }],
+    skipped: [{ id: 'twitch', reason: 'Its stream key could not be read from Vesk.Stream. Trying again.' }],
+    canRetry: true,
+  });
 });

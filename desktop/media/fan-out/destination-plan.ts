@@ -4,14 +4,15 @@ import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
 import { errorText } from '#shared/error-text.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
-import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
+import type { DestinationAnswer, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
 import { activeIs1440p } from '#shared/streaming/res-caps.ts';
 import type { Renditions } from '../engine/parts.ts';
-import { skipMasterFedExemptDests, splitDestinationsForCanvas } from './resolution-gate.ts';
+import type { AskService } from './destination-answers.ts';
+import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from './resolution-gate.ts';
 
 export interface PlanRequest {
-  /** "__list__" answers the destination list, an id that destination's key; null where it could not be read. */
-  readonly fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
+  /** "__list__" asks for the destination list, an id for that destination's key. */
+  readonly ask: AskService;
   /** The broadcast that this plan is for may still go out; asked after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
@@ -26,14 +27,23 @@ export interface PlanRequest {
   readonly renditions: Renditions;
 }
 
+export interface PlannedDestinations {
+  readonly outcome: 'planned';
+  readonly destinations: readonly ResolvedDestination[];
+  /** The service has not answered for all of them, and may do so later. */
+  readonly canRetry: boolean;
+  readonly skipped: readonly SkippedDestination[];
+}
+
 export type DestinationPlan =
-  | { outcome: 'planned'; destinations: ResolvedDestination[]; skipped: SkippedDestination[] }
-  /** `canRetry`: the service could not be asked, and may answer later. */
+  | PlannedDestinations
   | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[] }
   | { outcome: 'withdrawn' };
 
+const KEY_UNREAD = 'Its stream key could not be read from Vesk.Stream. Trying again.';
+
 export async function planDestinations(request: PlanRequest): Promise<DestinationPlan> {
-  const list = await request.fetchKeys('__list__');
+  const list = await request.ask('__list__');
   if (!request.isPermitted()) return { outcome: 'withdrawn' };
   if (!Array.isArray(list)) {
     return failed('Could not read your destinations from Vesk.Stream. Trying again.', { canRetry: true });
@@ -42,21 +52,24 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   const enabled = list.filter(({ isEnabled }) => isEnabled === true);
   // Destinations on another canvas aren't limited by the main one's size.
   const getMainPicture = enabled.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
-  const { skipped, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
-  const kept = enabled.filter(({ id }) => !skipped.some((row) => row.id === id));
+  const { skipped: tooLarge, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
+  const kept = enabled.filter(({ id }) => !tooLarge.some((row) => row.id === id));
   const height = request.canvas ? shortEdge(request.canvas) : 0;
-  logGate(skipped, enabled.length, request.canvas);
+  logGate(tooLarge, enabled.length, request.canvas);
   if (kept.length === 0) {
-    return skipped.length > 0
+    return tooLarge.length > 0
       ? failed(
           `All destinations were skipped by the resolution gate (${height}p canvas) — set a lower output on them, lower your canvas, or use cloud studio.`,
-          { skipped },
+          { skipped: tooLarge },
         )
       : failed('No enabled destinations. Add one in Settings → Streaming on Vesk.Stream.');
   }
 
-  const resolved = await resolveKeys(kept, request);
-  if (!resolved) return { outcome: 'withdrawn' };
+  const keys = await Promise.all(kept.map(({ id }) => request.ask(id)));
+  if (!request.isPermitted()) return { outcome: 'withdrawn' };
+  const resolved = kept.flatMap((destination, index) => withKey(destination, keys[index]) ?? []);
+  const unread = kept.filter((_, index) => keys[index] === undefined);
+  const skipped = [...tooLarge, ...unread.map((destination) => skippedRow(destination, KEY_UNREAD))];
   if (resolved.length === 0) {
     return failed('No destinations could be resolved (all returned errors).', { canRetry: true, skipped });
   }
@@ -71,10 +84,10 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   if (destinations.length === 0) {
     return failed(
       `All destinations were skipped — rendition planning failed at the ${height}p canvas (set a lower output on them, lower your canvas, or use cloud studio).`,
-      { skipped: [...skipped, ...demoted] },
+      { canRetry: unread.length > 0, skipped: [...skipped, ...demoted] },
     );
   }
-  return { outcome: 'planned', destinations, skipped: [...skipped, ...demoted] };
+  return { outcome: 'planned', destinations, canRetry: unread.length > 0, skipped: [...skipped, ...demoted] };
 }
 
 function failed(
@@ -84,20 +97,10 @@ function failed(
   return { outcome: 'failed', message, canRetry, skipped };
 }
 
-/** Each destination with its key; one without a usable key is left out. Undefined when the broadcast was withdrawn. */
-async function resolveKeys(
-  destinations: readonly DestinationRecord[],
-  { fetchKeys, isPermitted }: PlanRequest,
-): Promise<ResolvedDestination[] | undefined> {
-  const resolved: ResolvedDestination[] = [];
-  for (const destination of destinations) {
-    const key = await fetchKeys(destination.id);
-    if (!isPermitted()) return undefined;
-    if (key && !Array.isArray(key) && key.serverUrl && key.streamKey) {
-      resolved.push({ ...destination, resolvedKey: key });
-    }
-  }
-  return resolved;
+/** Undefined for a destination without a usable key, which is left out. */
+function withKey(destination: DestinationRecord, key: DestinationAnswer | undefined): ResolvedDestination | undefined {
+  const isUsable = key && !Array.isArray(key) && key.serverUrl && key.streamKey;
+  return isUsable ? { ...destination, resolvedKey: key } : undefined;
 }
 
 function withAudioPlans(destinations: ResolvedDestination[], request: PlanRequest): ResolvedDestination[] {

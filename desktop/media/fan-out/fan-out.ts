@@ -6,12 +6,19 @@ import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapsho
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
-import type { DestinationKey, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Parts, RelayTarget } from '../engine/parts.ts';
-import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
-import { planDestinations, type DestinationPlan } from './destination-plan.ts';
+import type { DestExit, DestProc, DestWorld } from './dest-proc.ts';
+import {
+  createDestinationAnswers,
+  type AskService,
+  type DestinationAnswers,
+  type DestinationCalls,
+} from './destination-answers.ts';
+import { planDestinations, type DestinationPlan, type PlannedDestinations } from './destination-plan.ts';
 import { readProgramSize } from './program-size.ts';
 import { retryDelayMs } from './retry-delay.ts';
+import { Senders } from './senders.ts';
 
 const RESTART_DELAY_MS = 300;
 
@@ -22,9 +29,8 @@ const CLOUD_STUDIO_MISSING: DestinationPlan = {
   skipped: [],
 };
 
-export interface FanOutWorld extends DestWorld {
+export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
-  readonly fetchKeys: (idOrList: string | number) => Promise<DestinationRecord[] | DestinationKey | null>;
   /** For the log. */
   readonly mode: () => SwitcherMode;
   /** The path of the program, while the streamer wants it on air. */
@@ -38,18 +44,28 @@ export interface FanOutWorld extends DestWorld {
 }
 
 export class FanOut {
-  #records: readonly DestProc[] = [];
+  readonly #senders: Senders;
+  readonly #answers: DestinationAnswers;
   #skipped: readonly SkippedDestination[] = [];
   #isLive = false;
-  /** Counts the starts; a start that waits for the service gives up once a later start or a stop has come. */
-  #latestStart = 0;
+  /** Counts the turns; one that waits for the service gives up once a later one or a stop has come. */
+  #latestTurn = 0;
   #isStarting = false;
-  #failedStarts = 0;
-  #startTimer: NodeJS.Timeout | undefined;
   /** Every destination has to end before the next start. */
   #isRestarting = false;
+  /** The next start, or the next try to complete the destinations. */
+  #timer: NodeJS.Timeout | undefined;
+  /** Times in a row that the service could not be asked for all that is needed. */
+  #failedTries = 0;
 
-  constructor(private readonly world: FanOutWorld) {}
+  constructor(private readonly world: FanOutWorld) {
+    this.#answers = createDestinationAnswers(world, () => this.#onNews());
+    this.#senders = new Senders({
+      ...world,
+      onChange: () => world.emitStatus({ reason: this.#goesLive() ? 'fanout-start' : 'progress' }),
+      onExit: (record, exit) => this.#onExit(record, exit),
+    });
+  }
 
   /** An ffmpeg is sending, or has been in this broadcast and gets a successor. */
   get isLive(): boolean {
@@ -57,7 +73,7 @@ export class FanOut {
   }
 
   get records(): readonly DestProc[] {
-    return this.#records;
+    return this.#senders.records;
   }
 
   get skipped(): readonly SkippedDestination[] {
@@ -66,47 +82,18 @@ export class FanOut {
 
   /** Something is being sent, or will be without anybody asking again. */
   get isSending(): boolean {
-    return this.#isStarting || this.#isRestarting || this.#startTimer !== undefined || this.#isSupplying;
-  }
-
-  /** A destination that isn't stopped always has its ffmpeg, or gets another one. */
-  get #isSupplying(): boolean {
-    return this.#records.some(({ isStopped }) => !isStopped);
+    return this.#isStarting || this.#isRestarting || this.#timer !== undefined || this.#senders.isSupplying;
   }
 
   /** Some ffmpeg still runs, if only to end its output. */
   get hasProcesses(): boolean {
-    return this.#records.some(({ isRunning }) => isRunning);
+    return this.#senders.hasProcesses;
   }
 
   /** Starts sending the program. Failures are reported as `lastError`. */
   async start(): Promise<void> {
-    if (this.hasProcesses || this.#isSupplying) {
-      // A platform refuses a second publish under the same key, so the first one has to end properly.
-      this.restart('a new start');
-      return;
-    }
-    const start = ++this.#latestStart;
-    this.#cancelTimer();
-    const path = this.world.permittedPath();
-    console.log(`[streaming] _beginFanOut start path=${path ?? '-'} intent=${path !== null} mode=${this.world.mode()}`);
-    const isPermitted = () => start === this.#latestStart && path !== null && this.world.permittedPath() === path;
-    this.#isStarting = true;
-    this.#records = [];
-    this.#skipped = [];
-
-    const plan = await this.#plan(isPermitted);
-    if (start !== this.#latestStart) return;
-    this.#isStarting = false;
-    if (path === null || plan.outcome === 'withdrawn') {
-      console.log('[streaming] fan-out not started: the broadcast is not permitted');
-      this.#isLive = false;
-      this.world.emitStatus({ reason: 'studio-armed' });
-    } else if (plan.outcome === 'planned') {
-      this.#launch(plan.destinations, plan.skipped, path);
-    } else {
-      this.#startFailed(plan);
-    }
+    if (this.hasProcesses || this.#senders.isSupplying) this.restart('a new start');
+    else await this.#begin(this.#answers.askAnew());
   }
 
   /** Ends every destination and starts afresh once the last one is gone. */
@@ -123,28 +110,62 @@ export class FanOut {
   }
 
   #endAll(reason: string): void {
-    this.#latestStart++;
+    this.#latestTurn++;
     this.#isStarting = false;
     this.#isRestarting = false;
     this.#cancelTimer();
-    if (this.#records.length > 0) console.log(`[streaming] stopping ${this.#records.length} destination(s): ${reason}`);
-    for (const record of this.#records) record.stop();
+    if (this.records.length > 0) console.log(`[streaming] stopping ${this.records.length} destination(s): ${reason}`);
+    this.#senders.stopAll();
     this.world.parts.renditions.stopAll();
     this.#skipped = [];
   }
 
-  async #plan(isPermitted: () => boolean): Promise<DestinationPlan> {
+  async #begin(ask: AskService): Promise<void> {
+    const { path, isLatest, isPermitted } = this.#takeTurn();
+    console.log(`[streaming] _beginFanOut start path=${path ?? '-'} intent=${path !== null} mode=${this.world.mode()}`);
+    this.#isStarting = true;
+    this.#senders.serve([]);
+    this.#skipped = [];
+
+    const plan = await this.#plan(ask, isPermitted);
+    if (!isLatest()) return;
+    this.#isStarting = false;
+    if (path === null || plan.outcome === 'withdrawn') {
+      console.log('[streaming] fan-out not started: the broadcast is not permitted');
+      this.#isLive = false;
+      this.world.emitStatus({ reason: 'studio-armed' });
+    } else if (plan.outcome === 'planned') {
+      this.#launch(plan, path);
+    } else {
+      this.#startFailed(plan);
+    }
+  }
+
+  #takeTurn() {
+    const turn = ++this.#latestTurn;
+    this.#cancelTimer();
+    const path = this.world.permittedPath();
+    const isLatest = () => turn === this.#latestTurn;
+    return { path, isLatest, isPermitted: () => isLatest() && path !== null && this.world.permittedPath() === path };
+  }
+
+  async #plan(ask: AskService, isPermitted: () => boolean): Promise<DestinationPlan> {
     if (!isPermitted()) return { outcome: 'withdrawn' };
-    const { parts, fetchKeys, source, audioMatrix, publishAt } = this.world;
-    const target = parts.relay.chooseTarget();
+    const target = this.world.parts.relay.chooseTarget();
     if (target === 'hold') return CLOUD_STUDIO_MISSING;
-    if (target) return { outcome: 'planned', destinations: [cloudForward(target)], skipped: [] };
+    if (target) return { outcome: 'planned', destinations: [cloudForward(target)], canRetry: false, skipped: [] };
+    return this.#planFromHere(ask, isPermitted);
+  }
+
+  /** Without a relay this PC serves every destination. */
+  async #planFromHere(ask: AskService, isPermitted: () => boolean): Promise<DestinationPlan> {
+    const { parts, source, audioMatrix, publishAt } = this.world;
     const program = source();
     if (!program) return { outcome: 'withdrawn' };
     const publish = publishAt(program.sourceUrl);
     try {
       return await planDestinations({
-        fetchKeys,
+        ask,
         isPermitted,
         masterUrl: program.sourceUrl,
         canvas: parts.switcher.lockedCanvas(),
@@ -161,29 +182,28 @@ export class FanOut {
     }
   }
 
-  #launch(destinations: readonly ResolvedDestination[], skipped: readonly SkippedDestination[], path: string): void {
+  #launch(plan: PlannedDestinations, path: string): void {
     const { parts, source, setLastError, emitStatus } = this.world;
-    this.#failedStarts = 0;
-    this.#skipped = skipped;
+    this.#failedTries = 0;
     parts.session.fanOutStarted(path);
-    this.#records = destinations.map((destination) => {
-      const record = new DestProc(destination, this.world);
-      record.on('change', () => emitStatus({ reason: this.#goesLive() ? 'fanout-start' : 'progress' }));
-      record.on('exit', (exit) => this.#onExit(record, exit));
-      return record;
-    });
     setLastError(null);
-    for (const record of this.#records) record.spawn();
+    this.#serve(plan);
     const program = source();
     if (program) parts.previews.start(program.sourceUrl);
     if (this.#isLive || this.#goesLive()) emitStatus({ reason: 'fanout-start' });
   }
 
+  #serve({ destinations, skipped, canRetry }: PlannedDestinations): void {
+    this.#skipped = skipped;
+    this.#senders.serve(destinations);
+    if (canRetry) this.#tryLater(() => this.#amend());
+  }
+
   /** True for the first ffmpeg of a broadcast that runs. Until then the streamer reads why none does. */
   #goesLive(): boolean {
-    if (this.#isLive || !this.#isSupplying) return false;
+    if (this.#isLive || !this.#senders.isSupplying) return false;
     this.#isLive = this.hasProcesses;
-    const failed = this.#records.find(({ lastError }) => lastError !== null);
+    const failed = this.records.find(({ lastError }) => lastError !== null);
     this.world.setLastError(this.#isLive ? null : (failed?.lastError ?? null));
     return this.#isLive;
   }
@@ -193,22 +213,35 @@ export class FanOut {
     this.#skipped = skipped;
     this.world.setLastError(message);
     // A broadcast whose relay failed comes back by itself.
-    if (canRetry || this.world.parts.relay.fallbackState !== 'normal') {
-      this.#startLater(retryDelayMs(this.#failedStarts));
-      this.#failedStarts += 1;
-    } else {
-      this.#isLive = false;
-    }
+    if (canRetry || this.world.parts.relay.fallbackState !== 'normal') this.#tryLater(() => this.start());
+    else this.#isLive = false;
     this.world.emitStatus({ reason: 'fanout-error' });
+  }
+
+  /** The service has told something new since it was asked, which counts at once. */
+  #onNews(): void {
+    // A relay has its own destinations.
+    if (this.records.some(isForward)) return;
+    if (this.#senders.isSupplying) void this.#amend();
+    else if (this.#isStarting || this.#timer) void this.#begin(this.#answers.recall);
+  }
+
+  /** Serves the destinations as the service wants them now, without a break for those that haven't changed. */
+  async #amend(): Promise<void> {
+    const { isLatest, isPermitted } = this.#takeTurn();
+    const plan = await this.#planFromHere(this.#answers.recall, isPermitted);
+    if (!isLatest() || plan.outcome === 'withdrawn') return;
+    if (plan.outcome === 'failed') return this.restart(plan.message);
+    this.#serve(plan);
+    this.world.emitStatus({ reason: 'progress' });
   }
 
   #onExit(record: DestProc, { code, signal, intentional }: DestExit): void {
     const { parts, onAllEnded, emitStatus } = this.world;
     parts.session.destinationExited(record);
-    const isForward = record.destination.platform === 'cloud-relay';
     if (this.#isRestarting) this.#startWhenAllEnded();
     // An ffmpeg that could not be launched says nothing about the relay.
-    else if (isForward && !intentional && (code !== null || signal !== null)) this.#replaceRelay(record);
+    else if (isForward(record) && !intentional && (code !== null || signal !== null)) this.#replaceRelay(record);
     if (!this.hasProcesses) onAllEnded();
     emitStatus({ reason: 'fanout-exit', code, signal });
   }
@@ -217,32 +250,41 @@ export class FanOut {
   #replaceRelay(forward: DestProc): void {
     forward.vetoRetry();
     this.#isStarting = true;
-    const start = this.#latestStart;
+    const turn = this.#latestTurn;
     void this.world.parts.relay
       .forwardFailed()
       .catch((error: unknown) => console.warn(`[streaming] choosing another relay failed: ${errorText(error)}`))
-      .then(() => (start === this.#latestStart ? this.start() : undefined));
+      .then(() => (turn === this.#latestTurn ? this.start() : undefined));
   }
 
   #startWhenAllEnded(): void {
     if (this.hasProcesses) return;
     this.#isRestarting = false;
     console.log('[streaming] all dests stopped → restarting fan-out');
-    this.#startLater(RESTART_DELAY_MS);
+    this.#later(RESTART_DELAY_MS, () => this.start());
   }
 
-  #startLater(delayMs: number): void {
+  #tryLater(run: () => Promise<void>): void {
+    this.#later(retryDelayMs(this.#failedTries), run);
+    this.#failedTries += 1;
+  }
+
+  #later(delayMs: number, run: () => Promise<void>): void {
     this.#cancelTimer();
-    this.#startTimer = setTimeout(() => {
-      this.#startTimer = undefined;
-      void this.start();
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      void run();
     }, delayMs).unref();
   }
 
   #cancelTimer(): void {
-    clearTimeout(this.#startTimer);
-    this.#startTimer = undefined;
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
   }
+}
+
+function isForward({ destination }: DestProc): boolean {
+  return destination.platform === 'cloud-relay';
 }
 
 function cloudForward({ hostname, region, port, key }: RelayTarget): ResolvedDestination {

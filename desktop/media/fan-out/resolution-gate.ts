@@ -50,6 +50,6 @@ export function skipMasterFedExemptDests(
   };
 }
 
-function skippedRow({ id, platform = '', label = '' }: DestinationRecord, reason: string): SkippedDestination {
+export function skippedRow({ id, platform = '', label = '' }: DestinationRecord, reason: string): SkippedDestination {
   return { id, platform, label, reason };
 }

@@ -1,4 +1,5 @@
 /** Decides how one destination gets the program: what its ffmpeg reads, and which of three ways it sends. */
+import { isDeepStrictEqual } from 'node:util';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
@@ -69,6 +70,12 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
       ...(forwardUrl === sourceUrl ? [] : [`cloud-relay forward reads the delay stage: ${forwardUrl}`]),
     ],
   };
+}
+
+/** Both get the same picture to the same place. */
+export function isSentAlike(one: ResolvedDestination, other: ResolvedDestination, program: ProgramSource): boolean {
+  const [args, otherArgs] = [one, other].map((destination) => planSending(destination, program).args);
+  return one.id === other.id && isDeepStrictEqual(args, otherArgs);
 }
 
 /** Sends every audio track to the relay or the cloud studio; null when only the full mix can be sent. */

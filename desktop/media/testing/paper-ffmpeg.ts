@@ -46,9 +46,9 @@ export function createPaperFfmpegs({
     };
     onStart?.(ffmpeg);
     started.push(ffmpeg);
-    running.add(ffmpeg);
     const isLaunched = canLaunch();
-    if (!isLaunched) setImmediate(() => ffmpeg.end({ code: null, launchError: 'spawn ffmpeg ENOENT' }));
+    if (isLaunched) running.add(ffmpeg);
+    else setImmediate(onExit, { code: null, signal: null, launchError: 'spawn ffmpeg ENOENT' });
     const quit = ({ killAfterMs }: { killAfterMs: number }) => {
       ffmpeg.isTold = true;
       setTimeout(() => ffmpeg.end(), Math.min(endsAfterMs(), killAfterMs));

@@ -25,6 +25,7 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   child.stderr.pipe(process.stderr);
   const streaming = createStreamingProxy({
     fetchKeys: nobody,
+    lastKeys: nobody,
     cloudPickServer: nobody,
     cloudProbe: () => false,
     cloudFetchSummary: nobody,

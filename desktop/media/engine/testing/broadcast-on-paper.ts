@@ -1,4 +1,5 @@
 /** A broadcast whose ffmpegs exist on paper only. */
+import type { DestinationAnswer } from '#shared/streaming/destination.ts';
 import { createPaperFfmpegs, type PaperFfmpegOptions } from '../../testing/paper-ffmpeg.ts';
 import { plainProgram } from '../../testing/plain-program.ts';
 import { Broadcast, type BroadcastWorld } from '../broadcast.ts';
@@ -8,8 +9,15 @@ export type PaperWorld = PaperFfmpegOptions &
 
 export function createBroadcastOnPaper({ onStart, canLaunch, endsAfterMs, ...world }: PaperWorld) {
   const { startFfmpeg, running } = createPaperFfmpegs({ onStart, canLaunch, endsAfterMs });
+  const answers = new Map<string | number, DestinationAnswer>();
   const broadcast: Broadcast = new Broadcast({
     ...world,
+    async fetchKeys(idOrList) {
+      const answer = await world.fetchKeys(idOrList);
+      if (answer !== undefined) answers.set(idOrList, answer);
+      return answer;
+    },
+    lastKeys: (idOrList) => Promise.resolve(answers.get(idOrList)),
     streamerObs: { app: 'live', key: 'rerududi' },
     source() {
       const { config, target } = world.parts.relay;

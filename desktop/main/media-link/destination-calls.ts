@@ -1,0 +1,47 @@
+/**
+ * Reads the streamer's destinations and their keys from the service, and remembers its last answers for as long as the
+ * app runs: a broadcast must not end because the service is in trouble.
+ */
+import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
+import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
+import { isRecord } from '#shared/outside-data.ts';
+import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '#shared/streaming/destination.ts';
+
+export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
+  /** Nobody is signed in any more: the next account must never send to the platforms of this one. */
+  readonly forgetDestinations: () => void;
+}
+
+export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
+  /** By question, each with the number under which it was asked. */
+  const last = new Map<string | number, { readonly answer: DestinationAnswer; readonly turn: number }>();
+  let latestTurn = 0;
+  let forgottenTurn = 0;
+
+  return {
+    async fetchKeys(idOrList) {
+      const turn = ++latestTurn;
+      const path = idOrList === '__list__' ? '' : `/${encodeURIComponent(idOrList)}/key`;
+      const answer = readAnswer(await apiFetch(`/api/streaming/destinations${path}`), idOrList === '__list__');
+      if (answer === undefined || turn <= forgottenTurn) return answer;
+      const known = last.get(idOrList);
+      // A later question may have been answered sooner.
+      if (known && known.turn > turn) return known.answer;
+      last.set(idOrList, { answer, turn });
+      return answer;
+    },
+    lastKeys: (idOrList) => last.get(idOrList)?.answer,
+    forgetDestinations() {
+      last.clear();
+      forgottenTurn = latestTurn;
+    },
+  };
+}
+
+/** A refusal is an answer. A service in trouble gives none, nor does what may answer in its place on the way. */
+function readAnswer({ ok, status, data }: ApiResult, isList: boolean): DestinationAnswer | undefined {
+  const isRefusal = status >= 400 && status < 500 && status !== 408 && status !== 429;
+  if (isRefusal) return null;
+  if (!ok || !isRecord(data)) return undefined;
+  return isList ? parseDestinations(data.destinations) : parseDestinationKey(data);
+}

@@ -1,0 +1,96 @@
+/** What a service in trouble costs a broadcast. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#platform/os/sleep.ts';
+import type { DestinationAnswer } from '#shared/streaming/destination.ts';
+import { createBroadcastOnPaper } from '../engine/testing/broadcast-on-paper.ts';
+import { withoutFeatures } from '../engine/without-features.ts';
+
+const keyOf = (id: string) => ({ serverUrl: `rtmp://${id}.example/app`, streamKey: 'k' });
+const listOf = (...ids: string[]) => ids.map((id) => ({ id, platform: id, isEnabled: true }));
+
+function createBroadcast() {
+  const service = {
+    answers: {
+      __list__: listOf('twitch', 'kick'),
+      twitch: keyOf('twitch'),
+      kick: keyOf('kick'),
+    } as Record<string, DestinationAnswer>,
+    /** It answers later than anybody waits, or not at all. */
+    answersAfterMs: 0,
+  };
+  const { broadcast, running } = createBroadcastOnPaper({
+    parts: withoutFeatures(),
+    mode: () => null,
+    async fetchKeys(id) {
+      await sleep(service.answersAfterMs);
+      return service.answers[id];
+    },
+    emitStatus: () => undefined,
+    setLastError: () => undefined,
+    endsAfterMs: () => 500,
+  });
+  const begin = async () => {
+    broadcast.publishEnded('obs');
+    await vi.advanceTimersByTimeAsync(1000);
+    broadcast.publishBegan('obs', '/live/rerududi');
+  };
+  const receivers = () => [...running].filter(({ isTold }) => !isTold).map(({ output }) => new URL(output).hostname);
+  return { broadcast, service, running, begin, receivers };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ['fails', 0, 10],
+  ['says nothing', 30_000, 2010],
+])('a service that %s keeps nobody off air whom it has served before', async (_, answersAfterMs, waitMs) => {
+  const { service, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  service.answers = {};
+  service.answersAfterMs = answersAfterMs;
+  await begin();
+  expect(receivers()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(waitMs);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+});
+
+test.each<[string, Record<string, DestinationAnswer>, string[]]>([
+  ['another key', { kick: keyOf('new-kick') }, ['twitch.example', 'new-kick.example']],
+  ['a refused key', { kick: null }, ['twitch.example']],
+  [
+    'another destination',
+    { __list__: listOf('twitch', 'youtube'), youtube: keyOf('youtube') },
+    ['twitch.example', 'youtube.example'],
+  ],
+  ['nothing new', {}, ['twitch.example', 'kick.example']],
+])('a late answer with %s counts at once, without a break for the others', async (_, news, expected) => {
+  const { service, running, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  service.answersAfterMs = 7000;
+  await begin();
+  Object.assign(service.answers, news);
+  await vi.advanceTimersByTimeAsync(5000);
+  const [twitch] = running;
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(receivers()).toEqual(expected);
+  expect([...running][0]).toBe(twitch);
+});
+
+test('a key that could not be read is asked for until it is there, and nobody else notices', async () => {
+  const { broadcast, service, running, begin, receivers } = createBroadcast();
+  delete service.answers.kick;
+  await begin();
+  await vi.advanceTimersByTimeAsync(4000);
+  const [twitch] = running;
+  expect(receivers()).toEqual(['twitch.example']);
+  expect(broadcast.fanOut.skipped).toMatchObject([{ id: 'kick' }]);
+  service.answers.kick = keyOf('kick');
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+  expect([...running][0]).toBe(twitch);
+  expect(broadcast.fanOut.skipped).toEqual([]);
+});

@@ -1,0 +1,62 @@
+/** The destinations that get the program, each with its own process. */
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
+import { isSentAlike } from './send-plan.ts';
+
+export interface SendersWorld extends DestWorld {
+  readonly onChange: () => void;
+  readonly onExit: (record: DestProc, exit: DestExit) => void;
+}
+
+export class Senders {
+  #records: readonly DestProc[] = [];
+  /** No longer listed, but their ffmpeg still ends its output. */
+  #leaving: readonly DestProc[] = [];
+
+  constructor(private readonly world: SendersWorld) {}
+
+  get records(): readonly DestProc[] {
+    return this.#records;
+  }
+
+  /** A destination that isn't stopped always has its ffmpeg, or gets another one. */
+  get isSupplying(): boolean {
+    return this.#records.some(({ isStopped }) => !isStopped);
+  }
+
+  /** Some ffmpeg still runs, if only to end its output. */
+  get hasProcesses(): boolean {
+    return [...this.#records, ...this.#leaving].some(({ isRunning }) => isRunning);
+  }
+
+  /** Sends the program to these destinations and no others. Those that get it like this already go on undisturbed. */
+  serve(destinations: readonly ResolvedDestination[]): void {
+    const program = this.world.source();
+    const before = this.#records;
+    const served = (wanted: ResolvedDestination) =>
+      before.find((record) => !record.isStopped && program && isSentAlike(record.destination, wanted, program));
+    this.#records = destinations.map((wanted) => served(wanted) ?? this.#create(wanted));
+    const gone = before.filter((record) => !this.#records.includes(record));
+    this.#leaving = [...this.#leaving, ...gone].filter(({ isRunning }) => isRunning);
+    for (const record of gone) record.stop();
+
+    for (const record of this.#records.filter((listed) => !before.includes(listed))) {
+      // A platform refuses a second publish under the same key, so the first one has to end properly.
+      const predecessor = this.#leaving.find(({ destination }) => destination.id === record.destination.id);
+      if (predecessor) predecessor.once('exit', () => record.spawn());
+      else record.spawn();
+    }
+  }
+
+  /** They stay listed, "stopped". */
+  stopAll(): void {
+    for (const record of this.#records) record.stop();
+  }
+
+  #create(destination: ResolvedDestination): DestProc {
+    const record = new DestProc(destination, this.world);
+    record.on('change', this.world.onChange);
+    record.on('exit', (exit) => this.world.onExit(record, exit));
+    return record;
+  }
+}
