@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { patchIniKey, readIni } from './obs-ini.ts';
+import { patchIniKey, readIni, setManagedIniKey } from './obs-ini.ts';
 
 test('reads what OBS and people leave in INI files', () => {
   const ini = readIni('\uFEFFlost=1\r\n[A]\r\n; k=2\r\n k = a=b \r\nk2\r\n[B]\n[k]\n[A]\nk=last\n__proto__=x');
@@ -22,4 +22,16 @@ test.each([
 ])('sets a key in %s', (_what, before, after) => {
   expect(patchIniKey(before, 'A', 'k', 'v')).toBe(after);
   expect(patchIniKey(after, 'A', 'k', 'v')).toBe(after);
+});
+
+test.each([
+  ['', '[General]\nX=false\n'],
+  ['\uFEFF', '\uFEFF[General]\nX=false\n'],
+  [
+    '\uFEFF[Window]\r\nTray=true\r\n\r\n[General]\r\nX=1\r\nXY=2\r\nX = 3\r\n[Window]\r\nDock=a\r\nTray=false\r\n',
+    '\uFEFF[Window]\nTray=false\nDock=a\n[General]\nX=false\nXY=2\nX = 3\n',
+  ],
+  ['; mine\nA=1\n[general]\n; a\n; a\n', '; mine\nA=1\n[general]\n; a\n; a\n[General]\nX=false\n'],
+])('the managed OBS reads one value for each key: %j', (text, expected) => {
+  expect(setManagedIniKey(text, 'General', 'X', false)).toBe(expected);
 });

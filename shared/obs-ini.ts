@@ -47,3 +47,38 @@ export function patchIniKey(text: string, section: string, key: string, value: s
   });
   return patched.join('');
 }
+
+/**
+ * Sets a key in a file of the managed OBS, which OBS saves between two writes of ours. It may leave a section there twice
+ * and read only one: sections of one name become one, with the values that stand last.
+ */
+export function setManagedIniKey(text: string, section: string, key: string, value: string | number | boolean): string {
+  const mark = text.startsWith('\uFEFF') ? '\uFEFF' : '';
+  const preamble: string[] = [];
+  const sections = new Map<string, string[]>();
+  const linesOf = (name: string) => {
+    const lines = sections.get(name) ?? [];
+    sections.set(name, lines);
+    return lines;
+  };
+  let current: string[] | undefined;
+  for (const line of text.slice(mark.length).split(/\r?\n/)) {
+    const header = /^\[(.+)\]\s*$/.exec(line)?.[1];
+    if (header !== undefined) current = linesOf(header);
+    else if (line.trim() === '') continue;
+    else if (current) putLine(current, line);
+    else preamble.push(line);
+  }
+  putLine(linesOf(section), `${key}=${value}`);
+  const blocks = [...sections].flatMap(([name, lines]) => [`[${name}]`, ...lines]);
+  return `${mark}${[...preamble, ...blocks].join('\n')}\n`;
+}
+
+/** In the place of the line with the same key, if there is one. */
+function putLine(lines: string[], line: string): void {
+  const equals = line.indexOf('=');
+  const start = equals > 0 ? line.slice(0, equals + 1) : undefined;
+  const index = start === undefined ? -1 : lines.findIndex((other) => other.startsWith(start));
+  if (index === -1) lines.push(line);
+  else lines[index] = line;
+}

@@ -1,0 +1,82 @@
+/**
+ * A second copy of the managed OBS's program, for the portrait studio: two OBS processes can't share one portable profile.
+ */
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { errorText } from '#shared/error-text.ts';
+import { obsExePath } from './install.ts';
+
+/** The parts of a profile that a running OBS doesn't lock, as it does its browser's cache. */
+const SKELETON = ['global.ini', 'user.ini', 'basic'];
+
+/** Answers `targetDir` once it holds a whole mirror of `baseDir`; fails when the copy does. */
+export function ensureInstanceMirror(baseDir: string, targetDir: string): string {
+  if (isMirrorComplete(targetDir)) return targetDir;
+  const copy = beginMirror(baseDir, targetDir);
+  for (const [from, to] of copy.entries) cpSync(from, to, { recursive: true, dereference: true });
+  return copy.finish();
+}
+
+/** The same ahead of time, without holding up the app while some hundred megabytes are copied. */
+export async function copyInstanceAhead(baseDir: string, targetDir: string): Promise<string> {
+  if (isMirrorComplete(targetDir)) return targetDir;
+  const copy = beginMirror(baseDir, targetDir);
+  for (const [from, to] of copy.entries) await cp(from, to, { recursive: true, dereference: true });
+  return copy.finish();
+}
+
+/** A copy that was cut short may hold the program and lack its data. */
+export function isMirrorComplete(targetDir: string): boolean {
+  return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
+}
+
+function beginMirror(baseDir: string, targetDir: string) {
+  const parent = dirname(targetDir);
+  const leftovers = `${basename(targetDir)}.tmp-`;
+  const unfinished = join(parent, leftovers + process.pid);
+  removeQuietly(targetDir);
+  mkdirSync(parent, { recursive: true });
+  for (const name of readdirSync(parent)) if (name.startsWith(leftovers)) removeQuietly(join(parent, name));
+  mkdirSync(unfinished);
+  console.log(
+    `[studio:portrait] mirroring bundled OBS to portrait instance dir (first run, large copy; per-entry, skipping config/)… ${targetDir}`,
+  );
+  const copied = readdirSync(baseDir).filter((name) => name.toLowerCase() !== 'config');
+  return {
+    entries: copied.map((name) => [join(baseDir, name), join(unfinished, name)] as const),
+    finish(): string {
+      copyConfigSkeleton(baseDir, unfinished);
+      try {
+        renameSync(unfinished, targetDir);
+      } catch (error) {
+        console.warn(`[studio:portrait] mirror rename failed, copying in place: ${errorText(error)}`);
+        cpSync(unfinished, targetDir, { recursive: true });
+        removeQuietly(unfinished);
+      }
+      console.log(`[studio:portrait] portrait OBS instance mirror complete: ${targetDir}`);
+      return targetDir;
+    },
+  };
+}
+
+/** OBS starts with its defaults for whatever can't be copied. */
+function copyConfigSkeleton(baseDir: string, targetDir: string): void {
+  for (const name of SKELETON) {
+    const [from, to] = [baseDir, targetDir].map((dir) => join(dir, 'config/obs-studio', name)) as [string, string];
+    if (!existsSync(from)) continue;
+    try {
+      cpSync(from, to, { recursive: true });
+    } catch (error) {
+      console.warn(`[studio:portrait] config-skeleton copy skipped for ${name} ${errorText(error)}`);
+    }
+  }
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {
+    // The copy that follows fails on what is still in its way, and says so.
+  }
+}
