@@ -24,12 +24,14 @@ const FLAGS = [
   '--no-default-browser-check',
   '--disable-background-networking',
   '--disable-component-update',
-  '--disable-extensions',
   '--disable-popup-blocking',
   '--disable-sync',
   '--password-store=basic',
   '--use-fake-device-for-media-stream',
 ];
+
+/** Lets `app-windows.ts` load its extension. */
+const REAL_WINDOWS = ['--enable-unsafe-extension-debugging'];
 
 const CLOSE_LIMIT_MS = 5000;
 
@@ -38,12 +40,17 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
   const flags = [
     ...FLAGS,
     `--user-data-dir=${dataDir}`,
-    ...(isHeadless ? ['--headless=new', `--screen-info=${screens.join('')}`] : []),
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(isHeadless ? ['--headless=new', '--disable-extensions', `--screen-info=${screens.join('')}`] : REAL_WINDOWS),
+    // The second flag spares the window a warning about the first.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
   ];
   // Detached: Ctrl-C in a terminal is for the app, which then closes the browser itself.
-  const child = spawn('chromium', flags, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
+  const child = spawn('chromium', flags, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    detached: true,
+    env: { GTK_THEME: 'Adwaita:dark', ...process.env }, // Or each window would flash white before its page is there.
+  });
   await once(child, 'spawn');
   const [, , , input, output] = child.stdio;
   const devtools = connectDevTools(input as Writable, output as Readable);

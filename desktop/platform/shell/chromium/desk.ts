@@ -55,7 +55,7 @@ function findItem(menu: readonly MenuItem[], label: string): MenuItem | undefine
   return menu.flatMap((item) => [item, ...(item.submenu ?? [])]).find((item) => item.label === label);
 }
 
-export function createDesktop(desk: Desk, workAreas: readonly Rectangle[]): ShellDesktop {
+export function createDesktop(desk: Desk, workAreas: () => readonly Rectangle[]): ShellDesktop {
   let suspensionBlocks = 0;
   return {
     createTray: () => (desk.tray = createTray()),
@@ -76,7 +76,7 @@ export function createDesktop(desk: Desk, workAreas: readonly Rectangle[]): Shel
       desk.openedInBrowser.push(url);
       return true;
     },
-    workAreas: () => [...workAreas],
+    workAreas: () => [...workAreas()],
     registerShortcut(accelerator, listener) {
       if (desk.shortcutsOfOthers.has(accelerator)) return false;
       desk.shortcuts.set(accelerator, listener);

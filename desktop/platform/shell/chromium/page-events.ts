@@ -17,7 +17,7 @@ export async function watchPage(
     hasPainted = true;
   };
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id === topFrameId) isRealPage = !frame.unreachableUrl && frame.url !== 'about:blank';
+    if (frame.id === topFrameId) isRealPage = !frame.unreachableUrl && !/^(about:blank|data:)/.test(frame.url);
   });
   page.on('Page.lifecycleEvent', ({ frameId, name }) => {
     if (isRealPage && frameId === topFrameId && name === 'firstPaint') paint();

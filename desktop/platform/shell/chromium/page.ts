@@ -1,17 +1,18 @@
 /** Opens a page in a window of its own, and sets it up before anything loads in it. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import type { Events } from '../events.ts';
-import type { BridgeOptions, Rectangle, WindowEvents } from '../shell.ts';
+import type { BridgeOptions, WindowEvents } from '../shell.ts';
+import type { AppWindows, NewFrame } from './app-windows.ts';
 import { linkBridge, type BridgeLink } from './bridge-link.ts';
 import type { DevTools, DevToolsSession } from './devtools.ts';
 import { watchNavigation, type LoadPage } from './navigation.ts';
 import { watchPage } from './page-events.ts';
 
 export interface PageOptions {
-  readonly bounds: Rectangle;
+  readonly frame: NewFrame;
   readonly userAgent: string;
-  readonly isHeadless: boolean;
-  readonly isTransparent: boolean;
+  /** None without a display. */
+  readonly appWindows: AppWindows | undefined;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];
   readonly isNavigationAllowed: (url: string) => boolean;
@@ -27,10 +28,13 @@ export interface Page extends DevToolsSession {
 }
 
 export async function openPage(devtools: DevTools, options: PageOptions): Promise<Page> {
-  const { bridge, userAgent, bounds } = options;
-  const { x: left, y: top, width, height } = bounds;
+  const { frame, bridge, userAgent, appWindows } = options;
+  const [r = 0, g = 0, b = 0] = Buffer.from(frame.backgroundColor.slice(1), 'hex');
+  const { x: left, y: top, width, height } = frame.bounds;
   const place = { newWindow: true, left, top, width, height };
-  const { targetId } = await devtools.send('Target.createTarget', { url: 'about:blank', ...place });
+  const { targetId } = appWindows
+    ? await appWindows.open(frame)
+    : await devtools.send('Target.createTarget', { url: 'about:blank', ...place });
   const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true });
   const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId });
 
@@ -38,14 +42,13 @@ export async function openPage(devtools: DevTools, options: PageOptions): Promis
   session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
   // The page stands still until somebody answers its dialog, and here nobody sees it.
   const answerDialog = () => session.tell('Page.handleJavaScriptDialog', { accept: true });
-  if (options.isHeadless) session.on('Page.javascriptDialogOpening', answerDialog);
-  const background = options.isTransparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {};
+  if (!appWindows) session.on('Page.javascriptDialogOpening', answerDialog);
   const [load, link] = await Promise.all([
     watchNavigation(session, targetId, options.isNavigationAllowed),
     bridge ? linkBridge(session, targetId, bridge, options.answer) : Promise.resolve(undefined),
     watchPage(session, targetId, options.emit),
     session.send('Emulation.setUserAgentOverride', { userAgent }),
-    session.send('Emulation.setDefaultBackgroundColorOverride', background),
+    session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } }),
     devtools.send('Browser.setContentsSize', { windowId, width, height }),
   ]);
   return { ...session, targetId, windowId, load, link };

@@ -4,6 +4,7 @@ import { createMainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, Shell } from '../shell.ts';
 import { requestText } from '../web-request.ts';
 import { createApp } from './app.ts';
+import { createAppWindows } from './app-windows.ts';
 import { startBrowser, type Browser } from './browser.ts';
 import { createCookieFetch } from './cookie-fetch.ts';
 import { createDesk, createDesktop, type Desk } from './desk.ts';
@@ -17,8 +18,8 @@ export interface ChromiumOptions {
   readonly isPackaged?: boolean;
   /** Real windows, if there is a display to show them on. */
   readonly wantsRealWindows?: boolean;
-  /** The area of each display without its taskbar; any will do without real windows. */
-  readonly workAreas?: readonly [Rectangle, ...Rectangle[]];
+  /** The area of each display without its taskbar, where there are no real windows. */
+  readonly workAreas?: readonly Rectangle[];
   /** Ends this Node process when the app has quit. */
   readonly endProcess?: () => void;
 }
@@ -37,7 +38,8 @@ interface Running {
 const WORK_AREA: Rectangle = { x: 0, y: 0, width: 1920, height: 1040 };
 
 export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
-  const { userDataDir, version, isPackaged = false, workAreas = [WORK_AREA] } = options;
+  const { userDataDir, version, isPackaged = false } = options;
+  let { workAreas = [WORK_AREA] } = options;
   const hasDisplay = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   const isHeadless = !(options.wantsRealWindows && hasDisplay);
   const mainEnd = createMainEnd();
@@ -53,8 +55,15 @@ export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
     const browser = await startBrowser({ dataDir: join(userDataDir, 'chromium'), isHeadless, workAreas, switches });
     const { devtools } = browser;
     const { userAgent } = await devtools.send('Browser.getVersion');
-    const [workArea] = workAreas;
-    const windows = await createWindows({ devtools, userAgent, isHeadless, workArea, answer: mainEnd.answer });
+    const appWindows = isHeadless ? undefined : await createAppWindows(devtools, join(userDataDir, 'app-windows'));
+    if (appWindows) ({ workAreas } = appWindows);
+    const windows = await createWindows({
+      devtools,
+      userAgent,
+      appWindows,
+      workArea: workAreas[0] ?? WORK_AREA,
+      answer: mainEnd.answer,
+    });
     running = { browser, windows, fetch: createCookieFetch(devtools, userAgent) };
     devtools.onEnd(() => {
       if (!running) return;
@@ -95,7 +104,7 @@ export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
       clearHttpCache: async () => whenRunning().windows.clearHttpCache(),
       request: async (url, request) => requestText(whenRunning().fetch, url, request),
     },
-    desktop: createDesktop(desk, workAreas),
+    desktop: createDesktop(desk, () => workAreas),
     startUtilityProcess,
   };
 }

@@ -3,7 +3,9 @@ import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
 import type { Rectangle, Sender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
+import type { AppWindows } from './app-windows.ts';
 import type { DevTools } from './devtools.ts';
+import { awaitFirstShow } from './first-show.ts';
 import { createFrame, type Frame, type FrameControl } from './frame.ts';
 import { createPageTools, type PageTools } from './page-tools.ts';
 import { openPage, type Page } from './page.ts';
@@ -18,7 +20,8 @@ export interface WindowSetup {
   readonly options: WindowOptions;
   readonly bounds: Rectangle;
   readonly userAgent: string;
-  readonly isHeadless: boolean;
+  /** None without a display. */
+  readonly appWindows: AppWindows | undefined;
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
   /** Opens the window that the opener's page asked for. */
@@ -32,24 +35,31 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const OTHER_ERROR = -2;
 
+/** Shown until the page paints itself. */
+const GROUND = '#141110';
+
 export function createWindow(setup: WindowSetup): ChromiumWindow {
-  const { devtools, options, bounds } = setup;
+  const { devtools, options, bounds, appWindows } = setup;
+  const { kind, title, backgroundColor = GROUND } = options;
   const { on, emit } = createEvents<WindowEvents>();
   let { userAgent } = setup;
   let isDestroyed = false;
   let isNavigationAllowed = (_url: string) => true;
   let isNewWindowAllowed = (_url: string) => true;
 
-  const opened = openPage(devtools, {
-    bounds,
-    userAgent,
-    isHeadless: setup.isHeadless,
-    isTransparent: options.kind === 'splash',
-    bridge: options.bridge,
-    emit,
-    isNavigationAllowed: (url) => isNavigationAllowed(url),
-    onNewWindow: (url) => isNewWindowAllowed(url) && setup.openFor(window, url),
-    answer: (sent, url) => setup.answer(sent, { window, url }),
+  const firstShow = appWindows && kind !== 'background' ? awaitFirstShow(kind, emit) : undefined;
+  const opened = Promise.resolve(firstShow?.whenShown).then(() => {
+    if (isDestroyed) throw new Error('it is closed already');
+    return openPage(devtools, {
+      frame: { title, bounds, backgroundColor },
+      userAgent,
+      appWindows,
+      bridge: options.bridge,
+      emit,
+      isNavigationAllowed: (url) => isNavigationAllowed(url),
+      onNewWindow: (url) => isNewWindowAllowed(url) && setup.openFor(window, url),
+      answer: (sent, url) => setup.answer(sent, { window, url }),
+    });
   });
   const end = () => {
     if (isDestroyed) return;
@@ -67,10 +77,11 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
   /** The protocol keeps the order in which commands are sent, so nothing here waits for the one before. */
   const onPage = (act: (page: Page) => void) => void opened.then(act, () => undefined);
   const control = controlFrame(devtools, onPage);
-  if (!setup.isHeadless) control.setState('minimized'); // Or it would be seen from the start.
+  if (appWindows && kind === 'background') control.setState('minimized');
 
+  const frame = createFrame(bounds, control, emit);
   const window: ChromiumWindow = {
-    ...createFrame(bounds, control, emit),
+    ...frame,
     ...createPageTools(opened),
     id: setup.id,
     on,
@@ -84,6 +95,11 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
         if (failure) emit('load-failed', ERROR_CODES[failure] ?? OTHER_ERROR);
       };
       onPage((page) => void page.load(url, headers).then(onAnswer, () => undefined));
+      firstShow?.load();
+    },
+    show() {
+      firstShow?.show();
+      frame.show();
     },
     filterNavigations(isAllowed) {
       isNavigationAllowed = isAllowed;

@@ -1,6 +1,7 @@
 /** All windows of the app, those that its pages ask for included. */
 import type { MainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, WindowOptions } from '../shell.ts';
+import type { AppWindows } from './app-windows.ts';
 import type { DevTools } from './devtools.ts';
 import { closePopup } from './popup.ts';
 import { createWindow, type ChromiumWindow } from './window.ts';
@@ -15,7 +16,8 @@ export interface ChromiumWindows {
 export interface WindowsSetup {
   readonly devtools: DevTools;
   readonly userAgent: string;
-  readonly isHeadless: boolean;
+  /** None without a display. */
+  readonly appWindows: AppWindows | undefined;
   /** Windows without a position are centred here. */
   readonly workArea: Rectangle;
   readonly answer: MainEnd['answer'];
@@ -24,7 +26,7 @@ export interface WindowsSetup {
 const POPUP_OPTIONS: WindowOptions = { title: '', width: 800, height: 600 };
 
 export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindows> {
-  const { devtools, userAgent, isHeadless, workArea, answer } = setup;
+  const { devtools, userAgent, appWindows, workArea, answer } = setup;
   const windows = new Set<ChromiumWindow>();
   let lastId = 0;
 
@@ -36,7 +38,7 @@ export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindow
       options,
       bounds: boundsOf(options, workArea),
       userAgent,
-      isHeadless,
+      appWindows,
       devtools,
       answer: async (sent, from) => bridge && answer(sent, from, bridge),
       openFor(opener, url) {

@@ -1,0 +1,82 @@
+/**
+ * Real windows that look like an app's, without tabs and address bar. Chromium opens those only for an extension, so a
+ * small one of our own is loaded into it.
+ */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Rectangle } from '../shell.ts';
+import type { DevTools, DevToolsSession } from './devtools.ts';
+import { evaluate } from './evaluate.ts';
+
+export interface NewFrame {
+  readonly title: string;
+  readonly bounds: Rectangle;
+  /** "#rrggbb", shown until the page paints itself. */
+  readonly backgroundColor: string;
+}
+
+export interface AppWindows {
+  /** Opens a window with a blank page. */
+  readonly open: (frame: NewFrame) => Promise<{ readonly targetId: string }>;
+  readonly workAreas: readonly Rectangle[];
+}
+
+const WORKER = 'app-windows.js';
+const MANIFEST = {
+  manifest_version: 3,
+  name: 'Windows without an address bar',
+  version: '1',
+  permissions: ['debugger', 'system.display'],
+  background: { service_worker: WORKER },
+};
+
+/** `folder` is for the extension. */
+export async function createAppWindows(devtools: DevTools, folder: string): Promise<AppWindows> {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
+  writeFileSync(join(folder, WORKER), '');
+  const worker = startWorker(devtools);
+  await devtools.send('Storage.getCookies', {}); // Loads the profile; before that no extension is ever loaded.
+  await devtools.send('Extensions.loadUnpacked', { path: folder });
+  const extension = await worker;
+
+  const workAreas = await evaluate(
+    extension,
+    `chrome.system.display.getInfo().then((displays) =>
+      displays.map(({ workArea: { left: x, top: y, width, height } }) => ({ x, y, width, height })))`,
+  );
+  return {
+    workAreas: workAreas as Rectangle[],
+    async open({ title, backgroundColor, bounds: { x: left, y: top, ...size } }) {
+      const page = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
+      const url = `data:text/html,${encodeURIComponent(page)}`;
+      const window = { url, type: 'popup', ...size };
+      // Chromium refuses a place of which less than half can be seen.
+      const targetId = await evaluate(
+        extension,
+        `(async () => {
+          const { tabs: [{ id }] } = await chrome.windows
+            .create(${JSON.stringify({ ...window, left, top })})
+            .catch(() => chrome.windows.create(${JSON.stringify(window)}));
+          return (await chrome.debugger.getTargets()).find(({ tabId }) => tabId === id).id;
+        })()`,
+      );
+      return { targetId: String(targetId) };
+    },
+  };
+}
+
+/** Attaches to the extension's worker as soon as it starts, and answers once it can run something. */
+function startWorker(devtools: DevTools): Promise<DevToolsSession> {
+  devtools.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'service_worker' }] });
+  return new Promise((resolve, reject) => {
+    devtools.on('Target.targetCreated', ({ targetInfo: { targetId, url } }) => {
+      if (!url.endsWith(`/${WORKER}`)) return;
+      devtools.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
+        const worker = devtools.session(sessionId);
+        worker.on('Runtime.executionContextCreated', () => resolve(worker));
+        worker.tell('Runtime.enable');
+      }, reject);
+    });
+  });
+}
