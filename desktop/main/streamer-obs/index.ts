@@ -12,6 +12,10 @@ import { importHandlers, type ImportHandlers, type ImportWorld } from './import-
 import { createStreamerObsProcess, type StreamerObsProcess } from './running.ts';
 import { reinjectObsServiceIfMissing } from './service-entry.ts';
 
+export { buildStreamEncoderJson } from './apply-output.ts';
+export { obsRoot, obsScenesDir } from './folders.ts';
+export { DEFAULT_BITRATE, OPTIMAL } from './output.ts';
+
 export interface StreamerObsWorld extends ImportWorld {
   readonly config: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort' | 'rtmpAppPath' | 'rtmpStreamKey'>;
   /** An OBS that runs from one of these is the managed one. */

@@ -1,0 +1,51 @@
+/** Turns the service's scenes into the steps that build them in the managed OBS, whichever road the steps take there. */
+import type { SceneOps } from '#shared/obs-import/to-collection.ts';
+import { compileScene } from '#shared/scene-compile/compile-scene.ts';
+import {
+  defaultLandscapeScene,
+  defaultVerticalScene,
+  portraitScenes,
+  type SceneLike,
+} from '../launch/multicanvas-plan.ts';
+import { buildObsSceneOps } from '../obs-scene-ops.ts';
+import { sceneNameForId } from '../scene-name.ts';
+import type { HangRecovery } from './hang-recovery.ts';
+
+/** Every managed scene shows the streamer's picture through this one input. */
+export const STUDIO_CAMERA = 'studio-cam';
+
+export interface SceneCompiler {
+  /** Where the studio feed is played from; its last part is a credential. */
+  readonly studioUrl: string;
+  /** The service's public address, without a slash at its end. */
+  readonly baseUrl: string;
+  readonly hangs: Pick<HangRecovery, 'skipped' | 'degraded'>;
+}
+
+/** The steps that build a scene on a canvas, without the sources that hung OBS before. */
+export function compileForObs(
+  { id, scene }: SceneLike,
+  canvas: { width: number; height: number } | undefined,
+  { studioUrl, baseUrl, hangs }: SceneCompiler,
+): SceneOps {
+  const obsName = sceneNameForId(id);
+  const { ops } = buildObsSceneOps(compileScene(scene, baseUrl), studioUrl, obsName, {
+    cameraName: STUDIO_CAMERA,
+    idPrefix: `s${id}-`,
+    skipSourceIds: hangs.skipped(id),
+    degradeSourceIds: hangs.degraded(id),
+    canvas,
+  });
+  return { obsName, ops };
+}
+
+/** The scenes of each canvas. The main one always has a scene for its program. */
+export function splitByCanvas(list: readonly SceneLike[], isVertical: boolean) {
+  if (!isVertical) return { main: list, vertical: [] };
+  const portrait = portraitScenes(list);
+  const others = list.filter((row) => !portrait.includes(row));
+  return {
+    main: others.length > 0 ? others : [defaultLandscapeScene()],
+    vertical: portrait.length > 0 ? portrait : [defaultVerticalScene()],
+  };
+}

@@ -1,0 +1,29 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { HangRecovery } from './hang-recovery.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+test('a game capture that hangs OBS loses its hook first, and everything else its place', () => {
+  const hangs = new HangRecovery();
+  const steps = ['game_capture', 'game_capture', 'game_capture'].map((kind) => hangs.noteHang(7, 'game', kind));
+  expect([...steps, hangs.noteHang(7, 'page', 'browser_source'), hangs.noteHang(7, undefined)]).toEqual([
+    'degraded',
+    'skipped',
+    undefined,
+    'skipped',
+    undefined,
+  ]);
+  expect([...hangs.skipped(7)]).toEqual(['game', 'page']);
+  expect(hangs.skipped('7').size).toBe(0);
+  expect(hangs.entries).toHaveLength(3);
+});
+
+test('an earlier run is remembered, damaged rows are not', () => {
+  const hangs = new HangRecovery();
+  const row = { sceneId: 7, sourceId: 'a', kind: 'x', action: 'skipped' };
+  hangs.seed([row, row, { sceneId: 7, sourceId: 'b' }, { sceneId: 7 }, null]);
+  hangs.seed('damaged');
+  expect(hangs.entries).toEqual([row, { sceneId: 7, sourceId: 'b', kind: '', action: 'degraded' }]);
+});

@@ -1,0 +1,192 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { readIni } from '#shared/obs-ini.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import { HangRecovery } from '../build/hang-recovery.ts';
+import {
+  copyLocalObsScenesToDisk,
+  managedScenesState,
+  reimportLocalObsScenes,
+  resolveLocalObsActiveCollection,
+} from './local-scenes.ts';
+import { ensureObsConfig } from './pins.ts';
+import { resetSceneCollection, writeSceneCollectionToDisk } from './scene-collection.ts';
+import { writeTwitchEbProfile } from './twitch.ts';
+import { sanitizeVideo } from './video.ts';
+import { seedWebsocketConfig } from './websocket-seed.ts';
+
+let base: string;
+const inProfile = (path: string) => join(base, 'config/obs-studio', path);
+const scenes = () => readdirSync(inProfile('basic/scenes')).toSorted();
+const lay = (path: string, content = '{}') => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+};
+const read = (path: string) => readFileSync(inProfile(path), 'utf8');
+const ini = (path: string, section: string) => Object.fromEntries(readIni(read(path)).get(section) ?? []);
+
+beforeEach(() => {
+  base = temporaryFolder();
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+test.each([
+  [{ width: 1280.4, height: 719.6, fps: 59.94 }, [1280, 720, 60]],
+  [{ width: '1280', height: '720', fps: 25 }, [1280, 720, 30]],
+  [{ width: 1080, height: 1920, fps: 60 }, [1080, 1920, 60]],
+  [{ width: 1920, height: 1200 }, [1920, 1080, 30]],
+  [undefined, [1920, 1080, 30]],
+])('%j is composed as %j', (profile, [width, height, fps]) => {
+  expect(sanitizeVideo(profile)).toEqual({ width, height, fps });
+});
+
+test('a fresh profile opens without a wizard, in our size, and streams like the profile of a streamer', () => {
+  ensureObsConfig(base, { video: { width: 1280, height: 720, fps: 60 } });
+  expect(ini('global.ini', 'General')).toMatchObject({ FirstRun: 'true', EnableAutoUpdates: 'false' });
+  const profile = `basic/profiles/${ini('user.ini', 'Basic').ProfileDir}`;
+  expect(ini(`${profile}/basic.ini`, 'Video')).toMatchObject({ BaseCX: '1280', OutputCY: '720', FPSInt: '60' });
+  expect(ini(`${profile}/basic.ini`, 'Output')).toEqual({ Mode: 'Advanced', Reconnect: 'false' });
+  expect(JSON.parse(read(`${profile}/streamEncoder.json`))).toMatchObject({
+    rate_control: 'CBR',
+    keyint_sec: 2,
+    bf: 0,
+  });
+});
+
+test('the pins change nothing else, and a second launch nothing at all', () => {
+  lay(
+    inProfile('user.ini'),
+    '\uFEFF[BasicWindow]\r\nX=1\r\n[Basic]\r\nProfile=A\r\n[BasicWindow]\r\nSysTrayEnabled=true\r\n',
+  );
+  lay(inProfile('basic/profiles/A/basic.ini'), '[Output]\nMode=Simple\n[Mine]\nY=2\n');
+  lay(inProfile('basic/profiles/A/streamEncoder.json'), '{"bitrate":9000}');
+  mkdirSync(inProfile('basic/profiles/B'));
+  const pins = { audioSplit: { enabled: true, musicSource: 'Music' } };
+  ensureObsConfig(base, pins);
+  const written = ['global.ini', 'user.ini', 'basic/profiles/A/basic.ini'].map(read);
+  expect(ini('user.ini', 'BasicWindow')).toMatchObject({ X: '1', SysTrayEnabled: 'false' });
+  expect(ini('user.ini', 'Basic')).toEqual({ Profile: 'A' });
+  expect(ini('basic/profiles/A/basic.ini', 'Mine')).toEqual({ Y: '2' });
+  expect(ini('basic/profiles/A/basic.ini', 'AdvOut')).toEqual({ TrackIndex: '1', RecType: 'Standard', RecTracks: '2' });
+  expect(read('basic/profiles/A/streamEncoder.json')).toBe('{"bitrate":9000}');
+  expect(readdirSync(inProfile('basic/profiles/B'))).toEqual([]);
+  ensureObsConfig(base, pins);
+  expect(['global.ini', 'user.ini', 'basic/profiles/A/basic.ini'].map(read)).toEqual(written);
+});
+
+test('the remote control is switched on, also in a folder without a profile', () => {
+  expect(seedWebsocketConfig(base, 4456, 'secret')).toBe(true);
+  expect(JSON.parse(read('plugin_config/obs-websocket/config.json'))).toMatchObject({
+    auth_required: true,
+    server_password: 'secret',
+    server_port: 4456,
+  });
+  expect(ini('global.ini', 'OBSWebSocket')).toMatchObject({ ServerEnabled: 'true', ServerPassword: 'secret' });
+  expect(vi.mocked(console.log).mock.calls.join()).not.toContain('secret');
+});
+
+const camera = { id: 'c', type: 'studio-input', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
+const scene = (canvas?: 'portrait'): Scene => ({
+  version: 1,
+  sources: [camera],
+  audio: { micLevel: 1, overlayLevel: 1 },
+  ...(canvas && { canvas }),
+});
+const request = {
+  list: [
+    { id: 7, scene: scene('portrait') },
+    { id: 3, scene: scene() },
+    { id: 4, scene: scene() },
+  ],
+  studioUrl: 'rtmp://relay.example/live/key',
+  baseUrl: 'https://vesk.example',
+  hangs: new HangRecovery(),
+};
+const writtenScenes = () => (JSON.parse(read('basic/scenes/VeskStream.json')) as { scene_order: object[] }).scene_order;
+
+test('OBS opens the scenes of the service, the active one on program', () => {
+  expect(writeSceneCollectionToDisk(base, { ...request, activeId: 4, isVertical: false })).toEqual({
+    activeObsName: 'VeskStream-4',
+  });
+  expect(writtenScenes()).toHaveLength(3);
+  for (const file of ['global.ini', 'user.ini']) {
+    expect(ini(file, 'Basic')).toEqual({ SceneCollection: 'VeskStream', SceneCollectionFile: 'VeskStream' });
+  }
+});
+
+test('portrait scenes go onto the vertical canvas, which keeps its identity', () => {
+  const canvases = [{ info: { name: 'Aitum Vertical', uuid: 'kept' } }];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ canvases }));
+  lay(inProfile('plugin_config/vertical-canvas/config.json'), '{"mine":1}');
+  expect(writeSceneCollectionToDisk(base, { ...request, activeId: 7, isVertical: true }).activeObsName).toBe(
+    'VeskStream-3',
+  );
+  expect(writtenScenes()).toEqual([{ name: 'VeskStream-3' }, { name: 'VeskStream-4' }]);
+  expect(JSON.parse(read('basic/scenes/VeskStream.json'))).toMatchObject({ canvases });
+  expect(JSON.parse(read('plugin_config/vertical-canvas/config.json'))).toMatchObject({
+    mine: 1,
+    canvas: [{ current_scene: 'VeskStream-7' }],
+  });
+});
+
+test.each([
+  [
+    { userIni: 'SceneCollection=My Streaming\r\n SceneCollectionFile = Streaming \r\n' },
+    'STREAMING.JSON',
+    'My Streaming',
+  ],
+  [{ userIni: 'SceneCollectionFile=gone', globalIni: 'SceneCollectionFile=streaming' }, 'a.json', 'a'],
+  [{ globalIni: 'SceneCollectionFile=Streaming.json' }, 'STREAMING.JSON', 'STREAMING'],
+  [{}, 'a.json', 'a'],
+])('with %j the streamer had %s open', (files, activeFile, activeName) => {
+  expect(resolveLocalObsActiveCollection(['a.json', 'STREAMING.JSON'], files)).toMatchObject({
+    activeFile,
+    activeName,
+  });
+});
+
+/** The folder of the streamer's OBS, with these collections. */
+function layStreamerObs(names: readonly string[]) {
+  const roaming = temporaryFolder();
+  vi.stubEnv('APPDATA', roaming);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const folder = join(roaming, 'obs-studio/basic/scenes');
+  mkdirSync(folder, { recursive: true });
+  for (const name of names) lay(join(folder, name), `{"of":"${name}"}`);
+  return folder;
+}
+
+test("the collections of the streamer's OBS are copied once, and again only on request", () => {
+  layStreamerObs(['Live.json', 'Live.json.bak', 'Old.JSON']);
+  expect(copyLocalObsScenesToDisk(base)).toEqual({ copied: 2, activeSlug: 'Live', activeName: 'Live' });
+  expect(managedScenesState(base)).toEqual({ hasCollections: true, seeded: true });
+  lay(inProfile('basic/scenes/Live.json'), 'edited');
+  lay(inProfile('basic/scenes/Added.json'));
+  expect(reimportLocalObsScenes(base).copied).toBe(2);
+  expect(scenes()).toEqual(['.zorv-local-seeded', 'Live.json', 'Old.JSON']);
+  expect(read('basic/scenes/Live.json')).toBe('{"of":"Live.json"}');
+  resetSceneCollection(base);
+  expect(managedScenesState(base)).toEqual({ hasCollections: false, seeded: true });
+});
+
+test('a copy that fails changes no collection', () => {
+  const folder = layStreamerObs(['Live.json']);
+  copyLocalObsScenesToDisk(base);
+  lay(inProfile('basic/scenes/Live.json'), 'edited');
+  mkdirSync(join(folder, 'Zoo.json')); // Can't be copied like a file.
+  expect(() => reimportLocalObsScenes(base)).toThrow();
+  expect(read('basic/scenes/Live.json')).toBe('edited');
+  expect(scenes()).toEqual(['.zorv-local-seeded', 'Live.json']);
+});
+
+test('Twitch gets its own settings in each profile, and no log its key', () => {
+  for (const name of ['A', 'B']) mkdirSync(inProfile(`basic/profiles/${name}`), { recursive: true });
+  lay(inProfile('basic/profiles/stray'));
+  expect(writeTwitchEbProfile(base, 'live_secret')).toBe(2);
+  expect(JSON.parse(read('basic/profiles/B/service.json'))).toMatchObject({ settings: { key: 'live_secret' } });
+  expect(ini('basic/profiles/A/basic.ini', 'Stream1')).toMatchObject({ EnableMultitrackVideo: 'true' });
+  expect(vi.mocked(console.log).mock.calls.join()).not.toContain('secret');
+  expect(existsSync(inProfile('basic/profiles/stray/service.json'))).toBe(false);
+});
