@@ -1,0 +1,48 @@
+/** One archived chat message, as a line of a month file holds it. Another program writes the same lines. */
+import { asText, finiteNumber, idText, isRecord, recordOf } from '../outside-data.ts';
+
+export interface ChatArchiveRow {
+  /** Empty when the service gave none. */
+  readonly messageId: string;
+  readonly viewerId: string;
+  readonly viewerName: string;
+  readonly text: string;
+  readonly kind: string;
+  readonly meta: unknown;
+  /** Milliseconds since the epoch. */
+  readonly ts: number;
+}
+
+export function archiveRow(incoming: unknown): ChatArchiveRow {
+  const { messageId, viewerId, viewerName, text, kind, meta, ts } = recordOf(incoming);
+  const filled = (value: unknown) => (value ? asText(value) : '');
+  return {
+    messageId: idText(messageId) ?? '',
+    viewerId: filled(viewerId),
+    viewerName: filled(viewerName),
+    text: filled(text),
+    kind: filled(kind) || 'msg',
+    meta: meta || {},
+    ts: finiteNumber(ts) ?? 0,
+  };
+}
+
+/** Nothing for a line that was torn or isn't a row. */
+export function parseRow(line: Uint8Array): Readonly<Record<string, unknown>> | undefined {
+  try {
+    const row: unknown = JSON.parse(decoder.decode(line));
+    return isRecord(row) ? row : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+/** The calendar month in UTC, so that a row lands in the same file on every PC. */
+export function monthKey(ts: unknown): string {
+  const date = new Date(finiteNumber(ts) ?? 0);
+  return Number.isNaN(date.getTime())
+    ? monthKey(0)
+    : `${date.getUTCFullYear()}-${String(date.getUTCMonth() + 1).padStart(2, '0')}`;
+}

@@ -1,0 +1,45 @@
+/** The archive's `state.json`: how far each channel has been read, and what is known of it. Two programs write it. */
+import { keepAside, readJsonObject } from '../json-file.ts';
+import { recordOf } from '../outside-data.ts';
+import type { ArchiveFs } from './files.ts';
+import { joinPath } from './paths.ts';
+
+/** What is known of one channel. Members that this program doesn't know are kept. */
+export type ChannelEntry = Readonly<Record<string, unknown>>;
+
+export interface StateFileWorld {
+  readonly root: string;
+  readonly fs: ArchiveFs;
+  readonly pid: number;
+  readonly warn: (line: string) => void;
+}
+
+export interface StateFile {
+  /** Fails while the file can't be read. */
+  readonly channels: () => Readonly<Record<string, unknown>>;
+  /** Sets members of a channel's entry, as they follow from those it has. Fails without having changed anything. */
+  readonly change: (key: string, members: (entry: ChannelEntry | undefined) => ChannelEntry) => void;
+}
+
+export function createStateFile({ root, fs, pid, warn }: StateFileWorld): StateFile {
+  const path = joinPath(root, 'state.json');
+  const next = `${path}.${pid}.tmp`;
+  return {
+    channels: () => recordOf(readJsonObject(fs, path)?.channels),
+    change(key, members) {
+      const state = readJsonObject(fs, path);
+      const channels = recordOf(state?.channels);
+      const entry = Object.hasOwn(channels, key) ? recordOf(channels[key]) : undefined;
+      const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...members(entry) } } };
+      try {
+        fs.mkdirSync(root, { recursive: true });
+        fs.writeFileSync(next, JSON.stringify(changed), { flush: true });
+        if (!state) warn(`[chatlog:archive] state.json is damaged and was kept as ${keepAside(fs, path)}`);
+        fs.renameSync(next, path);
+      } catch (error) {
+        fs.rmSync(next, { force: true });
+        throw error;
+      }
+    },
+  };
+}
