@@ -20,6 +20,7 @@ export async function buildAll() {
       main: 'desktop/main/entry.ts',
       'media-process': 'desktop/media/media-process.ts',
       'steam-setup': 'desktop/main/game-state/steam/setup-process.ts',
+      'chatlog-thread': 'desktop/main/chatlog/thread.ts',
       'dev/service': 'dev/service/main.ts',
     },
   });

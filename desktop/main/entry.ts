@@ -1,6 +1,6 @@
 /** The entry of the main process: opens the shell that this PC provides and starts the app in it. */
-import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { roamingFolder } from '#platform/os/roaming-folder.ts';
 import { createShell } from '#platform/shell/index.ts';
 import { errorText } from '#shared/error-text.ts';
 import { version } from '../../package.json';
@@ -8,7 +8,7 @@ import { startApp } from './main.ts';
 
 const isElectron = 'electron' in process.versions;
 const shell = await createShell({
-  userDataDir: join(process.env.APPDATA || homedir(), 'vesk-stream-desktop'),
+  userDataDir: join(roamingFolder(), 'vesk-stream-desktop'),
   version,
   wantsRealWindows: true,
 });

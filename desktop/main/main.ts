@@ -4,6 +4,7 @@ import { readFlags } from '#platform/os/flags.ts';
 import type { Shell, ShellWindow } from '#platform/shell/index.ts';
 import { errorText } from '#shared/error-text.ts';
 import { appId } from '../../electron-builder.json';
+import { createAccount } from './app/account.ts';
 import { createApiFetch } from './app/backend-client.ts';
 import { catchStrayErrors } from './app/error-nets.ts';
 import { endFeatures, startFeatures } from './app/feature.ts';
@@ -17,6 +18,7 @@ import { createTellStreamer } from './app/tell-streamer.ts';
 import { createPushToPages } from './bridge/push.ts';
 import { registerBridge } from './bridge/register.ts';
 import { unbuilt } from './bridge/unbuilt.ts';
+import { createChatlog } from './chatlog/index.ts';
 import { createDelay } from './delay/index.ts';
 import { createGameState } from './game-state/index.ts';
 import { createGoLive } from './go-live/index.ts';
@@ -48,6 +50,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const { origin: pageOrigin } = new URL(baseUrl);
   const preferences = createPreferences(app.userDataDir);
   const apiFetch = createApiFetch(config.apiBaseUrl, session.request, () => media.forgetDestinations());
+  const account = createAccount(apiFetch);
   const quit = createQuit({ app, delayedEnding: () => delay.ending, cleanUp: () => endFeatures(features) });
   const { quitting, isQuitting } = quit;
   const mainWindow = (): ShellWindow | undefined => windows.mainWindow();
@@ -91,6 +94,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   });
   const goLive = createGoLive({ streaming, postDesktopState: serviceLink.postDesktopState, tellStreamer });
   const gameState = createGameState({ apiFetch, preferences, startUtilityProcess, quitting });
+  const chatlog = createChatlog({ apiFetch, account, onMainWindow: windows.onMainWindow, quitting });
   const selfUpdate = createSelfUpdate({ app, flags, messageBox, mainWindow, isLive, ...quit });
 
   /** A feature may use those listed before it: they start in this order and end in reverse. */
@@ -104,6 +108,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     serviceLink,
     goLive,
     gameState,
+    chatlog,
     selfUpdate,
   ] as const;
   registerBridge(shell.windows.handle, features, unbuilt);

@@ -1,4 +1,5 @@
 /** The records that pages get from the bridge and that no other part of the program has. */
+import type { SyncTotals } from '#shared/chatlog/sync.ts';
 import type { Result } from './result.ts';
 
 export interface GoLiveOptions {
@@ -289,13 +290,47 @@ export interface MediaSession {
   readonly sessionId?: string;
 }
 
-export interface ChatQuery {
+export interface ChatChannel {
   readonly platform: string;
   readonly channelId: string;
+}
+
+export interface ChatQuery extends ChatChannel {
+  /** Part of the message, in any letter case. */
   readonly q?: string;
   readonly viewerId?: string;
   readonly limit?: number;
 }
+
+export interface FoundChat {
+  readonly ok: boolean;
+  /** Newest first. */
+  readonly rows: readonly unknown[];
+  readonly error?: string;
+}
+
+/** How far the chat of a channel is archived on this PC. Without an error, nobody is signed in. */
+export type ChatlogStatus =
+  | { readonly ok: false; readonly error?: string }
+  | {
+      readonly ok: true;
+      /** The folder of the account's archive. */
+      readonly root: string;
+      /** Milliseconds since the epoch. */
+      readonly cursor: number;
+      /** Spans that the service no longer had: `{from, to}`. */
+      readonly gaps: readonly unknown[];
+      readonly basis: string;
+      readonly accessEndedAt: number | null;
+      readonly accessEndedReason: string | null;
+    };
+
+/** How a pull of all channels went. */
+export type ChatlogRun =
+  | SyncTotals
+  | { readonly channels: 0 }
+  | { readonly skipped: true; readonly reason?: 'no-account' | 'leased-elsewhere' }
+  | { readonly error: string };
 
 export interface VisionStatus {
   readonly slug: string;

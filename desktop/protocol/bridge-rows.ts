@@ -10,7 +10,7 @@ export interface Row<Parameters extends unknown[], Received, Answer> {
 }
 
 /** Data from a page can't be trusted: only its outermost shape has been checked. */
-type Untrusted<Fields> = { readonly [Field in keyof Fields]?: unknown };
+export type Untrusted<Fields> = { readonly [Field in keyof Fields]?: unknown };
 
 export function nothing<Answer>(): Row<[], undefined, Answer> {
   return { sends: 'nothing' };

@@ -1,4 +1,5 @@
 /** Every address of the stand-in service at a glance. `:name` stands for one part of a path. */
+import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
 import { appPage, appScript, flvPlayer, previewScript } from './pages.ts';
 import { type Relay, newRelay, relayRegion, relayStatus, sessionSummary, studioKey } from './relay.ts';
@@ -16,9 +17,9 @@ import {
 } from './sign-in.ts';
 
 /** All that a test can set; the file of each group of addresses explains its part. */
-export interface ServiceState extends Destinations, Relay, SignIn {}
+export interface ServiceState extends Chat, Destinations, Relay, SignIn {}
 
-export const newState = (): ServiceState => ({ ...newDestinations(), ...newRelay(), ...newSignIn() });
+export const newState = (): ServiceState => ({ ...newChat(), ...newDestinations(), ...newRelay(), ...newSignIn() });
 
 type Handler = (state: ServiceState, request: RoutedRequest) => Response;
 
@@ -41,6 +42,8 @@ const open: Record<string, Handler> = {
 const signedIn: Record<string, Handler> = {
   'GET /api/account/': account,
   'POST /api/handoff/create': createHandoff,
+  'GET /api/chatlog/channels': chatChannels,
+  'GET /api/chatlog/export': exportChat,
   'GET /api/streaming/destinations': listDestinations,
   'GET /api/streaming/destinations/:id/key': destinationKey,
   'GET /api/streaming/relay/status': relayStatus,

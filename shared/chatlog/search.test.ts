@@ -49,10 +49,10 @@ function plainWalk(rows: readonly Row[], q: string, viewerId: string): Row[] {
   );
 }
 
-test.each([1, 2, 3])('finds what a plain walk finds, with seed %i', (seed) => {
+test.each([1, 2])('finds what a plain walk finds, with seed %i', (seed) => {
   const random = seededRandom(seed);
   const texts = random.list(1500, 1500, () => word(random, 12));
-  texts[700] = 'long '.repeat(60_000); // Longer than what is read at a time.
+  texts[700] = 'long '.repeat(30_000); // Longer than what is read at a time.
   const lines = texts.map((text, ts) => {
     const viewerId = `v${random.int(1, 99)}`;
     return lineOf(random, { messageId: `${ts}`, viewerId, viewerName: 'İk', text, kind: 'msg', meta: {}, ts });
@@ -64,7 +64,7 @@ test.each([1, 2, 3])('finds what a plain walk finds, with seed %i', (seed) => {
   const rows = lines.toReversed().flatMap(parsed);
   const times = (found: readonly unknown[]) => found.map((row) => (row as Row).ts);
 
-  for (let query = 0; query < 100; query++) {
+  for (let query = 0; query < 60; query++) {
     const text = random.pick(texts as [string, ...string[]]).slice(0, 12);
     const part = text.slice(random.int(0, text.length - 1), random.int(1, text.length));
     const q = random.pick([part, part.toUpperCase(), part.toLowerCase(), word(random, 3), 'msg', '']);

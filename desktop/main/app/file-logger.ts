@@ -1,13 +1,13 @@
 /** Mirrors every console line into a file, so that a streamer's problem can be read from it afterwards. */
 import { createWriteStream } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { roamingFolder } from '#platform/os/roaming-folder.ts';
 import { recordOf } from '#shared/outside-data.ts';
 
 const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
-  const path = join(env.APPDATA || homedir(), 'VeskStream.log');
+  const path = join(roamingFolder(env), 'VeskStream.log');
   const file = createWriteStream(path, { flags: 'a' });
   // A file that can't be written leaves the console as it is.
   file.on('error', () => {});

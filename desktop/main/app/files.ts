@@ -5,6 +5,7 @@ const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 export const MEDIA_PROCESS = beside('./media-process.js');
 export const STEAM_SETUP = beside('./steam-setup.js');
+export const CHATLOG_THREAD = beside('./chatlog-thread.js');
 export const PAGE_BRIDGE = beside('./pages/zorv.cjs');
 export const SPLASH_BRIDGE = beside('./pages/splash-bridge.cjs');
 export const SPLASH_PAGE = new URL('./pages/splash.html', import.meta.url);

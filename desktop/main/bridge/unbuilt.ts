@@ -89,9 +89,5 @@ export const unbuilt = {
   'media.local.policy': unavailable,
   'media.local.syncPolicy': unavailable,
 
-  'chatlog.search': () => ({ ...unavailable(), rows: [] }),
-  'chatlog.status': unavailable,
-  'chatlog.sync': unavailable,
-
   'vision:reading': () => ({ ok: false, reason: 'no_vision_window' }),
 } satisfies Partial<BridgeHandlers>;

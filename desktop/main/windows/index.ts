@@ -16,6 +16,8 @@ import { createSplashWindow } from './splash.ts';
 import { createStreamerWindows } from './streamer-window.ts';
 import { createAppTray } from './tray.ts';
 
+export type { MainWindows } from './main-window.ts';
+
 export interface WindowsWorld {
   readonly shell: Shell;
   readonly config: Config;

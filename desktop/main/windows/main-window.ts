@@ -1,4 +1,5 @@
 /** The main window: it shows the service's web app, and the tray icon brings it back. */
+import { createEvents, type Events } from '#platform/shell/events.ts';
 import type { Rectangle, ShellWindow } from '#platform/shell/shell.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { FirstReveal } from './first-reveal.ts';
@@ -20,7 +21,14 @@ export interface MainWindowWorld {
   readonly onClosed: () => void;
 }
 
+export interface MainWindowEvents {
+  created: [];
+  focus: [];
+}
+
 export interface MainWindows {
+  /** Tells of every main window there will be. */
+  readonly onMainWindow: Events<MainWindowEvents>['on'];
   readonly createMainWindow: (options?: { show?: boolean }) => void;
   readonly showOrCreateMain: () => void;
   readonly persistMainBounds: () => void;
@@ -31,6 +39,7 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
   const { preferences, openServiceWindow, workAreas, firstReveal } = world;
   let window: ShellWindow | undefined;
   let saving: NodeJS.Timeout | undefined;
+  const events = createEvents<MainWindowEvents>();
 
   const persistMainBounds = () => {
     clearTimeout(saving);
@@ -61,15 +70,18 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
 
     for (const event of ['resize', 'move'] as const) created.on(event, scheduleBoundsSave);
     for (const event of ['maximize', 'unmaximize', 'close'] as const) created.on(event, persistMainBounds);
+    created.on('focus', () => events.emit('focus'));
     hideInsteadOfClosing(created, world.canHide);
     created.on('closed', () => {
       clearTimeout(saving);
       window = undefined;
       world.onClosed();
     });
+    events.emit('created');
   };
 
   return {
+    onMainWindow: events.on,
     createMainWindow,
     showOrCreateMain: () => (window ? bringToFront(window) : createMainWindow()),
     persistMainBounds,

@@ -1,0 +1,54 @@
+/** The main thread's end of the chat archive: starts its thread when it is first needed, and again when it has died. */
+import { Worker } from 'node:worker_threads';
+import { createLineSplitter } from '#platform/os/line-splitter.ts';
+import { errorText } from '#shared/error-text.ts';
+import { joinThreads, type OtherThread } from './join-threads.ts';
+import type { Keeper } from './keeper.ts';
+import type { MainThread } from './thread.ts';
+
+export interface ArchiveThreadWorld {
+  readonly module: string;
+  readonly appDataDir: string;
+  readonly main: MainThread;
+}
+
+export interface ArchiveThread {
+  readonly ask: OtherThread<Keeper>['ask'];
+  readonly end: () => Promise<void>;
+}
+
+export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadWorld): ArchiveThread {
+  let running: { readonly worker: Worker; readonly keeper: OtherThread<Keeper> } | undefined;
+
+  const start = () => {
+    const worker = new Worker(module, { workerData: appDataDir, stdout: true, stderr: true });
+    worker.unref();
+    // Only the console of the main thread reaches the log file.
+    for (const [output, log] of [
+      [worker.stdout, console.log],
+      [worker.stderr, console.warn],
+    ] as const) {
+      const lines = createLineSplitter((line) => log(line));
+      output.setEncoding('utf8').on('data', (text: string) => lines.write(text));
+    }
+    const started = { worker, keeper: joinThreads<Keeper>(worker, main) };
+    worker.on('error', (error) => console.error(`[chatlog] the archive's thread failed: ${errorText(error)}`));
+    worker.on('exit', () => {
+      if (running === started) running = undefined;
+      started.keeper.giveUp('archive thread ended');
+    });
+    return started;
+  };
+
+  return {
+    ask(name, ...args) {
+      running ??= start();
+      return running.keeper.ask(name, ...args);
+    },
+    async end() {
+      if (!running) return;
+      await running.keeper.ask('leave');
+      await running.worker.terminate();
+    },
+  };
+}

@@ -1,0 +1,17 @@
+/** The thread of the chat archive. The main thread, which has the signed-in session, asks the service for it. */
+import { parentPort, workerData } from 'node:worker_threads';
+import type { Account } from '../app/account.ts';
+import { joinThreads } from './join-threads.ts';
+import { createKeeper, type KeeperWorld } from './keeper.ts';
+
+/** What the main thread does for this one. */
+export type MainThread = Pick<KeeperWorld, 'apiFetch'> & Pick<Account, 'chatlogAccountId' | 'chatlogChannels'>;
+
+if (!parentPort) throw new Error('the chat archive runs in a thread of the app');
+const keeper = createKeeper({
+  appDataDir: workerData as string,
+  apiFetch: (path) => main.ask('apiFetch', path),
+  chatlogAccountId: () => main.ask('chatlogAccountId'),
+  chatlogChannels: () => main.ask('chatlogChannels'),
+});
+const main = joinThreads<MainThread>(parentPort, { ...keeper });
