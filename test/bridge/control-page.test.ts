@@ -28,12 +28,19 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   onTestFinished(() => picture.stop());
   await pageSays(/Live\s+Stop[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving[^]*You are live/);
 
+  await sink.kill();
+  await pageSays(/Twitch\s+ffmpeg exited code=\d+/);
+  await sink.restart();
+  await pageSays(/Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
+
   await pressButton();
   await pageSays(/Ready\s+Go Live[^]*Twitch\s+Idle[^]*You stopped the broadcast/);
-  await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['unpublished']));
+  await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['dropped', 'unpublished']));
 
   await pressButton();
   await pageSays(/Live\s+Stop[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
-  await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['unpublished', undefined]));
+  await eventually(() =>
+    expect(sink.streams.map(({ end }) => end?.how)).toEqual(['dropped', 'unpublished', undefined]),
+  );
   expect(await inPage('document.documentElement.outerHTML')).not.toContain(key.streamKey);
 });

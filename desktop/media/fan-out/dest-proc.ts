@@ -132,7 +132,9 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.lastProgress = { at: now, ...this.lastProgress, ...figures };
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
     if (kind === 'error') this.lastError = line.slice(0, MAX_ERROR_LENGTH);
-    const isFlowing = figures.bitrate !== undefined || (figures.bytes ?? 0) > 0;
+    const { bitrate, bytes = 0, time = '' } = figures;
+    // Over RTSP ffmpeg knows neither size nor rate.
+    const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
     // Output from before the relay's answer only waits in a buffer.
     if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) this.status = 'active';
     if (isNews) this.emit('change');

@@ -64,9 +64,14 @@ function destinationRow({ label, status, bitrate, lastError }) {
   find('.label', row).textContent = label;
   find('.rate', row).textContent =
     status === 'active' && bitrate ? `${(Number(bitrate) / 1000).toFixed(1)} Mbit/s` : '';
-  // A destination that has recovered still carries its last error.
-  find('.detail', row).textContent = (status !== 'active' && lastError) || destinationStates[status];
+  find('.detail', row).textContent = lastError ?? destinationStates[status];
   return row;
+}
+
+/** A destination that has recovered still carries its last error. @param {Snapshot['destinations'][number]} destination */
+function withoutOldError(destination) {
+  const isInTrouble = destination.status === 'errored' || destination.status === 'starting';
+  return isInTrouble ? destination : { ...destination, lastError: null };
 }
 
 /** Lists the destinations of the fan-out, then the streamer's others. @param {Snapshot} snapshot */
@@ -76,7 +81,7 @@ function showDestinations({ destinations, skippedDestinations }) {
     const lastError = skippedDestinations.find((skipped) => skipped.id === id)?.reason ?? null;
     return destinationRow({ label, status: 'stopped', bitrate: null, lastError });
   });
-  find('#destinations').replaceChildren(...destinations.map(destinationRow), ...idle);
+  find('#destinations').replaceChildren(...destinations.map(withoutOldError).map(destinationRow), ...idle);
 }
 
 /** @param {Snapshot} snapshot */
