@@ -19,23 +19,22 @@ export class StandingOrder {
   }
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
-    const isFollowed =
-      this.#latest === 'stop'
-        ? reason === 'user_stop' || reason === 'stopped'
-        : isGoLiveOrdered === (this.#latest === 'go live');
-    if (isFollowed) this.#latest = undefined;
+    const isFollowed = {
+      'go live': isGoLiveOrdered,
+      withdrawal: !isGoLiveOrdered,
+      stop: reason === 'user_stop' || reason === 'stopped',
+    };
+    if (this.#latest && isFollowed[this.#latest]) this.#latest = undefined;
   }
 
   /** What the next media process has to hear. Takes the last word of the one before. */
   recall({ isGoLiveOrdered, streamerObs, delayDraining }: ShadowState): Call[] {
     // A Stop that waits for the delay to play out is a Stop.
-    const isStopped =
-      this.#latest === 'stop' || (this.#latest !== 'go live' && (delayDraining || streamerObs === 'stopped'));
-    const isGoLive = this.#latest === undefined ? isGoLiveOrdered : this.#latest === 'go live';
-    return [
-      ...(streamerObs === 'absent' ? [] : [['expectStreamerObs', []] as const]),
-      ...(isStopped ? [['stopFanOutOnly', []] as const] : []),
-      ...(isGoLive && !isStopped ? [['setBroadcastIntent', [true]] as const] : []),
-    ];
+    const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
+    const calls: Call[] = [];
+    if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
+    if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
+    else if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
+    return calls;
   }
 }

@@ -1,0 +1,46 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { freePort } from '../../../test/support/free-port.ts';
+import { HOST_METHODS } from '#protocol/engine-methods.ts';
+import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { Streaming } from './streaming.ts';
+
+async function startEngine() {
+  const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
+  const streaming = new Streaming({
+    config: { ...config, rtmpListenPort: await freePort() },
+    // The main process has no answer to anything.
+    host: Object.fromEntries(HOST_METHODS.map((method) => [method, () => Promise.resolve(null)])) as never,
+    flvOrigin: '*',
+    multitrack: false,
+  });
+  const told: StatusEvent[] = [];
+  streaming.on('status', (status) => told.push(status));
+  return { streaming, told };
+}
+
+test('each new setting of the relay is told, but not before the ingest is open', async () => {
+  const { streaming, told } = await startEngine();
+  onTestFinished(() => streaming.stop());
+  streaming.setCloudRelayConfig({ enabled: false, hostname: 'a' });
+  expect(told).toEqual([]);
+  await streaming.start();
+  for (const enabled of [true, true, false]) streaming.setCloudRelayConfig({ enabled });
+  expect(told.map(({ meta, _shadow }) => [meta.reason, _shadow.cloudRelay.enabled])).toEqual([
+    ['listening', false],
+    ['progress', true],
+    ['progress', false],
+  ]);
+});
+
+test('an OBS that comes back to a stopped broadcast hears why it is off air, until Go Live', async () => {
+  const { streaming } = await startEngine();
+  streaming.expectStreamerObs();
+  streaming.stopFanOutOnly();
+  expect(streaming.snapshot().lastError).toBeNull();
+  streaming.broadcast.publishBegan('obs', '/live/rerududi');
+  const { lastError, _shadow } = streaming.snapshot();
+  expect(lastError).toMatch(/Press Go Live/);
+  expect(_shadow.obsHeldBecause).toBe(lastError);
+  streaming.setBroadcastIntent(true);
+  expect(streaming.snapshot().lastError).toBeNull();
+});
