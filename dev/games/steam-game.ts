@@ -27,13 +27,14 @@ export interface SteamGame {
   readonly close: () => void;
 }
 
-export function startSteamGame(title: SteamGameTitle, installFolder: string): SteamGame {
+/** With a `speed` above 1 its pauses are so much shorter. */
+export function startSteamGame(title: SteamGameTitle, installFolder: string, speed = 1): SteamGame {
   const { appid, name, cfg } = TITLES[title];
   const folder = join(installFolder, cfg);
   const files = readdirSync(folder).filter((file) => /^gamestate_integration_.*\.cfg$/.test(file));
   const posters = files.map((file) => {
     const [config] = Object.values(parseKeyValues(readFileSync(join(folder, file), 'utf8')));
-    return createPoster(config as KeyValues);
+    return createPoster(config as KeyValues, speed);
   });
   const provider = { name, appid, version: 14_000, steamid: '76561198000000000' };
   const play = (blocks: GameBlocks) => {
@@ -50,9 +51,9 @@ export function startSteamGame(title: SteamGameTitle, installFolder: string): St
 }
 
 /** Posts one state after the other, never two at once, and the last one again after each silence. */
-function createPoster(config: KeyValues) {
+function createPoster(config: KeyValues, speed: number) {
   const uri = new URL(asText(config.uri));
-  const ms = (key: string) => Number(config[key]) * 1000;
+  const ms = (key: string) => (Number(config[key]) * 1000) / speed;
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   const answers: { status: number; ms: number }[] = [];
   let state: GameBlocks = {};
@@ -63,7 +64,7 @@ function createPoster(config: KeyValues) {
 
   const post = (body: string) =>
     new Promise<number>((resolve) => {
-      const posting = request(uri, { method: 'POST', agent, timeout: ms('timeout') }, (response) => {
+      const posting = request(uri, { method: 'POST', agent, timeout: ms('timeout') * speed }, (response) => {
         response.resume().once('end', () => resolve(response.statusCode ?? 0));
       });
       posting.once('timeout', () => posting.destroy());

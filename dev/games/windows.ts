@@ -12,8 +12,10 @@ export interface WindowsPc {
   readonly fortniteLog: string;
   /** What the League client leaves behind while it runs. */
   readonly leagueLockfile: string;
-  /** Starts any program under the name of a game. */
-  readonly run: (name: string, program?: string, args?: readonly string[]) => ChildProcess;
+  /** Anything that runs under the name of a game. */
+  readonly run: (name: string) => ChildProcess;
+  /** A script under the name of a game, which hears messages. */
+  readonly start: (name: string, module: string, args: readonly string[]) => ChildProcess;
   readonly putInFront: (name: string) => void;
   /** What PowerShell does in place of its work, as shell commands; its work again without them. */
   readonly breakPowershell: (commands?: string) => void;
@@ -40,6 +42,7 @@ export function layWindows(folder: string): WindowsPc {
     writeFileSync(powershell, `#!/bin/sh\n${commands}\n`, { mode: 0o755 });
   };
   const putInFront = (name: string) => writeFileSync(inFront, name);
+  const env = { ...process.env, [OWNER]: folder };
   layPowershell();
   putInFront('explorer');
   return {
@@ -52,8 +55,13 @@ export function layWindows(folder: string): WindowsPc {
     },
     fortniteLog: join(folder, 'Local\\FortniteGame\\Saved\\Logs\\FortniteGame.log'),
     leagueLockfile: join(folder, 'C:\\Riot Games\\League of Legends\\lockfile'),
-    run: (name, program = 'sleep', args = ['600']) =>
-      spawn(program, args, { argv0: name, stdio: 'ignore', env: { ...process.env, [OWNER]: folder } }),
+    run: (name) => spawn('sleep', ['600'], { argv0: name, stdio: 'ignore', env }),
+    start: (name, module, args) =>
+      spawn(process.execPath, [module, ...args], {
+        argv0: name,
+        env,
+        stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+      }),
     putInFront,
     breakPowershell: layPowershell,
   };

@@ -2,7 +2,6 @@ import { Agent, request } from 'node:http';
 import { connect, createServer } from 'node:net';
 import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { eventually } from '../../../../test/support/eventually.ts';
 import { freePort } from '../../../../test/support/free-port.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { createGsiListener, MAX_BODY_BYTES, MAX_CONNECTIONS, newToken } from './listener.ts';
@@ -143,10 +142,13 @@ test('a stop while the port is being opened leaves it closed', async () => {
   next.close();
 });
 
-test('posts that are refused leave room for the game', async () => {
+test('a page that holds connections, or posts over them, leaves room for the game', async () => {
   const { port } = await listen();
-  const pages = Array.from({ length: 4 * MAX_CONNECTIONS }, () => new Agent({ keepAlive: true }));
+  const silent = Array.from({ length: 2 * MAX_CONNECTIONS }, () => connect(port, '127.0.0.1').on('error', () => {}));
+  const game = new Agent({ keepAlive: true, maxSockets: 1 });
+  expect(await post(port, signed(TOKEN), { agent: game })).toMatchObject({ status: 200 });
+  const pages = Array.from({ length: 2 * MAX_CONNECTIONS }, () => new Agent({ keepAlive: true }));
   await Promise.all(pages.map((agent) => post(port, '[]', { agent })));
-  await eventually(async () => expect(await post(port, signed(TOKEN))).toMatchObject({ status: 200 }));
-  for (const agent of pages) agent.destroy();
+  expect(await post(port, signed(TOKEN), { agent: game })).toMatchObject({ status: 200 });
+  for (const end of [...silent, game, ...pages]) end.destroy();
 });

@@ -5,6 +5,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import type { GsiListenerReason, GsiListenerStatus } from '#protocol/game-state.ts';
 import { errorText } from '#shared/error-text.ts';
 import { GSI_TOKEN_RE, MAX_TOKEN_LEN } from '#shared/game-state/cs2-cfg.ts';
@@ -15,6 +16,7 @@ import { guarded, type GameDetector, type OnReading, type StartAnswer } from '..
 export const DEFAULT_PORT = 30_599;
 export const GSI_PATH = '/gsi';
 export const MAX_BODY_BYTES = 262_144;
+/** Of those that have yet to show the token. */
 export const MAX_CONNECTIONS = 64;
 /** Must stay above the heartbeat of the games, their longest silence. */
 export const REAPER_MS = 45_000;
@@ -38,6 +40,8 @@ export function createGsiListener({
   reaperMs = REAPER_MS,
 }: GsiListenerOptions): GsiListener {
   const deliver = guarded('gsi', onReading);
+  /** Connections over which no game has reported yet, the oldest first. */
+  const strangers = new Set<Socket>();
   let server: Server | undefined;
   let binding: Promise<StartAnswer<Refused>> | undefined;
   let reason: GsiListenerReason = 'not_started';
@@ -46,6 +50,7 @@ export function createGsiListener({
   function takePost(body: Buffer, response: ServerResponse): void {
     const payload = payloadOf(body, token);
     if (!payload) return answer(response, 403);
+    if (response.socket) strangers.delete(response.socket);
     lastBeatAt = Date.now();
     // The game waits for the answer, so it comes before everything else.
     answer(response, 200);
@@ -66,7 +71,13 @@ export function createGsiListener({
     }
     const opened = createServer((request, response) => readBody(request, response, takePost));
     server = opened;
-    opened.maxConnections = MAX_CONNECTIONS;
+    opened.on('connection', (connection: Socket) => {
+      strangers.add(connection);
+      connection.once('close', () => strangers.delete(connection));
+      // The oldest goes, not the new one: a page that holds them all would shut the game out.
+      const [oldest] = strangers;
+      if (strangers.size > MAX_CONNECTIONS) oldest?.destroy();
+    });
     // Node would end a connection some seconds after an answer, though the game uses it again half a minute later.
     opened.keepAliveTimeout = 0;
     opened.setTimeout(reaperMs);

@@ -1,0 +1,31 @@
+/**
+ * A game as a program of its own: `games.js cs2 <folder>`. It does what the messages of its parent say: the blocks that a
+ * Steam game posts, the entries of Fortnite's log, the phases of the League client.
+ */
+import { startFortnite } from './fortnite.ts';
+import { startLeagueClient } from './league-client.ts';
+import { startSteamGame, type GameBlocks } from './steam-game.ts';
+
+/** How much faster than real time this game's evening passes. */
+const SPEED = Number(process.env.VESK_GAME_SPEED) || 1;
+
+const [name = '', place = ''] = process.argv.slice(2);
+
+async function start(): Promise<(said: unknown) => void> {
+  if (name === 'fortnite') {
+    const { log } = startFortnite(place);
+    return (entry) => log(String(entry));
+  }
+  if (name === 'league') {
+    const { enter, close } = await startLeagueClient(place);
+    process.once('SIGTERM', () => void close().then(() => process.exit()));
+    return (phase) => enter(String(phase));
+  }
+  const { play } = startSteamGame(name === 'dota2' ? 'dota2' : 'cs2', place, SPEED);
+  return (blocks) => play(blocks as GameBlocks);
+}
+
+const hear = await start();
+process.on('message', hear);
+process.once('disconnect', () => process.exit());
+process.send?.('started');

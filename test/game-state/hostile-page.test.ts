@@ -1,0 +1,87 @@
+/** A web page that posts to the games' address as fast as Chromium can shuts out neither the game nor the app's pages. */
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { startSteamGame } from '../../dev/games/steam-game.ts';
+import { startService } from '../../dev/service/service.ts';
+import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
+import { createTestShell } from '../shell/start-shell.ts';
+import { eventually } from '../support/eventually.ts';
+import { askPage, layGamingPc, startWatching } from './start-app.ts';
+
+/** Half a minute gives a firmer figure. */
+const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
+
+/** Posts 256 KB of nested lists from 14 host names, six at a time from each, until it is closed. */
+const flood = (port: number) => `
+  const body = '['.repeat(131000) + ']'.repeat(131000);
+  globalThis.posts = 0;
+  const post = async (url) => {
+    for (;;) {
+      await fetch(url, { method: 'POST', mode: 'no-cors', body }).catch(() => {});
+      posts += 1;
+    }
+  };
+  for (let host = 1; host <= 14; host++) {
+    for (let at = 0; at < 6; at++) void post('http://h' + host + '.localhost:${port}/gsi');
+  }`;
+
+/** How long the app takes to answer its own page, in ms. */
+const appTimes = (ms: number) => `(async () => {
+  const times = [];
+  for (const end = performance.now() + ${ms}; performance.now() < end; ) {
+    const begin = performance.now();
+    await zorv.appVersion();
+    times.push(performance.now() - begin);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  return times;
+})()`;
+
+async function openPage(): Promise<ChromiumWindow> {
+  const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end('<p>Hello'));
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const shell = createTestShell();
+  onTestFinished(async () => {
+    await shell.end();
+    site.close();
+  });
+  await shell.app.whenReady();
+  const page = shell.windows.create({ title: 'Any page', width: 400, height: 300 }) as ChromiumWindow;
+  const loaded = new Promise<void>((resolve) => page.on('load', resolve));
+  page.load(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
+  await loaded;
+  return page;
+}
+
+test('the game is heard and pages are answered while another page floods the address', async () => {
+  const service = await startService();
+  onTestFinished(() => service.close());
+  const pc = await layGamingPc();
+  const { app } = await startWatching(service, pc);
+
+  const page = await openPage();
+  await page.evaluate(flood(pc.port));
+  await eventually(async () => Number(await page.evaluate('posts')) > 100);
+  const logged = app.log();
+  const game = startSteamGame('cs2', pc.cs2);
+  onTestFinished(game.close);
+  let round = 0;
+  const playing = setInterval(() => game.play({ map: { phase: 'live', round: (round += 1) } }), 100);
+  onTestFinished(() => clearInterval(playing));
+  const times = (await askPage<number[]>(app, appTimes(FLOOD_MS))).toSorted((a, b) => a - b);
+
+  const answers = [...game.answers];
+  const heard = answers.filter(({ status, ms }) => status === 200 && ms < 1000).length;
+  const slowest = times[Math.floor(times.length * 0.99)];
+  const posts = Number(await page.evaluate('posts'));
+  console.log(
+    `${posts} posts of the page; the game: ${heard} of ${answers.length}; 99 % of the answers: ${slowest} ms`,
+  );
+  expect(heard / answers.length).toBeGreaterThanOrEqual(0.9);
+  expect(slowest).toBeLessThan(100);
+  expect(app.log()).toBe(logged);
+  const reports = service.requests.filter(({ path }) => path.endsWith('/game-state')).map(({ body }) => body);
+  expect(reports.every((body) => (body as { game: string }).game === 'cs2')).toBe(true);
+});

@@ -1,0 +1,45 @@
+/** Starts the whole app on a PC with CS2, where game detection begins at once. */
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { GameStateStatus } from '#protocol/game-state.ts';
+import type { Service } from '../../dev/service/service.ts';
+import { START, startApp, type App } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { freePort } from '../support/free-port.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { laySteam } from './steam.ts';
+
+export interface GamingPc {
+  readonly folder: string;
+  /** Where CS2 is installed, in a second library of Steam. */
+  readonly cs2: string;
+  /** Where the games report to. */
+  readonly port: number;
+}
+
+export async function layGamingPc(): Promise<GamingPc> {
+  const folder = temporaryFolder();
+  const port = await freePort();
+  writeFileSync(join(folder, 'app-prefs.json'), JSON.stringify({ adsGameState: { port } }));
+  const { cs2 } = laySteam(join(folder, '.steam/steam'), join(folder, 'Library'));
+  return { folder, cs2, port };
+}
+
+/** Resolves when the app listens for games. */
+export async function startWatching(service: Service, { folder }: GamingPc) {
+  const app = await startApp({ service, folder });
+  // Games are looked for 25 s after the start.
+  await app.run(() => {
+    const { setTimeout } = globalThis;
+    const soon = (run: () => void, ms: number, ...args: []) => setTimeout(run, ms === 25_000 ? 0 : ms, ...args);
+    Object.assign(globalThis, { setTimeout: soon });
+  });
+  const status = () => askPage<GameStateStatus | null>(app, 'zorv.gameState.status()');
+  await eventually(async () => (await status())?.gsi.listening === true, START);
+  return { app, status };
+}
+
+/** What a script answers in the main window's page. */
+export function askPage<Answer>(app: App, script: string): Promise<Answer> {
+  return app.run(({ windows }, asked) => windows.all().at(-1)?.evaluate(asked), script) as Promise<Answer>;
+}
