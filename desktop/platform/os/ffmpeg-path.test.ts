@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
+import { shippedFile } from './app-folders.ts';
 import { ffmpegPath } from './ffmpeg-path.ts';
 
 let folder: string;
@@ -14,13 +15,17 @@ function file(...path: string[]): string {
   return name;
 }
 
-test('a packed app runs the program from the twin folder of its archive', () => {
+test('a packed app runs ffmpeg, and lets it read, from the twin folder of its archive', () => {
   file('resources', 'app.asar', 'package.json');
   file('resources', 'app.asar', 'vendor', 'ffmpeg.exe');
   const program = file('resources', 'app.asar.unpacked', 'vendor', 'ffmpeg.exe');
   const codeFolder = join(folder, 'resources', 'app.asar', 'dist');
   expect(ffmpegPath({ env: {}, platform: 'win32', codeFolder })).toBe(program);
   expect(ffmpegPath({ env: { VESK_FFMPEG: '/opt/ffmpeg' }, platform: 'win32', codeFolder })).toBe('/opt/ffmpeg');
+
+  file('resources', 'app.asar', 'dist', 'card.flv');
+  const card = file('resources', 'app.asar.unpacked', 'dist', 'card.flv');
+  expect(shippedFile('card.flv', codeFolder)).toBe(card);
 });
 
 test("an app that ships no ffmpeg takes the search path's, never one from a folder above the app", () => {
