@@ -32,7 +32,10 @@ export interface FfmpegExit {
 export interface Ffmpeg {
   readonly pid: number | undefined;
   readonly output: Readable | null;
-  /** Lets it complete its output, which viewers see as an orderly end, and ends it when it takes too long. */
+  /**
+   * Lets it complete its output, which viewers see as an orderly end, and ends it when it takes too long. Windows has no
+   * interrupt: it would kill at once, so there `interruptAfterMs` counts for nothing.
+   */
   quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
   interrupt(patience: { killAfterMs: number }): void;
   kill(): void;
@@ -83,7 +86,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     output: child?.stdout ?? null,
     quit({ interruptAfterMs, killAfterMs }) {
       child?.stdin?.write('q');
-      if (interruptAfterMs !== undefined) sendLater('SIGINT', interruptAfterMs);
+      if (interruptAfterMs !== undefined && process.platform !== 'win32') sendLater('SIGINT', interruptAfterMs);
       sendLater('SIGKILL', killAfterMs);
     },
     interrupt({ killAfterMs }) {
