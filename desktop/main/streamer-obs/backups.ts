@@ -2,8 +2,9 @@
  * Backups of the streamer's own OBS settings: whole profiles, each in a folder beside the original, and the service
  * that a profile published to. A pointer file names the profile backup that a rollback restores.
  */
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
 import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -21,9 +22,9 @@ export function backupObsProfile(profileDir: string, ts: number): string {
   const unfinished = `${backup}.new`;
   try {
     cpSync(profileDir, unfinished, { recursive: true, dereference: true, preserveTimestamps: true });
-    renameSync(unfinished, backup);
+    whenFree(() => renameSync(unfinished, backup));
   } catch (error) {
-    rmSync(unfinished, { recursive: true, force: true });
+    discard(unfinished);
     throw error;
   }
   try {

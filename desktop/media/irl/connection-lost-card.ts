@@ -51,7 +51,10 @@ async function render(cardPath: string, canvas: CompositeCanvas): Promise<readon
     await runFfmpeg(fitConnectionCardArgs(cardPath, outPath, canvas));
     return parseFlvFile(await readFile(outPath));
   } finally {
-    await rm(folder, { recursive: true, force: true });
+    // The finished card doesn't wait for this: a virus scanner may still be reading the file.
+    rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch((error: unknown) =>
+      console.warn(`[irl-desktop] a temporary file of the card stays: ${errorText(error)}`),
+    );
   }
 }
 

@@ -1,5 +1,6 @@
 /** Replaces files safely: whatever fails, each holds its whole old content or its whole new one. */
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
+import { discard, whenFree } from './busy-files.ts';
 
 export interface NewContent {
   readonly path: string;
@@ -15,9 +16,9 @@ export function replaceFiles(files: readonly NewContent[]): void {
   const unfinished = files.map(({ path }) => `${path}.new`);
   try {
     for (const { path, content } of files) writeFileSync(`${path}.new`, content, { flush: true });
-    for (const { path } of files) renameSync(`${path}.new`, path);
+    for (const { path } of files) whenFree(() => renameSync(`${path}.new`, path));
   } catch (error) {
-    for (const path of unfinished) rmSync(path, { force: true });
+    for (const path of unfinished) discard(path);
     throw error;
   }
 }

@@ -1,0 +1,34 @@
+/**
+ * Windows refuses to move, replace or remove what another program has open, and virus scanners open whatever was just
+ * written.
+ */
+import { rmSync } from 'node:fs';
+import { recordOf } from '#shared/outside-data.ts';
+
+/** Windows answers the same for a file that the streamer has no right to, so patience needs an end. */
+const REFUSALS: readonly unknown[] = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM'];
+const PATIENCE_MS = 1000;
+const PAUSE_MS = 20;
+
+/** Tries again for up to 1 s. This process stands still meanwhile, as with all file work that isn't awaited. */
+export function whenFree<Answer>(act: () => Answer): Answer {
+  const end = performance.now() + PATIENCE_MS;
+  for (;;) {
+    try {
+      return act();
+    } catch (error) {
+      const isRefused = process.platform === 'win32' && REFUSALS.includes(recordOf(error).code);
+      if (!isRefused || performance.now() >= end) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS);
+    }
+  }
+}
+
+/** Removes an unfinished file or folder. One that can't be removed does no harm. */
+export function discard(path: string): void {
+  try {
+    whenFree(() => rmSync(path, { recursive: true, force: true }));
+  } catch {
+    // What made it useless tells more.
+  }
+}
