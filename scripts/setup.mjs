@@ -16,23 +16,34 @@ const programs = {
     '/usr/include/stdio.h': ['libc6-dev'],
     '/usr/include/obs': ['libobs-dev'],
   },
+  windows: { '/usr/lib/wine/wine64': ['wine64'], 'x86_64-w64-mingw32-gcc': ['gcc-mingw-w64-x86-64-win32'] },
 };
 
 /**
  * Runs a program to its end with its output shown here; ends this process when it fails.
  * @param {string} command
  * @param {string[]} args
- * @param {NodeJS.ProcessEnv} [env]
  */
-export function run(command, args, env = process.env) {
+export function run(command, args) {
+  const status = attempt(command, args);
+  if (status !== 0) process.exit(status);
+}
+
+/**
+ * The same, but answers how it ended: 0 is well.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {import('node:child_process').SpawnSyncOptions} [options]
+ */
+export function attempt(command, args, options) {
   const { status, error } = spawnSync(command, args, {
     cwd: root,
-    env,
     stdio: 'inherit',
     shell: process.platform === 'win32',
+    ...options,
   });
   if (error) console.error(`${command}: ${error.message}`);
-  if (status !== 0) process.exit(status ?? 1);
+  return status ?? 1;
 }
 
 /** @param {string} name */
@@ -51,23 +62,34 @@ export function installNpmPackages() {
   if (!isCurrent) run('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error']);
 }
 
-/** @param {Record<string, string[]>} wanted */
+/**
+ * Answers whether all are there now; where one can't be installed, the reason is shown.
+ * @param {Record<string, string[]>} wanted
+ */
 function installPrograms(wanted) {
-  if (process.platform !== 'linux') return;
+  if (process.platform !== 'linux') return true;
   const packages = Object.entries(wanted).flatMap(([name, brings]) => (isInstalled(name) ? [] : brings));
-  if (packages.length === 0) return;
+  if (packages.length === 0) return true;
   const install = ['install', '-y', '--no-install-recommends', ...packages];
   if (process.getuid?.() !== 0 || !isInstalled('apt-get')) {
     console.error(`Missing programs. Install them with: sudo apt-get ${install.join(' ')}`);
-    process.exit(1);
+    return false;
   }
+  console.log(`Installing ${packages.join(', ')}`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  run('apt-get', ['update', '-qq'], env);
-  run('apt-get', ['-qq', ...install], env);
+  /** @type {import('node:child_process').SpawnSyncOptions} */
+  const quietly = { env, stdio: ['inherit', 'ignore', 'inherit'] };
+  return attempt('apt-get', ['-qq', 'update'], quietly) === 0 && attempt('apt-get', ['-qq', ...install], quietly) === 0;
 }
 
 /** @param {'run' | 'test'} purpose */
 export function setUp(purpose) {
-  installPrograms(purpose === 'test' ? { ...programs.run, ...programs.test } : programs.run);
+  const wanted = purpose === 'test' ? { ...programs.run, ...programs.test } : programs.run;
+  if (!installPrograms(wanted)) process.exit(1);
   installNpmPackages();
+}
+
+/** Answers whether programs of Windows can run here. */
+export function setUpWine() {
+  return process.platform === 'linux' && process.arch === 'x64' && installPrograms(programs.windows);
 }

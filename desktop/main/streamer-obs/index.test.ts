@@ -188,17 +188,20 @@ test('a profile that can be changed only in part is left as it was', async () =>
   expect(filesIn(join(folder, PROFILES, 'A'))).toEqual(before);
 });
 
-test('a linked profile counts, and a dead link hides none of the others', async () => {
-  const folder = layRoamingFolder({ 'synced/basic.ini': ADVANCED, [`${PROFILES}/B/basic.ini`]: '' });
-  symlinkSync(join(folder, 'synced'), join(folder, PROFILES, 'A'));
-  symlinkSync(join(folder, 'gone'), join(folder, PROFILES, 'C'));
-  expect(await configureObs()).toMatchObject({ ok: true, patched: ['A', 'B'], failed: [] });
-  expect(await applyObsOutput()).toMatchObject({ ok: true, profile: 'A' });
-  const read = () => readFileSync(join(folder, 'synced/basic.ini'), 'utf8');
-  expect(read()).toContain('ABitrate=160');
-  expect(await rollbackObs()).toEqual({ ok: true });
-  expect(read()).toBe(ADVANCED);
-});
+test.skipIf(process.platform === 'win32')(
+  'a linked profile counts, and a dead link hides none of the others',
+  async () => {
+    const folder = layRoamingFolder({ 'synced/basic.ini': ADVANCED, [`${PROFILES}/B/basic.ini`]: '' });
+    symlinkSync(join(folder, 'synced'), join(folder, PROFILES, 'A'));
+    symlinkSync(join(folder, 'gone'), join(folder, PROFILES, 'C'));
+    expect(await configureObs()).toMatchObject({ ok: true, patched: ['A', 'B'], failed: [] });
+    expect(await applyObsOutput()).toMatchObject({ ok: true, profile: 'A' });
+    const read = () => readFileSync(join(folder, 'synced/basic.ini'), 'utf8');
+    expect(read()).toContain('ABitrate=160');
+    expect(await rollbackObs()).toEqual({ ok: true });
+    expect(read()).toBe(ADVANCED);
+  },
+);
 
 test('settings in UTF-16, which OBS cannot read, are replaced by readable ones', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '' });

@@ -23,6 +23,7 @@ function run(script: string, options: Partial<FfmpegOptions> = {}): Run {
   return { ffmpeg, lines, exits };
 }
 
+const isWindows = process.platform === 'win32';
 const hasExited = ({ exits }: Run) => eventually(() => exits.length > 0);
 const isReady = ({ lines }: Run) => eventually(() => lines.includes('ready'));
 
@@ -55,7 +56,7 @@ test.each([
   expect(JSON.stringify(started.exits)).not.toContain('sk_1234');
 });
 
-test('an interrupt that the program catches still reads as our signal', async () => {
+test.skipIf(isWindows)('an interrupt that the program catches still reads as our signal', async () => {
   const started = run(
     `process.on('SIGINT', () => process.exit(255)); setInterval(() => {}, 1000); console.error('ready')`,
   );
@@ -73,7 +74,8 @@ test('a program that ignores the "q" is interrupted, then killed, and a late "q"
   await isReady(started);
   started.ffmpeg.quit({ interruptAfterMs: 60, killAfterMs: 500 });
   await hasExited(started);
-  expect(started.lines).toEqual(['ready', 'read q', 'interrupted']);
+  // Windows has no interrupt.
+  expect(started.lines).toEqual(['ready', 'read q', ...(isWindows ? [] : ['interrupted'])]);
   expect(started.exits).toEqual([{ code: null, signal: 'SIGKILL', launchError: null }]);
   started.ffmpeg.quit({ killAfterMs: 0 });
   await sleep(20);

@@ -1,0 +1,34 @@
+/** Files that another program has open, as a virus scanner has what was just written. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { closeSync, existsSync, openSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createPreferences } from '../../desktop/main/app/preferences.ts';
+import { loadConnectionLostCard } from '../../desktop/media/irl/connection-lost-card.ts';
+import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+test('a preference is written over a file that another program reads', async () => {
+  const folder = temporaryFolder();
+  const { readPrefs, writePref } = createPreferences(folder);
+  writePref('obsAtLaunch', false);
+  const hold = `const file = fs.openSync(process.argv[1]); console.log('open'); setTimeout(fs.closeSync, 300, file)`;
+  const scanner = spawn(process.execPath, ['-e', hold, join(folder, 'app-prefs.json')]);
+  await once(scanner.stdout, 'data');
+  writePref('ownObsStoppedAt', 1);
+  expect(readPrefs()).toEqual({ obsAtLaunch: false, ownObsStoppedAt: 1 });
+  expect(readdirSync(folder)).toEqual(['app-prefs.json']);
+});
+
+test('a Connection Lost card is shown though another program still reads its file', async () => {
+  const card = loadConnectionLostCard().fitTo({ width: 640, height: 360 });
+  const findCard = () =>
+    readdirSync(tmpdir(), { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith('card.flv'));
+  const path = join(tmpdir(), await eventually(() => findCard() ?? false));
+  const file = openSync(path, 'r');
+  expect((await card).length).toBeGreaterThan(100);
+  closeSync(file);
+  await eventually(() => !existsSync(path));
+});

@@ -1,0 +1,66 @@
+/**
+ * Runs tests in the Node of Windows. vitest's own command can't: it needs modules that don't load under Wine. Prints what
+ * failed, and last the sum.
+ */
+import { mkdirSync } from 'node:fs';
+import { Socket } from 'node:net';
+import { resolve } from 'node:path';
+import { startTests } from '@vitest/runner';
+import { getFullName, getTests } from '@vitest/runner/utils';
+
+/** Each feature names the tests of its files, paths and processes. */
+const tests: Readonly<Record<string, () => Promise<unknown>>> = {
+  broadcast: () => import('./broadcast.ts'),
+  'busy files': () => import('./busy-files.ts'),
+  ffmpeg: () => import('../../desktop/platform/os/ffmpeg.test.ts'),
+  'machine identifier': () => import('./machine-id.ts'),
+  preferences: () => import('../../desktop/main/app/preferences.test.ts'),
+  'the streamer’s OBS': () => import('../../desktop/main/streamer-obs/index.test.ts'),
+};
+
+/** As vitest's workers have it, so far as the functions for tests need it. */
+Object.assign(globalThis, { __vitest_worker__: { metaEnv: process.env, config: { fakeTimers: {} } } });
+
+/** Wine 8 knows no keep-alive for connections, and `fetch` gives up over it. */
+Socket.prototype.setKeepAlive = function setKeepAlive() {
+  return this;
+};
+
+process.env.TEMP = resolve('Temp');
+mkdirSync(process.env.TEMP, { recursive: true });
+
+// What runs beside the tests doesn't keep this process running.
+setInterval(() => {}, 1000);
+
+const files = await startTests(Object.keys(tests), {
+  importFile: async (name) => tests[name]?.(),
+  config: {
+    root: '',
+    name: undefined,
+    setupFiles: [],
+    passWithNoTests: false,
+    testNamePattern: undefined,
+    allowOnly: false,
+    sequence: { seed: 0, hooks: 'stack', setupFiles: 'list' },
+    chaiConfig: undefined,
+    maxConcurrency: 1,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    retry: 0,
+    includeTaskLocation: false,
+    tags: [],
+    tagsFilter: undefined,
+    strictTags: false,
+  },
+});
+const ran = getTests(files);
+// A file has errors of its own when it can't be loaded.
+const failed = [...files, ...ran].filter(({ result }) => result?.errors?.length);
+for (const task of failed) {
+  for (const { message, stack } of task.result?.errors ?? []) {
+    console.log(`\n${getFullName(task)}\n${message}\n${stack}`);
+  }
+}
+const passed = ran.filter(({ result }) => result?.state === 'pass');
+console.log(`Windows: ${passed.length} tests passed, ${failed.length} failed`);
+process.exit(failed.length);
