@@ -1,5 +1,5 @@
 /** Bundles the program into dist/: one file for each process and each page script, with the data files they read. */
-import { cpSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { installNpmPackages, root } from './setup.mjs';
@@ -22,6 +22,7 @@ export async function buildAll() {
       'steam-setup': 'desktop/main/game-state/steam/setup-process.ts',
       'chatlog-thread': 'desktop/main/chatlog/thread.ts',
       'dev/service': 'dev/service/main.ts',
+      'dev/media-helper': 'dev/players/helper.ts',
     },
   });
   await build({
@@ -38,6 +39,8 @@ export async function buildAll() {
   });
   await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
   writeFileSync(join(out, 'pages/splash.html'), splashPage());
+  chmodSync(join(out, 'dev/media-helper.js'), 0o755); // It is started as a program.
+  cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));
   cpSync(join(root, 'shared/irl/assets'), join(out, 'shared/irl/assets'), { recursive: true });
 }
 

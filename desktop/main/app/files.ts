@@ -6,6 +6,8 @@ const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 export const MEDIA_PROCESS = beside('./media-process.js');
 export const STEAM_SETUP = beside('./steam-setup.js');
 export const CHATLOG_THREAD = beside('./chatlog-thread.js');
+/** The script that Windows PowerShell runs to reach the PC's media players. */
+export const MEDIA_HELPER = beside('./media-local-helper.ps1');
 export const PAGE_BRIDGE = beside('./pages/zorv.cjs');
 export const SPLASH_BRIDGE = beside('./pages/splash-bridge.cjs');
 export const SPLASH_PAGE = new URL('./pages/splash.html', import.meta.url);

@@ -77,17 +77,5 @@ export const unbuilt = {
   'obs.live.screenshot': noStudio,
   'obs.live.stats': noStudio,
 
-  'media.local.status': unavailable,
-  'media.local.sessions': unavailable,
-  'media.local.snapshot': unavailable,
-  'media.local.control': unavailable,
-  'media.local.seek': unavailable,
-  'media.local.watch': unavailable,
-  'media.local.push': unavailable,
-  'media.local.setAppVolume': unavailable,
-  'media.local.takeOver': unavailable,
-  'media.local.policy': unavailable,
-  'media.local.syncPolicy': unavailable,
-
   'vision:reading': () => ({ ok: false, reason: 'no_vision_window' }),
 } satisfies Partial<BridgeHandlers>;

@@ -1,0 +1,35 @@
+/** Reads what a page or the service wants a player to do; what can't be read is refused, not guessed. */
+import type { TransportVerb } from './helper-protocol.ts';
+
+const VERBS: readonly TransportVerb[] = ['play', 'pause', 'next', 'previous'];
+const OTHER_NAMES: Readonly<Record<string, string>> = { prev: 'previous', skip: 'next' };
+const SEEK_MAX_SECONDS = 24 * 60 * 60;
+
+export function normalizeVerb(value: unknown): TransportVerb | undefined {
+  const word = typeof value === 'string' ? value.trim().toLowerCase() : '';
+  const verb = Object.entries(OTHER_NAMES).find(([name]) => name === word)?.[1] ?? word;
+  return VERBS.find((known) => known === verb);
+}
+
+/** A rounding error before the start of a track counts as its start. */
+export function normalizeSeekSeconds(value: unknown): number | undefined {
+  const seconds = readNumber(value);
+  return seconds === undefined ? undefined : clamp(seconds, SEEK_MAX_SECONDS);
+}
+
+/** The level in the mixer, 0 to 1. */
+export function volumePctToLevel(value: unknown): number | undefined {
+  const percent = readNumber(value);
+  return percent === undefined ? undefined : Math.round(clamp(percent, 100)) / 100;
+}
+
+/** Numbers of JSON data, as text too; null, false and empty text are 0. */
+export function readNumber(value: unknown): number | undefined {
+  const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
+  const number = isPlain ? Number(value) : NaN;
+  return Number.isFinite(number) ? number : undefined;
+}
+
+export function clamp(value: number, high: number): number {
+  return Math.min(Math.max(value, 0), high);
+}

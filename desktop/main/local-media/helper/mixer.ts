@@ -1,0 +1,49 @@
+/**
+ * Finds a player's volume in Windows' mixer. The mixer knows processes and the media sessions know application ids; only
+ * an exact name joins the two, because it is worse to lower the wrong program than none.
+ */
+import { asText, finiteNumber, recordOf } from '#shared/outside-data.ts';
+import { familyName, lastSegment } from '../now-playing/app-name.ts';
+import { asArray } from '../now-playing/shape.ts';
+import type { MixerRow } from './helper-protocol.ts';
+
+/** Players whose process has another name than their id tells. */
+const PROCESS_NAMES = new Map([
+  ['spotifyab.spotifymusic_zpdnekdrzrea0!spotify', 'spotify'],
+  ['appleinc.applemusicwin_nzyj5cx40ttqa!app', 'applemusic'],
+  ['308046b0af4a39cb', 'firefox'],
+  ['microsoft.zunemusic_8wekyb3d8bbwe!microsoft.zunemusic', 'music.ui'],
+]);
+
+export function matchAudioSession(appId: string, rows: unknown): MixerRow | undefined {
+  const name = processName(appId);
+  const hits = asArray(rows)
+    .map(readRow)
+    .filter((row) => row.pid > 0 && name !== '' && [row.name.toLowerCase(), stem(row.path)].includes(name));
+  return hits.find(({ state }) => state === 1) ?? hits[0];
+}
+
+function readRow(row: unknown): MixerRow {
+  const { pid, name, path, volume, state } = recordOf(row);
+  return {
+    pid: finiteNumber(pid) ?? 0,
+    name: asText(name ?? ''),
+    path: asText(path ?? ''),
+    volume: finiteNumber(volume) ?? -1,
+    state: finiteNumber(state) ?? 0,
+  };
+}
+
+/** In lower case and without extension. */
+function processName(appId: string): string {
+  const id = appId.trim().toLowerCase();
+  const known = PROCESS_NAMES.get(id);
+  if (known !== undefined) return known;
+  if (id.endsWith('.exe')) return id.slice(0, -'.exe'.length);
+  return id.includes('!') ? lastSegment(familyName(id)) : id;
+}
+
+function stem(path: string): string {
+  const file = path.split(/[\\/]/).at(-1) || path;
+  return file.toLowerCase().replace(/\.exe$/, '');
+}

@@ -1,0 +1,67 @@
+/** Turns the helper's polls, one a second, into events: what changed in the players, and where the song is. */
+import type { LocalMediaEvent, LocalMediaSessionRow, LocalMediaSnapshot, MediaStatus } from '#protocol/local-media.ts';
+import { asText } from '#shared/outside-data.ts';
+import { shapeSessions, shapeSnapshot } from './shape.ts';
+
+const TIMELINE_THROTTLE_MS = 1000;
+
+export interface Differ {
+  /** The first poll, and the first after a reset, tells all there is, so that a late listener misses nothing. */
+  readonly push: (poll: Readonly<Record<string, unknown>>, nowMs: number) => LocalMediaEvent[];
+  readonly reset: () => void;
+}
+
+interface Known {
+  sessions?: string | undefined;
+  track?: string | undefined;
+  status?: MediaStatus;
+}
+
+export function createDiffer(): Differ {
+  let known: Known = {};
+  let timelineAt = 0;
+
+  return {
+    push(poll, ts) {
+      const events: LocalMediaEvent[] = [];
+      const sessions = shapeSessions(poll);
+      if (sessionsKey(sessions) !== known.sessions) {
+        known.sessions = sessionsKey(sessions);
+        events.push({ type: 'sessions-change', ts, sessions, currentId: asText(poll.currentId ?? '') });
+      }
+      const snapshot = shapeSnapshot(poll.snap, ts);
+      if (!snapshot) {
+        if (known.track !== undefined) events.push({ type: 'track-change', ts, snapshot });
+        known = { sessions: known.sessions };
+        return events;
+      }
+      if (trackKey(snapshot) !== known.track) {
+        known.track = trackKey(snapshot);
+        events.push({ type: 'track-change', ts, snapshot });
+      }
+      const { sessionId, position, duration, status } = snapshot;
+      if (status !== known.status) {
+        events.push({ type: 'status-change', ts, status, previous: known.status ?? null, snapshot });
+        known.status = status;
+      }
+      if (position !== null && ts - timelineAt >= TIMELINE_THROTTLE_MS) {
+        timelineAt = ts;
+        events.push({ type: 'timeline', ts, sessionId, position, duration, status });
+      }
+      return events;
+    },
+    reset() {
+      known = {};
+      timelineAt = 0;
+    },
+  };
+}
+
+/** A song in another player is another track, even if it is the same song. */
+export function trackKey({ sessionId, title, artist, album }: LocalMediaSnapshot): string {
+  return [sessionId, title, artist, album].join('\0');
+}
+
+function sessionsKey(rows: readonly LocalMediaSessionRow[]): string {
+  return rows.map(({ id, status, isCurrent }) => `${id}:${status}:${isCurrent ? 1 : 0}`).join('|');
+}

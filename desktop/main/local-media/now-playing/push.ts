@@ -1,0 +1,166 @@
+/**
+ * Tells the service what the streamer's player plays, for viewers to see: 1 s after a change, so that a burst of changes
+ * is one request, and every 10 s while nothing changes. Requests go out one at a time and in order.
+ */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
+import { trackKey } from './differ.ts';
+
+const PUSH_PATH = '/api/media/local/state';
+const DEBOUNCE_MS = 1000;
+const HEARTBEAT_MS = 10_000;
+
+export interface MediaPusher {
+  /** Without a snapshot the first push waits for the player's next change. */
+  readonly arm: (sessionId: string, snapshot: LocalMediaSnapshot | null) => { ok: true } & NowPlayingPush;
+  /** Resolves when the service has been told that nothing plays any more. */
+  readonly disarm: () => Promise<void>;
+  readonly onEvent: (event: LocalMediaEvent) => void;
+  /** Takes the cover of the track with this key, an empty one for none. False: another track plays by now. */
+  readonly noteArt: (key: string, artBase64: string) => boolean;
+  readonly state: () => { readonly armed: boolean; readonly sessionId: string };
+}
+
+interface PushBody {
+  readonly v: 1;
+  readonly sessionId: string;
+  readonly active: boolean;
+  readonly appName: string;
+  readonly title: string;
+  readonly artist: string;
+  readonly album: string;
+  readonly position: number | null;
+  readonly duration: number | null;
+  readonly updatedAt: number;
+  readonly canSeek?: boolean;
+  /** Empty: the track has no cover. Left out: the cover is as it was. */
+  readonly artBase64?: string;
+}
+
+export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
+  let isArmed = false;
+  let sessionId = '';
+  let snap: LocalMediaSnapshot | null = null;
+  /** What the next push says of the cover; null for nothing. */
+  let art: string | null = null;
+  let debounce: NodeJS.Timeout | undefined;
+  let heartbeat: NodeJS.Timeout | undefined;
+  /** Settles when nothing is being sent any more. */
+  let sending: Promise<void> | undefined;
+  let isDirty = false;
+  let goodbye: PushBody | undefined;
+
+  const post = async (body: PushBody) => {
+    art = null; // Even if this fails: a cover is large, and the next track brings its own.
+    const { ok, status } = await apiFetch(PUSH_PATH, { method: 'POST', body });
+    if (!ok) console.warn(`[media-push] server refused the push (status ${status})`);
+  };
+
+  const sendAll = async (first: PushBody) => {
+    await post(first);
+    while (goodbye) {
+      const last = goodbye;
+      goodbye = undefined;
+      isDirty = false;
+      await post(last);
+    }
+    sending = undefined;
+    if (isDirty) flushSoon();
+    isDirty = false;
+  };
+
+  const flush = () => {
+    if (!isArmed || !snap) return;
+    if (sending) isDirty = true;
+    else sending = sendAll(pushBody(snap, art));
+  };
+
+  const flushSoon = () => {
+    if (!isArmed) return;
+    debounce ??= setTimeout(() => {
+      debounce = undefined;
+      flush();
+    }, DEBOUNCE_MS).unref();
+  };
+
+  const beat = () => {
+    heartbeat ??= setTimeout(() => {
+      heartbeat = undefined;
+      flush();
+      beat();
+    }, HEARTBEAT_MS).unref();
+  };
+
+  return {
+    arm(id, snapshot) {
+      const isOtherPlayer = isArmed && id !== sessionId;
+      isArmed = true;
+      sessionId = id;
+      if (snapshot) {
+        snap = snapshot;
+        art = snapshot.artBase64 ?? '';
+      } else if (isOtherPlayer) {
+        snap = null;
+        art = null;
+      }
+      beat();
+      flush();
+      return { ok: true, enabled: true, sessionId };
+    },
+
+    async disarm() {
+      if (!isArmed) return;
+      isArmed = false;
+      clearTimeout(debounce);
+      clearTimeout(heartbeat);
+      debounce = heartbeat = undefined;
+      const last = goodbyeBody(sessionId, snap);
+      snap = null;
+      if (sending) goodbye = last;
+      else sending = sendAll(last);
+      await sending;
+    },
+
+    onEvent(event) {
+      if (!isArmed) return;
+      if (event.type === 'timeline') {
+        const { position, duration, status, ts } = event;
+        if (snap) snap = { ...snap, position, duration, status, updatedAt: ts };
+        return; // The heartbeat carries it.
+      }
+      if (event.type === 'sessions-change') return;
+      if (event.type === 'status-change') snap = event.snapshot;
+      else if (event.snapshot) {
+        snap = event.snapshot;
+        // The bytes of a cover come later, through `noteArt`.
+        art = snap.artBase64 || (snap.hasArt ? null : '');
+      } else {
+        snap &&= { ...snap, status: 'closed', title: '', artist: '', album: '' };
+        art = '';
+      }
+      flushSoon();
+    },
+
+    noteArt(key, artBase64) {
+      if (!isArmed || !snap || key !== trackKey(snap)) return false;
+      art = artBase64;
+      flushSoon();
+      return true;
+    },
+
+    state: () => ({ armed: isArmed, sessionId }),
+  };
+}
+
+function pushBody(snap: LocalMediaSnapshot, art: string | null): PushBody {
+  const { sessionId, status, appName, title, artist, album, position, duration, updatedAt, can } = snap;
+  const track = { appName, title, artist, album, position, duration, updatedAt };
+  const active = status === 'playing';
+  return { v: 1, sessionId, active, ...track, canSeek: can.seek, ...(art !== null && { artBase64: art }) };
+}
+
+function goodbyeBody(sessionId: string, snap: LocalMediaSnapshot | null): PushBody {
+  if (snap) return { ...pushBody(snap, null), active: false };
+  const nothing = { appName: '', title: '', artist: '', album: '', position: null, duration: null };
+  return { v: 1, sessionId, active: false, ...nothing, updatedAt: Date.now() };
+}

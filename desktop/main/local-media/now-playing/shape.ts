@@ -1,0 +1,107 @@
+/** Reads what the media-session helper tells of the players into the records that the rest of the app knows. */
+import type {
+  LocalMediaSessionRow,
+  LocalMediaSnapshot,
+  MediaCapabilities,
+  MediaStatus,
+} from '#protocol/local-media.ts';
+import { asText, filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
+import { humanizeAppId } from './app-name.ts';
+
+/** Characters of Base64: the form in which the service gets a cover. */
+const ART_MAX_BASE64 = 100 * 1024;
+/** What the helper is asked to keep to, so that the cover in Base64 stays below its limit. */
+export const ART_MAX_BYTES = 72 * 1024;
+
+const STATUSES: readonly MediaStatus[] = ['closed', 'opened', 'changing', 'stopped', 'playing', 'paused'];
+
+/** A word that only a newer Windows knows reads as "unknown". */
+export function normalizeStatus(value: unknown): MediaStatus {
+  const word = textOf(value).trim().toLowerCase();
+  return STATUSES.find((status) => status === word) ?? 'unknown';
+}
+
+/** PowerShell can write a list of one as that one. */
+export function asArray(value: unknown): readonly unknown[] {
+  if (value == null) return [];
+  return Array.isArray(value) ? value : [value];
+}
+
+/** The players of a poll, or of the answer to "sessions". */
+export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
+  const { sessions, currentId } = recordOf(frame);
+  const rows = new Map<string, LocalMediaSessionRow>();
+  for (const session of asArray(sessions)) {
+    const { id: rawId, status, can } = recordOf(session);
+    const id = textOf(rawId).trim();
+    // A player without an id can't be addressed, and one that opened two sessions is still one to pick.
+    if (!id || rows.has(id)) continue;
+    rows.set(id, {
+      id,
+      appName: humanizeAppId(id),
+      status: normalizeStatus(status),
+      isCurrent: id === currentId,
+      can: capabilities(can),
+    });
+  }
+  return [...rows.values()];
+}
+
+export function shapeSnapshot(raw: unknown, nowMs: number): LocalMediaSnapshot | null {
+  const snap = recordOf(raw);
+  const sessionId = textOf(snap.id).trim();
+  if (!sessionId) return null;
+  const status = normalizeStatus(snap.status);
+  const position = finiteNumber(snap.position) ?? -1;
+  const duration = finiteNumber(snap.duration) ?? 0;
+  const toldAt = finiteNumber(snap.positionAt) ?? 0;
+  const playedMs = status === 'playing' && toldAt > 0 ? nowMs - toldAt : 0;
+  return {
+    sessionId,
+    appName: humanizeAppId(sessionId),
+    status,
+    title: textOf(snap.title),
+    artist: textOf(snap.artist),
+    album: textOf(snap.album),
+    hasArt: Boolean(snap.hasArt),
+    position: position >= 0 ? movedOn(position, playedMs, duration) : null,
+    duration: duration > 0 ? duration : null,
+    can: capabilities(snap.can),
+    updatedAt: nowMs,
+  };
+}
+
+/** Many players tell their position on play, pause and seek only. One that leads past the end was told of another song. */
+function movedOn(position: number, playedMs: number, duration: number): number {
+  const moved = position + Math.max(0, playedMs) / 1000;
+  return duration > 0 && moved > duration ? position : moved;
+}
+
+export interface Artwork {
+  readonly artBase64: string;
+  readonly artMime: string;
+}
+
+/** A cover that is too large is left out whole: half a picture is a broken one. */
+export function shapeArt(reply: unknown): Artwork | null {
+  const { b64, mime } = recordOf(reply);
+  const artBase64 = filledText(b64)?.trim();
+  if (!artBase64 || artBase64.length > ART_MAX_BASE64) return null;
+  const type = textOf(mime).toLowerCase();
+  return { artBase64, artMime: /^image\/(?:png|jpeg|gif|webp|bmp)$/.test(type) ? type : 'image/png' };
+}
+
+function capabilities(value: unknown): MediaCapabilities {
+  const { play, pause, next, previous, seek } = recordOf(value);
+  return {
+    play: Boolean(play),
+    pause: Boolean(pause),
+    next: Boolean(next),
+    previous: Boolean(previous),
+    seek: Boolean(seek),
+  };
+}
+
+function textOf(value: unknown): string {
+  return value == null ? '' : asText(value);
+}

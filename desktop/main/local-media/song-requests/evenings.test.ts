@@ -1,0 +1,89 @@
+/**
+ * Plays evenings with song requests, in which viewers, the streamer and the player do as they like, and checks each second
+ * what everybody hears: no silence without cause, no music over a request, and music that isn't left quiet.
+ *
+ * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
+ */
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import { seededRandom } from '#shared/testing/random.ts';
+import { type Evening, createEvening } from '../testing/evening-on-paper.ts';
+
+const SEED = Number(process.env.SEED ?? 1);
+const SCENARIOS = Number(process.env.SCENARIOS ?? 40);
+const EVENING_MS = 20 * 60_000;
+const LAST_EVENT_MS = EVENING_MS - 100_000;
+/** The queue is read every 5 s, and a player takes up to 4 s to obey. */
+const PATIENCE_S = 15;
+
+beforeEach(
+  () => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }),
+);
+afterEach(() => void vi.useRealTimers());
+
+/** What is wrong right now; each may be so for a moment. */
+const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
+  'nothing sounds': ({ music, isRequestPlaying, isRequestWaiting }) =>
+    !music.isPlaying && !isRequestPlaying() && (music.isWanted || isRequestWaiting()),
+  'the music plays over a request': ({ music, isRequestPlaying }) =>
+    isRequestPlaying() && music.isPlaying && music.level > 0.25,
+  'the music is left quiet': ({ music, isRequestPlaying, isRequestWaiting }) =>
+    music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
+};
+
+/** Answers what went wrong, if anything did. */
+async function play(seed: number): Promise<string | undefined> {
+  const random = seededRandom(seed);
+  const evening = createEvening({
+    random,
+    policy: random.pick(['finish-current-first', 'finish-current-first', 'duck', 'pause-immediately']),
+    slownessMs: random.pick([60, 800, 4000]),
+    isHasty: random.chance(0.3),
+  });
+  const begin = Date.now();
+  evening.begin();
+  let nextEvent = begin + 8000;
+  const lasting = new Map<string, number>();
+  for (let second = begin; second < begin + EVENING_MS; second += 1000) {
+    await passUntil(second);
+    if (second >= nextEvent && second < begin + LAST_EVENT_MS) {
+      evening.happen(
+        random.pick([
+          'a viewer requests a song',
+          'a viewer requests a song',
+          'a viewer requests a song',
+          'a request is cancelled',
+          'the request is skipped',
+          'the streamer pauses',
+          'the streamer plays',
+          'the streamer plays',
+          'the streamer skips',
+        ]),
+      );
+      nextEvent = second + random.int(2000, 60_000);
+    }
+    for (const [wrong, isSo] of Object.entries(WRONGS)) {
+      lasting.set(wrong, isSo(evening) ? (lasting.get(wrong) ?? 0) + 1 : 0);
+      if ((lasting.get(wrong) ?? 0) <= PATIENCE_S) continue;
+      return `seed ${seed}: for ${PATIENCE_S} s ${wrong}\n${evening.story.slice(-20).join('\n')}`;
+    }
+  }
+  evening.end();
+  return undefined;
+}
+
+async function passUntil(time: number): Promise<void> {
+  while (Date.now() < time) {
+    vi.advanceTimersToNextTimer();
+    await new Promise((resolve) => void setImmediate(resolve));
+  }
+}
+
+test('the music gives way to requests, and comes back', { timeout: 120_000 }, async () => {
+  const failures: string[] = [];
+  for (let seed = SEED; seed < SEED + SCENARIOS; seed += 1) {
+    const failure = await play(seed);
+    vi.clearAllTimers();
+    if (failure) failures.push(failure);
+  }
+  if (failures.length > 0) throw new Error(`${failures.length} of ${SCENARIOS} evenings went wrong\n${failures[0]}`);
+});

@@ -1,0 +1,242 @@
+/**
+ * Decides how the streamer's music gives way to viewers' song requests. It does nothing itself: each operation takes what
+ * has changed and answers what is to be done, in order.
+ *
+ * By default a request waits for the end of the song. The service starts a request the moment it arrives, so its queue is
+ * held for as long as the music plays, and released when the song ends and the player has been paused.
+ */
+import type { LocalMediaSnapshot, MediaPolicy, MediaPolicyState, MusicBackup } from '#protocol/local-media.ts';
+import { clamp, readNumber } from '../helper/arguments.ts';
+
+const POLICIES: readonly MediaPolicy[] = ['finish-current-first', 'duck', 'pause-immediately', 'manual'];
+const DEFAULT_DUCK_PCT = 25;
+/** The player is looked at twice a second, so it is paused up to 1.5 s before the song ends. */
+const PRE_PAUSE_MS = 1500;
+/** The service lets a hold lapse that isn't renewed. */
+const HOLD_RENEW_MS = 8000;
+
+export type MediaPolicyAction =
+  | { readonly type: 'hold'; readonly on: boolean }
+  /** The player is named, since another one may be followed by the time that this is done. */
+  | ({ readonly sessionId: string } & (
+      | { readonly type: 'local'; readonly verb: 'pause' | 'play' }
+      | { readonly type: 'duck'; readonly pct: number }
+      | { readonly type: 'unduck' }
+    ));
+
+export interface PolicySettings {
+  readonly policy: MediaPolicy;
+  /** Percent of full volume. */
+  readonly duckPct: number;
+  readonly backupMode: MusicBackup;
+  /** There is a playlist that can fill the silence. */
+  readonly hasBackupUrl: boolean;
+}
+
+export interface SongQueue {
+  /** A request plays. */
+  readonly playing: boolean;
+  /** Requests that wait. */
+  readonly queued: number;
+}
+
+export type PlayerView = Pick<LocalMediaSnapshot, 'status' | 'position' | 'duration' | 'updatedAt'>;
+
+export interface MediaPolicyEngine {
+  /** Takes the player to follow, empty for none, and how to treat it. */
+  readonly setSettings: (sessionId: string, settings: PolicySettings) => MediaPolicyAction[];
+  readonly setQueue: (queue: SongQueue) => MediaPolicyAction[];
+  /** Null when the player is gone. */
+  readonly setSession: (player: PlayerView | null) => MediaPolicyAction[];
+  readonly noteTrackChange: () => MediaPolicyAction[];
+  readonly takeOverNow: () => MediaPolicyAction[];
+  readonly noteDuckFailed: () => MediaPolicyAction[];
+  readonly tick: () => MediaPolicyAction[];
+  readonly state: () => MediaPolicyState;
+}
+
+export function normalizePolicy(value: unknown): MediaPolicy {
+  return POLICIES.find((policy) => policy === value) ?? 'finish-current-first';
+}
+
+export function normalizeDuckPct(value: unknown): number {
+  return clamp(Math.round(readNumber(value) ?? DEFAULT_DUCK_PCT), 100);
+}
+
+export const INITIAL_SETTINGS: PolicySettings = {
+  policy: 'finish-current-first',
+  duckPct: DEFAULT_DUCK_PCT,
+  backupMode: 'playlist',
+  hasBackupUrl: false,
+};
+
+const UNSEEN: PlayerView = { status: 'unknown', position: null, duration: null, updatedAt: 0 };
+
+/** Until the song ends; null when that is unknown. */
+export function remainingMs({ status, position, duration, updatedAt }: PlayerView, now: number): number | null {
+  if (status !== 'playing' || duration === null) return null;
+  const playedMs = (position ?? 0) * 1000 + Math.max(0, now - updatedAt);
+  return Math.max(0, duration * 1000 - playedMs);
+}
+
+export function createMediaPolicy(): MediaPolicyEngine {
+  let sessionId = '';
+  let settings = INITIAL_SETTINGS;
+  let player = UNSEEN;
+  let queue: SongQueue = { playing: false, queued: 0 };
+
+  // What has been taken from the player and the queue, and is owed to them
+
+  let isHolding = false;
+  let heldAt = 0;
+  /** The requests have the speakers, also in the moment between the release and the first one's start. */
+  let hasYielded = false;
+  let isDucked = false;
+  let owesPlay = false;
+  /** The player isn't in the mixer: it is paused instead. */
+  let cannotDuck = false;
+
+  // Asked for since the last decision
+
+  let isTakeOverAsked = false;
+  let hasSongEnded = false;
+
+  let actions: MediaPolicyAction[] = [];
+
+  const isArmed = () => sessionId !== '' && settings.policy !== 'manual';
+  const isPlaying = () => player.status === 'playing';
+  const resumesOnDrain = () => settings.backupMode === 'local-media' || !settings.hasBackupUrl;
+
+  const hold = () => {
+    isHolding = true;
+    heldAt = Date.now();
+    actions.push({ type: 'hold', on: true });
+  };
+  const release = () => {
+    if (isHolding) actions.push({ type: 'hold', on: false });
+    isHolding = false;
+  };
+  const pause = () => {
+    owesPlay = true;
+    actions.push({ type: 'local', verb: 'pause', sessionId });
+  };
+
+  /** Both are owed when the streamer has changed the policy during a request. */
+  const giveBack = (mayPlay: boolean) => {
+    if (isDucked) actions.push({ type: 'unduck', sessionId });
+    if (owesPlay && mayPlay) actions.push({ type: 'local', verb: 'play', sessionId });
+    isDucked = owesPlay = false;
+  };
+
+  const standDown = () => {
+    release();
+    giveBack(true);
+    hasYielded = hasSongEnded = false;
+  };
+
+  const ownsSpeakers = () => {
+    hasYielded = queue.playing || (hasYielded && queue.queued > 0);
+    return hasYielded;
+  };
+
+  const giveWay = () => {
+    release();
+    if (settings.policy !== 'duck' || cannotDuck) {
+      if (isPlaying()) pause();
+    } else if (!isDucked) {
+      isDucked = true;
+      actions.push({ type: 'duck', pct: settings.duckPct, sessionId });
+    }
+  };
+
+  /** Holds the queue until the song ends. */
+  const finishSong = () => {
+    if (!isHolding || Date.now() - heldAt >= HOLD_RENEW_MS) hold();
+    if (queue.queued === 0) return;
+    const left = remainingMs(player, Date.now());
+    if (!isTakeOverAsked && !hasSongEnded && (left === null || left > PRE_PAUSE_MS)) return;
+    console.log('[media-policy] taking over at the track boundary');
+    hasSongEnded = false;
+    hasYielded = true;
+    pause(); // Before the release, with which the request starts.
+    release();
+  };
+
+  const decide = (): MediaPolicyAction[] => {
+    if (!isArmed()) standDown();
+    else if (ownsSpeakers()) giveWay();
+    else {
+      giveBack(resumesOnDrain() && !isPlaying());
+      if (settings.policy === 'finish-current-first' && isPlaying()) finishSong();
+      else release();
+    }
+    isTakeOverAsked = false;
+    const decided = actions;
+    actions = [];
+    return decided;
+  };
+
+  const changePlayer = (id: string) => {
+    // The music of a player that is left may not start over a request.
+    if (owesPlay && queue.playing) {
+      console.log('[media-policy] source changed while a request plays; leaving the old app paused');
+    }
+    if (sessionId !== '') giveBack(!queue.playing);
+    sessionId = id;
+    cannotDuck = hasYielded = hasSongEnded = isTakeOverAsked = false;
+    player = UNSEEN;
+  };
+
+  return {
+    setSettings(id, newSettings) {
+      if (id !== sessionId) changePlayer(id);
+      settings = newSettings;
+      return decide();
+    },
+    setQueue(newQueue) {
+      queue = newQueue;
+      return decide();
+    },
+    setSession(newPlayer) {
+      player = newPlayer ?? { ...UNSEEN, status: 'closed' };
+      return decide();
+    },
+    noteTrackChange() {
+      hasSongEnded = isArmed() && settings.policy === 'finish-current-first' && isHolding && queue.queued > 0;
+      return decide();
+    },
+    takeOverNow() {
+      isTakeOverAsked = true;
+      return decide();
+    },
+    noteDuckFailed() {
+      if (cannotDuck) return [];
+      cannotDuck = true;
+      isDucked = false;
+      console.log('[media-policy] ducking is unavailable for this app; falling back to pause');
+      return decide();
+    },
+    tick: decide,
+    state: () => ({
+      armed: isArmed(),
+      policy: settings.policy,
+      sessionId,
+      holding: isHolding,
+      yielded: hasYielded,
+      ducked: isDucked,
+      duckDegraded: cannotDuck,
+      queued: queue.queued,
+      queuePlaying: queue.playing,
+      backupMode: settings.backupMode,
+      resumesLocalOnDrain: resumesOnDrain(),
+      holdReason: holdReason(),
+      remainingMs: remainingMs(player, Date.now()),
+    }),
+  };
+
+  function holdReason(): MediaPolicyState['holdReason'] {
+    if (!isHolding) return '';
+    if (queue.queued === 0) return 'idle';
+    return remainingMs(player, Date.now()) === null ? 'unbounded' : 'waiting-for-boundary';
+  }
+}

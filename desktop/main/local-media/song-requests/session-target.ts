@@ -1,0 +1,69 @@
+/**
+ * Picks the player to follow. The app's own player, in which requests sound, is never one: its music would be paused for
+ * itself.
+ */
+import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
+
+/** How long another player must stay the first choice, so that a notification sound never takes over. */
+const AUTO_TARGET_DEBOUNCE_MS = 2000;
+
+/** The players as Windows lists them. */
+export interface Observation {
+  readonly currentId: string;
+  readonly sessions: readonly Pick<LocalMediaSessionRow, 'id' | 'status' | 'isCurrent'>[];
+}
+
+/** Ids are compared whole: a longer name that begins with ours belongs to another program. */
+export function sessionIsSelf(id: string, selfIds: readonly string[]): boolean {
+  const name = normalized(id);
+  const own = selfIds.map(normalized).filter((selfId) => selfId !== '');
+  return own.some((selfId) => name === selfId || name.startsWith(`${selfId}!`) || name.startsWith(`${selfId}_`));
+}
+
+function normalized(id: string): string {
+  return id
+    .trim()
+    .toLowerCase()
+    .replace(/\.(?:exe|com|bat)$/, '');
+}
+
+/** Empty when there is nothing to follow. */
+export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
+  const others = sessions.filter(({ id }) => id !== '' && !sessionIsSelf(id, selfIds));
+  const current = currentId.trim();
+  const isListed = others.length === 0 || others.some(({ id }) => id === current);
+  if (current && isListed && !sessionIsSelf(current, selfIds)) return current;
+  const next = others.find(({ isCurrent }) => isCurrent) ?? others.find(({ status }) => status === 'playing');
+  return next?.id ?? '';
+}
+
+/** Follows the player that Windows calls current. */
+export interface AutoTarget {
+  readonly observe: (observation: Observation) => void;
+  /** Empty when there is nothing to follow. */
+  readonly target: () => string;
+}
+
+export function createAutoTarget(selfIds: () => readonly string[]): AutoTarget {
+  let target = '';
+  let candidate: { readonly id: string; readonly since: number } | undefined;
+
+  const settle = () => {
+    if (!candidate || Date.now() - candidate.since < AUTO_TARGET_DEBOUNCE_MS) return;
+    target = candidate.id;
+    candidate = undefined;
+  };
+
+  return {
+    observe(observation) {
+      settle();
+      const id = preferredSessionId(observation, selfIds());
+      if (id === target) candidate = undefined;
+      else if (id !== candidate?.id) candidate = { id, since: Date.now() };
+    },
+    target() {
+      settle();
+      return target;
+    },
+  };
+}
