@@ -14,6 +14,7 @@ const silent = { log: () => {}, warn: vi.fn() };
 
 let published: { at: number; mark: string; timestamp: number }[];
 let url: string;
+let publishes: number;
 let isStopped: boolean;
 let events: string[];
 let session: IrlSession;
@@ -21,6 +22,7 @@ let session: IrlSession;
 class Publisher {
   constructor(programUrl: string) {
     url = programUrl;
+    publishes++;
   }
   startPush(): void {}
   pushVideo(payload: Uint8Array, timestamp: number): void {
@@ -38,6 +40,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: START });
   published = [];
   events = [];
+  publishes = 0;
   isStopped = false;
   silent.warn.mockClear();
 });
@@ -124,21 +127,70 @@ describe('the Connection Lost card', () => {
   });
 });
 
-test('a source of another size is not asked for until it sends the right one', () => {
-  begin();
-  const unplug = publish('A');
-  vi.advanceTimersByTime(5000);
-  const end = publish('B', { header: videoHeader(1920, 1080) });
-  unplug();
-  vi.advanceTimersByTime(10_000);
-  expect(session.incompatibleDetail()).toEqual([{ slot: 'B', width: 1920, height: 1080 }]);
-  expect(seen().at(-1)).toMatch(/ -$/);
-  end();
-  session.feedContentVideo('B', HD, 0);
-  publish('B');
-  vi.advanceTimersByTime(4000);
-  expect(session.incompatibleSlots()).toEqual([]);
-  expect(seen().at(-1)).toMatch(/ B$/);
+describe('a source in another size', () => {
+  const FULL_HD = videoHeader(1920, 1080);
+
+  test('takes the program with it when it is the one that was on air', () => {
+    begin();
+    const end = publish('B');
+    vi.advanceTimersByTime(5000);
+    end();
+    session.forceFallback();
+    publish('B', { header: FULL_HD });
+    vi.advanceTimersByTime(4000);
+    expect(seen().slice(-2)).toEqual([expect.stringMatching(/ -$/), expect.stringMatching(/ B$/)]);
+    expect([session.lockedCanvas(), publishes]).toEqual([{ width: 1920, height: 1080 }, 2]);
+  });
+
+  test('is seen once a delay has played out what it holds', () => {
+    begin({ delaySpool: new MemoryDelaySpool(), delayCardTags: CARD });
+    const end = publish('A');
+    vi.advanceTimersByTime(5000);
+    session.setDelay(10);
+    vi.advanceTimersByTime(20_000);
+    end();
+    publish('A', { header: FULL_HD });
+    vi.advanceTimersByTime(9000);
+    expect(publishes).toBe(1);
+    vi.advanceTimersByTime(3000);
+    expect([publishes, session.delayState().phase]).toEqual([2, 'live']);
+  });
+
+  test('makes way for one that is left in the size of the program', () => {
+    begin();
+    const end = publish('A');
+    publish('B');
+    vi.advanceTimersByTime(5000);
+    end();
+    publish('A', { header: FULL_HD });
+    vi.advanceTimersByTime(20_000);
+    expect(seen().slice(1)).toEqual([expect.stringMatching(/ B$/)]);
+    expect([session.incompatibleSlots(), publishes]).toEqual([['A'], 1]);
+  });
+
+  test('waits for the end of the grace, or until it sends the right size', () => {
+    begin({ reconnectGraceSec: 30 });
+    const unplug = publish('A');
+    vi.advanceTimersByTime(5000);
+    const end = publish('B', { header: FULL_HD });
+    unplug();
+    vi.advanceTimersByTime(10_000);
+    expect(session.incompatibleDetail()).toEqual([{ slot: 'B', width: 1920, height: 1080 }]);
+    expect(seen().at(-1)).toMatch(/ -$/);
+    end();
+    session.feedContentVideo('B', HD, 0);
+    const endRight = publish('B');
+    vi.advanceTimersByTime(4000);
+    expect(session.incompatibleSlots()).toEqual([]);
+    expect(seen().at(-1)).toMatch(/ B$/);
+
+    endRight();
+    publish('A', { header: FULL_HD });
+    vi.advanceTimersByTime(30_000);
+    expect(seen().at(-1)).toMatch(/ -$/);
+    vi.advanceTimersByTime(10_000);
+    expect(seen().at(-1)).toMatch(/ A$/);
+  });
 });
 
 test('a switch to a source without key frames is given up and asked for again', () => {

@@ -18,11 +18,14 @@ import type { DelaySpool } from './delay-spool.ts';
 import type { FlvTag } from './flv.ts';
 import { isHealthy, type HealthSample } from './health.ts';
 import { isRealKeyframe } from './program-output.ts';
+import { ProgramPublish, type ProgramPublisher } from './program-publish.ts';
 import { RepeatingTimer, type Repeat } from './repeating-timer.ts';
 import { SlotHealth } from './slot-health.ts';
 import { FALLBACK, SourcePolicy, type SourcePolicyConfig, type SwitchReason } from './source-policy.ts';
 import { SourceSwitcher, type CompositeCanvas } from './source-switcher.ts';
 import { DELAY_MAX_SEC } from './switcher-mode.ts';
+
+export type { ProgramPublisher };
 
 /**
  * One decision of the session. An event to "FB" tells of a cut to the Connection Lost card that has happened; an event
@@ -34,14 +37,6 @@ export interface SwitchEvent {
   readonly from: string | undefined;
   readonly to: string;
   readonly reason: SwitchReason | 'both_disconnected';
-}
-
-/** Publishes to the URL it was made with. */
-export interface ProgramPublisher {
-  startPush(): void;
-  pushVideo(payload: Uint8Array, timestamp: number): void;
-  pushAudio(payload: Uint8Array, timestamp: number): void;
-  stop(): void;
 }
 
 export interface IrlSessionOptions extends Pick<
@@ -99,7 +94,7 @@ export class IrlSession {
   readonly #options: IrlSessionOptions;
   readonly #now: () => number;
   readonly #log: Pick<Console, 'log' | 'warn'>;
-  readonly #client: ProgramPublisher;
+  readonly #program: ProgramPublish;
   readonly #delay: DelayPipe | undefined;
   readonly #policy: SourcePolicy;
   readonly #slots = new Map<string, SlotHealth>();
@@ -107,7 +102,8 @@ export class IrlSession {
   readonly #cardPump: RepeatingTimer;
   readonly #delayPump: RepeatingTimer;
   #pendingSince: number | undefined;
-  #isStopped = false;
+  /** Since when every source has been dark; counts while the card is on air. */
+  #darkSince = 0;
 
   constructor(options: IrlSessionOptions) {
     const { slots = ['A', 'B'], priority, repeat } = options;
@@ -119,17 +115,17 @@ export class IrlSession {
     this.mixedUrl = `rtmp://127.0.0.1:${options.rtmpListenPort ?? RTMP_PORT}${this.mixedPath}`;
     this.reconnectCardEnabled = options.reconnectCardEnabled !== false;
     this.reconnectGraceMs = (options.reconnectGraceSec ?? DEFAULT_RECONNECT_GRACE_SEC) * 1000;
-    this.#client = new options.rtmpClient(this.mixedUrl);
-    this.#client.startPush();
+    this.#program = new ProgramPublish(() => new options.rtmpClient(this.mixedUrl));
     this.#decisions = new RepeatingTimer(TICK_MS, () => this.#tick(), repeat);
     this.#cardPump = new RepeatingTimer(FB_FRAME_MS, () => this.switcher.pumpFB(), repeat);
     this.#delayPump = new RepeatingTimer(FB_FRAME_MS, () => this.#playDelay(), repeat);
     this.#delay = options.delaySpool && this.#buildDelay(options.delaySpool);
-    const output = this.#delay ?? { push: (tag: FlvTag) => this.#publish(tag) };
+    const output = this.#delay ?? { push: (tag: FlvTag) => this.#program.send(tag) };
     this.switcher = new SourceSwitcher({
       ...options,
       onOutput: (tag) => output.push(tag),
       onCanvasReject: (slot) => this.#policy.markAbsent(slot),
+      mayResizeTo: (slot) => this.#mayResizeTo(slot),
     });
     this.#policy = new SourcePolicy({
       ...POLICY_TIMING,
@@ -226,6 +222,7 @@ export class IrlSession {
       health.forget();
       this.#policy.markAbsent(slot);
     }
+    this.#darkSince = this.#now();
     this.switcher.goFallback();
     this.#updatePumps();
     this.#options.onSwitch?.({ at: this.#now(), from: undefined, to: FALLBACK, reason: 'both_disconnected' });
@@ -270,16 +267,15 @@ export class IrlSession {
 
   /** Ends the session for good, also when called from one of its own callbacks. */
   stop(): void {
-    this.#isStopped = true;
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
     this.#delay?.stop();
-    this.#client.stop();
+    this.#program.stop();
   }
 
   #buildDelay(spool: DelaySpool): DelayPipe {
     const { delayCardTags, delayCountdownTags, delayMaxSec, delayHost, onDelayDrained } = this.#options;
     return new DelayPipe({
-      onOutput: (tag) => this.#publish(tag),
+      onOutput: (tag) => this.#program.send(tag),
       spool,
       cardTags: delayCardTags ?? [],
       countdownTags: delayCountdownTags ?? [],
@@ -292,12 +288,6 @@ export class IrlSession {
         onDelayDrained?.({ at: this.#now() });
       },
     });
-  }
-
-  #publish({ kind, payload, timestamp }: FlvTag): void {
-    if (this.#isStopped) return;
-    if (kind === 'audio') this.#client.pushAudio(payload, timestamp);
-    else this.#client.pushVideo(payload, timestamp);
   }
 
   #record(slot: string, bytes: number, isKeyframe: boolean): void {
@@ -325,15 +315,32 @@ export class IrlSession {
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
     for (const [slot, { pictureSample }] of this.#slots) {
-      samples[slot] = this.switcher.incompatibleSources.has(slot) ? undefined : pictureSample;
+      samples[slot] = this.switcher.isShutOut(slot) ? undefined : pictureSample;
     }
     return samples;
+  }
+
+  /**
+   * A source that comes back in another size takes the program with it when no other is left in the old one. Another
+   * source has to wait until the grace is over: a phone in a tunnel would find itself shut out.
+   */
+  #mayResizeTo(slot: string): boolean {
+    const isOtherLeft = [...this.#slots.keys()].some(
+      (other) => other !== slot && this.#policy.isLive(other) && this.switcher.hasProgramSize(other),
+    );
+    return !isOtherLeft && (slot === this.switcher.lastOnAir || this.#isGraceOver);
+  }
+
+  get #isGraceOver(): boolean {
+    if (this.switcher.active !== FALLBACK) return false;
+    return !this.reconnectCardEnabled || this.#now() - this.#darkSince >= this.reconnectGraceMs;
   }
 
   #goTo(target: string, reason: SwitchReason, at: number): void {
     const from = this.switcher.active;
     if (target === from || target === this.switcher.pendingSwitchTo) return;
     if (target === FALLBACK) {
+      this.#darkSince = at;
       this.switcher.goFallback();
     } else {
       this.switcher.requestSwitch(target);

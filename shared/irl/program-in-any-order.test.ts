@@ -1,6 +1,6 @@
 /**
  * Plays all that can happen to a program's sources, in any order, and checks after each step what viewers rely on: time
- * only goes on, every picture can be decoded and has the program's size, and a source that can be shown is shown.
+ * only goes on, every picture can be decoded and has the size of its publish, and a source that can be shown is shown.
  *
  * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
  */
@@ -20,6 +20,8 @@ const STEP_MS = 100;
 const HANG_MS = 5000;
 /** The longest wait until a source that sends steadily is on air, whatever was tried before it. */
 const SHOWN_AFTER_MS = 25_000;
+/** A source in another size than the program waits for so much longer, unless it is the one that was on air. */
+const GRACE_SEC = 20;
 
 const SLOTS = ['A', 'B', 'C'] as const;
 const WIDE = { width: 1280, height: 720 };
@@ -52,7 +54,7 @@ function cardIn(size: CompositeCanvas): FlvTag[] {
 }
 
 /** Takes the program as a player does, and tells what it could not play. */
-class Viewer implements ProgramPublisher {
+class Viewer {
   trouble: string | undefined;
   size: CompositeCanvas | undefined;
   shown: number | undefined;
@@ -61,17 +63,30 @@ class Viewer implements ProgramPublisher {
   /** The encoder that sent the last header. */
   #header: number | undefined;
   #number = 0;
+  #publish: ProgramPublisher | undefined;
 
   constructor(private readonly now: () => number) {}
 
-  startPush(): void {}
-  stop(): void {}
-
-  pushAudio(_payload: Uint8Array, timestamp: number): void {
-    this.#take('audio', timestamp);
+  newPublish(): ProgramPublisher {
+    if (this.#publish) this.trouble = 'two publishes at once';
+    this.size = undefined;
+    this.shown = undefined;
+    this.#header = undefined;
+    const publish: ProgramPublisher = {
+      startPush: () => (this.#publish = publish),
+      stop: () => (this.#publish = undefined),
+      pushVideo: (payload, timestamp) => this.#isOpen(publish) && this.#takeVideo(payload, timestamp),
+      pushAudio: (_, timestamp) => this.#isOpen(publish) && this.#take('audio', timestamp),
+    };
+    return publish;
   }
 
-  pushVideo(payload: Uint8Array, timestamp: number): void {
+  #isOpen(publish: ProgramPublisher): boolean {
+    if (this.#publish !== publish) this.trouble = 'something goes out after the end';
+    return this.#publish === publish;
+  }
+
+  #takeVideo(payload: Uint8Array, timestamp: number): void {
     this.#take('video', timestamp);
     if (payload[1] === 0) this.#takeHeader(payload);
     else this.#takePicture(payload);
@@ -85,8 +100,8 @@ class Viewer implements ProgramPublisher {
   #takeHeader(payload: Uint8Array): void {
     const size = parseSpsDimensions(parseAvcConfig(payload).sps);
     this.#header = payload.at(-1);
-    if (this.#header !== CARD) this.size ??= size; // before its first source the program is sent to nobody
-    if (this.size && this.size.width !== size?.width) this.trouble = `a picture of ${size?.width} x ${size?.height}`;
+    this.size ??= size;
+    if (this.size?.width !== size?.width) this.trouble = `a picture of ${size?.width} x ${size?.height}`;
   }
 
   #takePicture([first, , id, number = 0]: Uint8Array): void {
@@ -103,7 +118,7 @@ interface Source {
   encoder: Encoder;
   timestamp: number;
   isHeaderDue: boolean;
-  isStalled: boolean;
+  sends: 'nothing' | 'sound' | 'all';
   steadySince: number;
 }
 
@@ -128,13 +143,14 @@ function createScenario(seed: number) {
     sessionId: 1,
     rtmpClient: class {
       constructor() {
-        return viewer;
+        return viewer.newPublish();
       }
     } as unknown as new () => ProgramPublisher,
+    reconnectGraceSec: GRACE_SEC,
     slots: SLOTS,
     fbTags: cardIn(WIDE),
     onCardNeeded: (canvas) => (cardSize = canvas),
-    onCommit: () => session.setDelayCardTags(cardIn(viewer.size ?? WIDE)),
+    onCommit: () => session.setDelayCardTags(cardIn(session.lockedCanvas() ?? WIDE)),
     delaySpool: random.chance(0.5) ? new MemoryDelaySpool() : undefined,
     now: () => now,
     repeat,
@@ -149,7 +165,7 @@ function createScenario(seed: number) {
 
   function publish(slot: string): void {
     const timestamp = random.pick([0, 0, 500, 4_000_000]);
-    sources.set(slot, { encoder: newEncoder(), timestamp, isHeaderDue: true, isStalled: false, steadySince: now });
+    sources.set(slot, { encoder: newEncoder(), timestamp, isHeaderDue: true, sends: 'all', steadySince: now });
     session.attach(slot);
     session.seedSeqHeaders(slot, undefined, undefined);
   }
@@ -162,25 +178,41 @@ function createScenario(seed: number) {
   };
   const resize = (source: Source) =>
     Object.assign(source, { encoder: newEncoder(), isHeaderDue: true, steadySince: now });
-  const stall = (source: Source) => (source.isStalled = true);
-  const goOn = (source: Source) => Object.assign(source, { isStalled: false, steadySince: now });
+  const sendOnly = (source: Source, sends: Source['sends']) => Object.assign(source, { sends, steadySince: now });
+
+  /** Speaks for the picture of slot A, as a phone does for that of the studio. */
+  const phone = { isThere: false, isSilent: false, changedAt: now };
+  const changePhone = (isThere: boolean, isSilent: boolean) =>
+    Object.assign(phone, { isThere, isSilent, changedAt: now });
+  const isJudgedByPhone = (slot: string) => slot === 'A' && phone.isThere;
 
   function send(slot: string, source: Source): void {
     source.timestamp += STEP_MS;
-    if (source.isStalled) return;
+    if (source.sends === 'nothing') return;
     const { encoder, timestamp } = source;
-    if (source.isHeaderDue) session.onVideo(slot, encoder.header, timestamp, false);
-    if (source.isHeaderDue) session.onAudio(slot, SOUND_HEADER, timestamp);
+    const sendTag = (kind: 'audio' | 'video', payload: Uint8Array, isKeyframe = false, at = timestamp) => {
+      if (!isJudgedByPhone(slot)) session.recordHealthVideo(slot, payload.length, isKeyframe);
+      if (kind === 'video') session.feedContentVideo(slot, payload, at);
+      else session.feedContentAudio(slot, payload, at);
+    };
+    sendTag('audio', body(SOUND), false, timestamp - 20);
+    if (source.sends === 'sound') return;
+    if (source.isHeaderDue) sendTag('video', encoder.header);
+    if (source.isHeaderDue) sendTag('audio', SOUND_HEADER);
     source.isHeaderDue = false;
-    session.onAudio(slot, body(SOUND), timestamp - 20);
     const { payload, isKeyframe } = encoder.next();
-    session.onVideo(slot, payload, timestamp, isKeyframe);
+    sendTag('video', payload, isKeyframe);
+  }
+
+  function sendAll(): void {
+    for (const [slot, source] of sources) send(slot, source);
+    if (phone.isThere && !phone.isSilent) session.recordHealthVideo('A', 1000, true);
   }
 
   function pass(ms: number): void {
     for (const until = now + ms; now < until;) {
       now += STEP_MS;
-      for (const [slot, source] of sources) send(slot, source);
+      sendAll();
       for (const timer of timers) {
         if (timer.at > now) continue;
         timer.at = now + timer.ms;
@@ -197,30 +229,32 @@ function createScenario(seed: number) {
   function hang(): void {
     now += HANG_MS;
     missingSince += HANG_MS;
-    for (let sent = 0; sent < HANG_MS; sent += STEP_MS) {
-      for (const [slot, source] of sources) send(slot, source);
-    }
+    for (let sent = 0; sent < HANG_MS; sent += STEP_MS) sendAll();
     session.forgiveStall(HANG_MS);
   }
 
   function check(): void {
     if (viewer.trouble) fail(viewer.trouble);
-    const isShown = viewer.shownAt === now && (viewer.shown !== CARD || session.delayActive());
-    if (isShown) missingSince = now;
-    const isMissed = [...sources.values()].some(
-      ({ encoder: { size }, isStalled, steadySince }) =>
-        !isStalled &&
-        size.width === (viewer.size ?? size).width &&
-        now - Math.max(steadySince, missingSince) > SHOWN_AFTER_MS,
-    );
+    const isSourceShown = viewer.shown !== CARD || session.delayActive();
+    if (isSourceShown) missingSince = Math.max(missingSince, viewer.shownAt);
+    const isMissed = [...sources].some(([slot, { encoder, sends, steadySince }]) => {
+      if (sends !== 'all' || (isJudgedByPhone(slot) && phone.isSilent)) return false;
+      const isOwnSize = encoder.size.width === (session.lockedCanvas() ?? encoder.size).width;
+      const waitsMs = isOwnSize || slot === session.switcher.lastOnAir ? 0 : GRACE_SEC * 1000;
+      return now - Math.max(steadySince, missingSince, phone.changedAt) > SHOWN_AFTER_MS + waitsMs;
+    });
     if (isMissed) fail('a source that could be shown is not');
   }
 
   const events: readonly [string, number, (slot: string) => unknown][] = [
     ['a source publishes', 8, publish],
     ['a source ends', 3, end],
-    ['a source stalls', 3, (slot) => change(slot, stall)],
-    ['a source goes on', 3, (slot) => change(slot, goOn)],
+    ['a source stalls', 3, (slot) => change(slot, (source) => sendOnly(source, 'nothing'))],
+    ['a source sends only sound', 2, (slot) => change(slot, (source) => sendOnly(source, 'sound'))],
+    ['a source goes on', 4, (slot) => change(slot, (source) => sendOnly(source, 'all'))],
+    ['a phone speaks for slot A', 2, () => changePhone(true, false)],
+    ['the phone falls silent', 1, () => changePhone(true, true)],
+    ['the phone is gone', 1, () => changePhone(false, false)],
     ['a source changes its size', 2, (slot) => change(slot, resize)],
     ['a source jumps in time', 2, (slot) => change(slot, (source) => (source.timestamp = random.int(0, 10_000_000)))],
     ['this process hangs', 1, hang],
@@ -249,7 +283,7 @@ function createScenario(seed: number) {
     },
     stop() {
       session.stop();
-      viewer.pushVideo = viewer.pushAudio = () => fail('something goes out after the end');
+      missingSince = Infinity; // nothing is to be seen any more
       if (timers.size > 0) fail('a timer runs after the end');
       pass(1000);
     },

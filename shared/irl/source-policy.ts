@@ -100,6 +100,11 @@ export class SourcePolicy {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
+  /** The slot counted as live at the last evaluation. */
+  isLive(slot: string | undefined): boolean {
+    return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
+  }
+
   /** The owner stood still for `stallMs` and saw no media: no source is to blame. */
   forgiveStall(stallMs: number): void {
     const stall = stallLength(stallMs);
@@ -118,7 +123,7 @@ export class SourcePolicy {
     const best = this.#bestLive();
     if (this.active === undefined) {
       const preferred = this.#preferred();
-      this.active = this.#isLive(preferred) ? preferred : best;
+      this.active = this.isLive(preferred) ? preferred : best;
       return this.#decide('cold_start');
     }
     if (best === undefined) return this.#whileAllDark(now);
@@ -145,13 +150,13 @@ export class SourcePolicy {
   /** Any picture is better than the card, so there is no wait. */
   #leaveCard(best: string): SwitchDecision {
     const preferred = this.#preferred();
-    if (this.#isLive(preferred)) return this.#decide('recover_to_mobile', preferred);
+    if (this.isLive(preferred)) return this.#decide('recover_to_mobile', preferred);
     return this.#decide(best === this.#priority[0] ? 'recover_to_mobile' : 'recover_to_desktop', best);
   }
 
   #failover(now: number, active: string, best: string): SwitchDecision | undefined {
     const isGone =
-      !this.#isLive(active) && hasLasted(this.#stateOf(active).unhealthySince, this.#timing.failoverDebounceMs, now);
+      !this.isLive(active) && hasLasted(this.#stateOf(active).unhealthySince, this.#timing.failoverDebounceMs, now);
     if (!isGone || best === active) return undefined;
     return this.#decide(active === this.#preferred() ? 'mobile_unhealthy' : 'failover', best);
   }
@@ -159,7 +164,7 @@ export class SourcePolicy {
   /** Moves to the slot that the streamer pinned, or back to the top one, once it has been steady for long enough. */
   #promote(now: number, active: string): SwitchDecision | undefined {
     const preferred = this.#preferred();
-    if (preferred === undefined || preferred === active || !this.#isLive(preferred)) return undefined;
+    if (preferred === undefined || preferred === active || !this.isLive(preferred)) return undefined;
     const { healthySince, endedGracefully } = this.#stateOf(preferred);
     const { failoverDebounceMs, failbackHysteresisMs } = this.#timing;
     if (preferred === this.#manualActive) {
@@ -180,11 +185,7 @@ export class SourcePolicy {
   }
 
   #bestLive(): string | undefined {
-    return [...this.#priority, ...[...this.#slots.keys()].toSorted()].find((slot) => this.#isLive(slot));
-  }
-
-  #isLive(slot: string | undefined): boolean {
-    return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
+    return [...this.#priority, ...[...this.#slots.keys()].toSorted()].find((slot) => this.isLive(slot));
   }
 
   #stateOf(slot: string): SlotState {

@@ -26,6 +26,8 @@ export interface SourceSwitcherOptions {
   /** The source on air has another size than the card: `setFallbackTags` has to bring one that fits. */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
+  /** Whether the program may take the size of this slot. Without an answer it keeps the one it has. */
+  readonly mayResizeTo?: (slot: string) => boolean;
   readonly log?: Pick<Console, 'log' | 'warn'>;
 }
 
@@ -46,7 +48,7 @@ export class SourceSwitcher {
   lastOnAir: string | undefined;
   /** The slot whose next key frame is waited for. */
   pendingSwitchTo: string | undefined;
-  /** The size of the first source that was on air, for as long as the switcher lives. */
+  /** The size of the program: that of its first source, until it may take the size of another. */
   lockedCanvas: CompositeCanvas | undefined;
   /** The slots that were refused, with the size that each had then. */
   readonly incompatibleSources = new Map<string, CompositeCanvas>();
@@ -134,13 +136,24 @@ export class SourceSwitcher {
     if (isMissed) this.goFallback();
   }
 
+  /** The slot was refused for its size, and still would be. */
+  isShutOut(slot: string): boolean {
+    return this.incompatibleSources.has(slot) && !this.#options.mayResizeTo?.(slot);
+  }
+
+  /** The slot's picture has the size of the program, or a size that can't be read. */
+  hasProgramSize(slot: string): boolean {
+    const canvas = this.#sources.get(slot)?.canvas;
+    return !canvas || !this.lockedCanvas || isSameSize(canvas, this.lockedCanvas);
+  }
+
   /** Sends the card's tags that are due. */
   pumpFB(): void {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
   }
 
   #isAwaited(slot: string): boolean {
-    const mayComeBack = this.#isInterrupted && !this.incompatibleSources.has(slot);
+    const mayComeBack = this.#isInterrupted && !this.isShutOut(slot);
     return slot === this.pendingSwitchTo || (slot === this.active && mayComeBack);
   }
 
@@ -172,16 +185,20 @@ export class SourceSwitcher {
     if (this.lockedCanvas && !this.#cardFits()) this.#options.onCardNeeded?.(this.lockedCanvas);
   }
 
-  /** The program keeps the size of its first source. A source of unreadable size gets the benefit of the doubt. */
+  /** A source of unreadable size gets the benefit of the doubt. */
   #takesCanvasOf(slot: string, canvas: CompositeCanvas | undefined): boolean {
-    if (!canvas) return true;
-    this.lockedCanvas ??= canvas;
-    if (isSameSize(canvas, this.lockedCanvas)) {
-      this.incompatibleSources.delete(slot);
-      return true;
+    if (this.lockedCanvas && canvas && !this.hasProgramSize(slot)) {
+      if (!this.#options.mayResizeTo?.(slot)) {
+        this.#refuse(slot, canvas, this.lockedCanvas);
+        return false;
+      }
+      this.#log.log(`[switcher] the program goes on in ${sizeText(canvas)}, no longer ${sizeText(this.lockedCanvas)}`);
+      this.lockedCanvas = canvas;
+      this.incompatibleSources.clear();
     }
-    this.#refuse(slot, canvas, this.lockedCanvas);
-    return false;
+    this.lockedCanvas ??= canvas;
+    this.incompatibleSources.delete(slot);
+    return true;
   }
 
   #refuse(slot: string, canvas: CompositeCanvas, locked: CompositeCanvas): void {

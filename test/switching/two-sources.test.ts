@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { eventually } from '../support/eventually.ts';
-import { decode } from '../support/media.ts';
+import { decode, probe } from '../support/media.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -60,18 +60,23 @@ test('viewers see one picture through a failover, the return and a second failov
   expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
 });
 
-test('a source in another size stays off air until it comes in the size of the program', async () => {
-  const { plane, address } = await startSwitching();
-  const phone = publishTestPicture(address('A'), { size: '640x360' });
-  await onAir(plane, 'A');
-  const wrong = publishTestPicture(address('B'), { size: '480x360' });
-  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
-  await phone.stop();
-  await eventually(async () =>
-    expect(await plane.streaming.incompatibleDetail()).toEqual([{ slot: 'B', width: 480, height: 360 }]),
-  );
-  await wrong.stop();
-  const right = publishTestPicture(address('B'), { size: '640x360' });
-  await onAir(plane, 'B');
-  await right.stop();
+test('OBS that comes back in another size goes on in a new program, which every platform can show', async () => {
+  const { plane } = await startSwitching();
+  const streams = () => plane.sinks[0]?.streams ?? [];
+  const isShowing = (stream: number) =>
+    eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs: 15_000 });
+  const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await isShowing(0);
+  await before.stop();
+  const after = publishTestPicture(plane.ingestUrl, { size: '360x480' });
+  await isShowing(1);
+  plane.streaming.stopFanOutOnly();
+  await eventually(() => streams().every(({ end }) => end !== undefined));
+  await after.stop();
+
+  const [first = '', second = '', ...others] = streams().map(({ file }) => file ?? '');
+  expect(others).toEqual([]);
+  expect((await probe(first)).video).toMatchObject([{ width: 640, height: 360 }]);
+  expect((await probe(second)).video).toMatchObject([{ width: 360, height: 480 }]);
+  expect((await decode(second)).errors).toEqual([]);
 });

@@ -138,6 +138,12 @@ function createScenario(seed: number) {
     switching.source = source;
     if (source !== 'FB') broadcast.sourceCommitted(source);
   };
+  /** The picture changes its size. */
+  const beginProgramAnew = () => {
+    if (!isPublishing(MIXED)) return;
+    end(MIXED);
+    setTimeout(() => switching.isActive && begin(MIXED), random.pick([0, 10, 1000]));
+  };
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
@@ -179,6 +185,7 @@ function createScenario(seed: number) {
     ['the phone or the studio ends', 1, () => end('/irl/A')],
     ['the switcher publishes', 8, () => switching.isActive && begin(MIXED)],
     ['the switcher ends', 1, () => end(MIXED)],
+    ['the switcher begins its program anew', 4, beginProgramAnew],
     ['switch to A', 4, () => switchTo('A')],
     ['switch to OBS', 4, () => switchTo('B')],
     ['switch to the card', 1, () => switchTo('FB')],

@@ -146,6 +146,26 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
   expect(running.size).toBe(2);
 });
 
+test('a program that begins anew is the same broadcast, whose destinations start afresh', async () => {
+  const { broadcast, world, running, reasons, settled } = createBroadcast('2b');
+  broadcast.publishBegan('obs', '/live/rerududi');
+  Object.assign(world, { isSwitcherActive: true, activeSource: 'B' });
+  const before = [];
+  for (const size of ['small', 'large']) {
+    broadcast.publishBegan(size, '/mixed/1');
+    await settled();
+    before.push(...running);
+    broadcast.publishEnded(size);
+    world.activeSource = 'FB'; // OBS is gone while a delay still shows it
+  }
+  await settled();
+  expect([new Set(before).size, running.size, broadcast.isLive]).toEqual([4, 2, true]);
+  expect(reasons).not.toContain('donePublish');
+
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([running.size, broadcast.isLive]).toEqual([0, false]);
+});
+
 test('every new session of the switcher takes all that publishes', () => {
   const { broadcast, world } = createBroadcast('2b');
   const fed = () => world.fedToSwitcher.splice(0);

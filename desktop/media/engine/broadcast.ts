@@ -27,6 +27,9 @@ export interface BroadcastWorld extends Pick<
   readonly reject: (publishId: string) => void;
 }
 
+/** The switcher publishes its program anew within a second, also after a lost connection. */
+const PROGRAM_BACK_MS = 5000;
+
 /** The stream that is on air, or waits for its permit. */
 interface Program {
   readonly publishId: string;
@@ -89,7 +92,7 @@ export class Broadcast {
     this.#publishes.delete(id);
     this.permit.streamerObsEnded(id, isLost);
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
-    else if (this.#program?.publishId === id) this.#programEnded();
+    else if (this.#program?.publishId === id) this.#programPublishEnded(this.#program);
   }
 
   /** When the switcher's session has ended: begins another one with the sources that it left behind, if any. */
@@ -103,6 +106,10 @@ export class Broadcast {
 
   #beginProgram(program: Program): void {
     const { parts, emitStatus } = this.world;
+    if (program.path === this.programPath) {
+      this.#program = program; // back after its publish had ended
+      return;
+    }
     const source = this.#sourceOf(program);
     const isPermitted = this.permit.covers(source);
     // A program without a permit never replaces the one on air; it waits for its end.
@@ -121,6 +128,16 @@ export class Broadcast {
       );
     }
     emitStatus({ reason: 'studio-armed' });
+  }
+
+  /** The switcher begins its program anew when the picture changes its size. It is still the same broadcast. */
+  #programPublishEnded(program: Program): void {
+    const goesOn = program.isSwitched && this.world.parts.switcher.activeSource() !== null && this.fanOut.isSending;
+    if (!goesOn) return this.#programEnded();
+    this.fanOut.restart('the program begins anew');
+    setTimeout(() => {
+      if (program === this.#program) this.#programEnded();
+    }, PROGRAM_BACK_MS).unref();
   }
 
   #programEnded(): void {

@@ -213,3 +213,18 @@ test.each([
   play('second', 2, 'audio');
   expect(told.slice(-1 - end.length)).toEqual(['FB both_disconnected', ...end]);
 });
+
+test('a source in another size waits for the lost one until the grace is over, and is then better than nothing', () => {
+  const { host, told, play } = createHost(true, { phone: videoHeader(360, 640), obs: videoHeader(640, 360) });
+  host.setReconnectCardConfig(true, 10);
+  host.onRolePublish('phone', 'A', 'content');
+  host.onRolePublish('obs', 'B');
+  play(['phone', 'obs'], 2);
+  host.onRoleDone('phone', 'A');
+  play('obs', 14);
+  expect(told.at(-1)).toBe('FB both_dark');
+  play('obs', 4);
+  expect(told.at(-1)).toBe('commit B');
+  play('obs', 20);
+  expect(told.at(-1)).toBe('commit B');
+});

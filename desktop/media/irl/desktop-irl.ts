@@ -86,6 +86,8 @@ export class DesktopIrl implements SwitcherHost {
   /** Kept from one session to the next. */
   #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
   #delaySpool: DelaySpool | undefined;
+  /** The card that the app ships, in the size of the program. */
+  #card: readonly FlvTag[] = [];
   #delayCardTags: readonly FlvTag[] = [];
   #delayCountdownTags: readonly FlvTag[] = [];
 
@@ -135,16 +137,17 @@ export class DesktopIrl implements SwitcherHost {
     this.#hasPhoneSpoken = false;
     this.#phoneCountsFrom = 0;
     this.#delaySpool = this.#newDelaySpool();
+    this.#card = options.card.builtIn;
     const session: IrlSession = new IrlSession({
       ...this.#state,
       sessionId: SESSION_ID,
-      fbTags: options.card.builtIn,
+      fbTags: this.#card,
       rtmpListenPort: options.rtmpListenPort,
       rtmpClient: options.rtmpClient,
       reconnectCardEnabled: this.#reconnectCardEnabled,
       reconnectGraceSec: this.#reconnectGraceSec,
       delaySpool: this.#delaySpool,
-      delayCardTags: this.#delayCardTags.length > 0 ? this.#delayCardTags : options.card.builtIn,
+      delayCardTags: this.#delayCard,
       delayCountdownTags: this.#delayCountdownTags,
       delayHost: 'desktop',
       delayMaxSec: options.delayMaxSec ?? DELAY_MAX_SEC,
@@ -199,7 +202,10 @@ export class DesktopIrl implements SwitcherHost {
   async #fitCard(session: IrlSession, canvas: CompositeCanvas): Promise<void> {
     try {
       const card = await this.options.card.fitTo(canvas);
-      if (session === this.#session) session.setFallbackTags(card);
+      if (session !== this.#session) return;
+      this.#card = card;
+      session.setFallbackTags(card);
+      session.setDelayCardTags(this.#delayCard);
     } catch (error) {
       console.warn(
         `[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${errorText(error)}`,
@@ -376,7 +382,11 @@ export class DesktopIrl implements SwitcherHost {
   /** Without tags, the card that the app ships is used. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#delayCardTags = tags;
-    return this.#session?.setDelayCardTags(tags.length > 0 ? tags : this.options.card.builtIn) ?? REMEMBERED;
+    return this.#session?.setDelayCardTags(this.#delayCard) ?? REMEMBERED;
+  }
+
+  get #delayCard(): readonly FlvTag[] {
+    return this.#delayCardTags.length > 0 ? this.#delayCardTags : this.#card;
   }
 
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply {
