@@ -92,14 +92,24 @@ test('a media process that dies is back at once and broadcasts again, also witho
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' }); // as OBS does, it connects again
   await eventually(() => sink.streams.length === 2 && isReceiving(sink));
 
-  // A broadcast stays stopped when the media process dies just after the Stop, though the streamer's OBS is back.
+  // A broadcast stays stopped, whether the media process dies just after the Stop or just before it.
+  const expectHeldObs = async () => {
+    const { length } = sink.streams;
+    const back = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+    await eventually(() => plane.streaming.shadow.obsHeldBecause !== null);
+    await sleep(2000);
+    expect(sink.streams).toHaveLength(length);
+    return back;
+  };
   plane.streaming.stopFanOutOnly();
   await killMediaProcess();
   await picture.stop();
-  const again = publishTestPicture(plane.ingestUrl, { size: '640x360' });
-  await eventually(() => plane.streaming.shadow.activeStreamPath !== null);
-  await sleep(2000);
-  expect(sink.streams).toHaveLength(2);
+  const again = await expectHeldObs();
+  plane.streaming.setBroadcastIntent(true);
+  await eventually(() => sink.streams.length === 3 && isReceiving(sink));
+  await killMediaProcess();
+  plane.streaming.stopFanOutOnly();
   await again.stop();
+  await (await expectHeldObs()).stop();
   expectNoKey(plane);
 });

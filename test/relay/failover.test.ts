@@ -28,6 +28,7 @@ test('another relay takes over, and the broadcast returns to the first one when 
     fallbackState: 'cloud-failover',
     activeCloudHost: '127.0.0.3',
     failedHosts: ['127.0.0.2'],
+    lastError: 'Cloud relay 127.0.0.2 failed — switched to 127.0.0.3.',
   });
   await first.restart();
   await eventually(() => first.streams.length === 2 && first.isReceiving, { timeoutMs: 25_000 });
