@@ -1,6 +1,7 @@
 /** The phone and the streamer's OBS merge into one program, while cables are pulled. */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
+import { RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';
 import { decode, probe } from '../support/media.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
@@ -79,4 +80,16 @@ test('OBS that comes back in another size goes on in a new program, which every 
   expect((await probe(first)).video).toMatchObject([{ width: 640, height: 360 }]);
   expect((await probe(second)).video).toMatchObject([{ width: 360, height: 480 }]);
   expect((await decode(second)).errors).toEqual([]);
+});
+
+test('the streamer learns why an OBS that sends HEVC is not on air', async () => {
+  const { plane } = await startSwitching();
+  const heldBecause = async () => (await plane.streaming.snapshot()).lastError;
+  const obs = new RtmpPushClient(plane.ingestUrl);
+  obs.startPush();
+  obs.pushVideo(Buffer.from('\x90hvc1 header', 'latin1'), 0);
+  obs.pushVideo(Buffer.from('\x91hvc1 a picture', 'latin1'), 0);
+  await eventually(async () => expect(await heldBecause()).toContain('choose an H.264 encoder'));
+  obs.stop();
+  await eventually(async () => expect(await heldBecause()).toBeNull());
 });

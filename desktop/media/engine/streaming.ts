@@ -18,6 +18,7 @@ import { splitRtmpUrl } from '../fan-out/dest-args.ts';
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
+import { ObsCodec } from './obs-codec.ts';
 import type { Parts } from './parts.ts';
 import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
 import { withoutFeatures } from './without-features.ts';
@@ -26,6 +27,9 @@ const PLATFORMS = ['twitch', 'youtube', 'kick', 'tiktok'];
 
 const OBS_STOPPED_BEFORE =
   'OBS is streaming, but you had stopped this broadcast, so your viewers see nothing. Press Go Live to put it on air.';
+const OBS_SENDS_OTHER_CODEC =
+  'OBS sends HEVC or AV1, which cannot go on air from here. ' +
+  'In OBS, choose an H.264 encoder under Settings → Output, then start streaming again.';
 
 export interface StreamingWorld {
   readonly config: ListenerConfig;
@@ -43,6 +47,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   readonly broadcast: Broadcast;
   readonly #parts: Parts;
   readonly #canvasSources = new Map<string, string>();
+  readonly #obsCodec = new ObsCodec(() => this.emitStatus({ reason: 'progress' }));
   #opening: Promise<StartResult> | undefined;
   #server: RtmpServer | undefined;
   #isFlvServed = false;
@@ -89,7 +94,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.#server = opened.server;
     this.#isFlvServed = opened.isFlvServed;
     this.#server.on('prePublish', (id, path) => this.#publishBegan(id, path));
-    this.#server.on('donePublish', (id, _path, isLost) => this.broadcast.publishEnded(id, isLost));
+    this.#server.on('donePublish', (id, _path, isLost) => {
+      this.#obsCodec.publishEnded(id);
+      this.broadcast.publishEnded(id, isLost);
+    });
     this.#server.on('error', (error) => {
       this.#lastError = `RTMP listener error: ${error.message}`;
       this.emitStatus({ reason: 'listener-error' });
@@ -100,6 +108,9 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   #publishBegan(id: string, path: string): void {
+    const { rtmpAppPath, rtmpStreamKey } = this.world.config;
+    const publish = this.getSession(id);
+    if (publish && path === `/${rtmpAppPath}/${rtmpStreamKey}`) this.#obsCodec.publishBegan(publish);
     try {
       this.broadcast.publishBegan(id, path);
     } catch (error) {
@@ -257,7 +268,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const { config } = this.world;
     const { relay, delay, session, phone } = this.#parts;
     const { fanOut, permit, isLive, isStopRequested, programPath } = this.broadcast;
-    const obsHeldBecause = permit.isObsHeld ? OBS_STOPPED_BEFORE : null;
+    const isObsUnreadable = this.#obsCodec.isForeign && this.mode() !== null;
+    const obsHeldBecause = permit.isObsHeld ? OBS_STOPPED_BEFORE : isObsUnreadable ? OBS_SENDS_OTHER_CODEC : null;
     const state: EngineState = !this.#server ? 'stopped' : isLive ? 'live' : 'listening';
     const effectiveState = state === 'live' && isStopRequested ? 'listening' : state;
     return {
