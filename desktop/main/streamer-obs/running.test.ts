@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createStreamerObsProcess } from './running.ts';
+import { filesIn, layRoamingFolder } from './testing/roaming-folder.ts';
 
 const layProgram = (path: string, script: string): void => {
   mkdirSync(dirname(path), { recursive: true });
@@ -42,6 +43,18 @@ test('sees the streamer start and end their OBS', async () => {
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);
   expect(script.join()).not.toMatch(/Vesk's|"/);
+});
+
+test('OBS is asked about no safe mode after it was ended by force', async () => {
+  const folder = layPowershell();
+  const roaming = layRoamingFolder({ 'obs-studio/.sentinel/run_1': '', 'obs-studio/global.ini': '' });
+  const { restartUserObs } = createStreamerObsProcess([], true);
+  writeFileSync(join(folder, 'prints'), '0\r\n');
+  await restartUserObs();
+  expect(Object.keys(filesIn(roaming))).toHaveLength(2);
+  writeFileSync(join(folder, 'prints'), '1\r\n');
+  await restartUserObs();
+  expect(Object.keys(filesIn(roaming))).toEqual(['obs-studio/global.ini']);
 });
 
 test('restarts the streamer’s OBS in its own folder, out of the way', async () => {
