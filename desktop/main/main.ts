@@ -52,7 +52,11 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const preferences = createPreferences(app.userDataDir);
   const apiFetch = createApiFetch(config.apiBaseUrl, session.request, () => media.forgetDestinations());
   const account = createAccount(apiFetch);
-  const quit = createQuit({ app, delayedEnding: () => delay.ending, cleanUp: () => endFeatures(features) });
+  const quit = createQuit({
+    app,
+    delayedEnding: () => delay.ending,
+    cleanUp: (isHurried) => endFeatures(features, isHurried),
+  });
   const { quitting, isQuitting } = quit;
   const mainWindow = (): ShellWindow | undefined => windows.mainWindow();
   const pushToPages = createPushToPages({
@@ -122,6 +126,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   if (app.isPackaged && !(await app.takeInstanceLock())) return app.exit();
   app.onSecondInstance(() => (isQuitting() ? quit.startAgain() : windows.showOrCreateMain()));
   app.onActivate(() => shell.windows.all().length === 0 && windows.createMainWindow());
+  app.onSessionEnd(quit.endWithSession);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, quit.quitUnasked);
   // Not awaited: Electron is ready only once its main module has run to the end.
   void app.whenReady().then(

@@ -41,6 +41,16 @@ test('features end in reverse, past steps that fail or never settle, and know ho
   expect(done).toEqual(['[obs] endless: not done after 2500 ms', '[obs] failing: no', 'broadcast', 'goodbye']);
 });
 
+test('in a hurry nobody waits for a feature that takes its time', async () => {
+  const features: Feature[] = [
+    { whenQuitting: () => ({ media: note('broadcast') }) },
+    { whenQuitting: () => ({ archive: endless }) },
+    { lastWords: () => ({ goodbye: note('goodbye') }) },
+  ];
+  await endFeatures(features, true);
+  expect(done).toEqual(['broadcast', 'goodbye']);
+});
+
 test('a silent service costs the quit its limit once', async () => {
   const isOver = vi.fn();
   void endFeatures([{ lastWords: () => ({ a: endless, b: endless }) }, { lastWords: () => ({ c: endless }) }]).then(

@@ -20,13 +20,19 @@ export async function startFeatures(features: readonly Feature[], isQuitting: ()
   for (const { whenReady = {} } of features) await runSteps(whenReady, { isOver: isQuitting });
 }
 
-/** Features end in reverse order, so that whatever one uses is still there when it ends. */
-export async function endFeatures(features: readonly Feature[]): Promise<void> {
+/**
+ * Features end in reverse order, so that whatever one uses is still there when it ends. In a hurry none waits for
+ * another, and the last words are said at once.
+ */
+export async function endFeatures(features: readonly Feature[], isHurried = false): Promise<void> {
   const ending = features.toReversed();
   // All steps are collected first: they depend on how things stood before the first feature ended.
   const steps = ending.map(({ whenQuitting }) => whenQuitting?.() ?? {});
   const lastWords = ending.flatMap((feature) => Object.entries(feature.lastWords?.() ?? {}));
-  for (const each of steps) await runSteps(each, { limitMs: QUIT_LIMIT_MS });
+  for (const each of steps) {
+    const ended = runSteps(each, { limitMs: QUIT_LIMIT_MS });
+    if (!isHurried) await ended;
+  }
   // At the same time: a silent service costs its limit once.
   await Promise.all(lastWords.map(([failure, send]) => runSteps({ [failure]: send }, { limitMs: QUIT_LIMIT_MS })));
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createQuit } from './quit.ts';
+import { createQuit, type QuitWorld } from './quit.ts';
 
 let done: string[];
 let beforeQuit: (hold: () => void) => void;
@@ -16,7 +16,10 @@ afterEach(() => vi.useRealTimers());
 /** Like the shell's request: a listener that holds the quit has to end the app itself. */
 const requestQuit = () => beforeQuit(() => done.push('held'));
 
-function start({ answer = false, cleanUp = async () => void done.push('clean') } = {}) {
+function start({
+  answer = false,
+  cleanUp = async () => void done.push('clean'),
+}: { answer?: boolean; cleanUp?: QuitWorld['cleanUp'] } = {}) {
   return createQuit({
     app: {
       onBeforeQuit(listener) {
@@ -95,4 +98,12 @@ test('an installer starts after the clean-up, and one that does nothing keeps no
   expect(done).toEqual(['held', 'clean', 'install']);
   await vi.runAllTimersAsync();
   expect(done.at(-1)).toBe('exit');
+});
+
+test('a session that Windows ends leaves no time for questions, nor for the installer of an update', async () => {
+  isDraining = true;
+  const quit = start({ cleanUp: async (isHurried) => void done.push(isHurried ? 'clean fast' : 'clean') });
+  quit.endWithSession();
+  await vi.runAllTimersAsync();
+  expect(done).toEqual(['held', 'cut', 'clean fast']);
 });

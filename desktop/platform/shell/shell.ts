@@ -37,6 +37,8 @@ export interface ShellApp {
   readonly onSecondInstance: (listener: () => void) => Off;
   /** macOS only: the user picked the app in the dock. */
   readonly onActivate: (listener: () => void) => Off;
+  /** Windows only: it shuts down or signs the user out, can't be stopped, and ends this process within seconds. */
+  readonly onSessionEnd: (listener: () => void) => Off;
   /** On every request to quit. After `hold` the app runs on until `quit` is called again. */
   readonly onBeforeQuit: (listener: (hold: () => void) => void) => Off;
   readonly quit: () => void;

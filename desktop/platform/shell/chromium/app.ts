@@ -40,6 +40,7 @@ export function createApp({ version, isPackaged, userDataDir, start, stop, endPr
     whenReady: () => (ready ??= start(switches)),
     onSecondInstance: (listener) => on('second-instance', listener),
     onActivate: () => () => undefined,
+    onSessionEnd: () => () => undefined,
     onBeforeQuit: (listener) => on('before-quit', listener),
     quit() {
       let isHeld = false;

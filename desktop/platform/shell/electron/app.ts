@@ -4,9 +4,16 @@ import type { ShellApp } from '../shell.ts';
 import type { Electron } from './electron.ts';
 
 export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
-  const { on, emit } = createEvents<{ 'second-instance': []; activate: []; 'before-quit': [hold: () => void] }>();
+  const { on, emit } = createEvents<{
+    'second-instance': [];
+    activate: [];
+    'session-end': [];
+    'before-quit': [hold: () => void];
+  }>();
   app.on('second-instance', () => emit('second-instance'));
   app.on('activate', () => emit('activate'));
+  // Only windows are told, and the main window is there all the time, if hidden.
+  app.on('browser-window-created', (_event, window) => window.on('session-end', () => emit('session-end')));
   app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
   // Without a listener Electron quits here.
   app.on('window-all-closed', () => undefined);
@@ -23,6 +30,7 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
     whenReady: () => app.whenReady(),
     onSecondInstance: (listener) => on('second-instance', listener),
     onActivate: (listener) => on('activate', listener),
+    onSessionEnd: (listener) => on('session-end', listener),
     onBeforeQuit: (listener) => on('before-quit', listener),
     quit: () => app.quit(),
     exit: () => app.exit(),
