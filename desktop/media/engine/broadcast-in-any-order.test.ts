@@ -81,7 +81,7 @@ function createScenario(seed: number) {
   }
 
   const studio = { isActive: false };
-  const switching = { isActive: false, source: null as string | null };
+  const switching = { isActive: false, source: null as string | null, knows: new Set<string>() };
   const parts = withoutFeatures();
   const switcher: SwitcherHost = {
     ...parts.switcher,
@@ -89,13 +89,16 @@ function createScenario(seed: number) {
       return switching.isActive;
     },
     activeSource: () => switching.source,
-    onRolePublish: () => void (switching.isActive = true),
+    onRolePublish(id) {
+      switching.isActive = true;
+      switching.knows.add(id);
+    },
     forceEnd() {
       if (mode() === 'studio') broadcast.endStudioBroadcast('force_end');
       else switcher.stop();
     },
     stop() {
-      Object.assign(switching, { isActive: false, source: null });
+      Object.assign(switching, { isActive: false, source: null, knows: new Set() });
       setImmediate(end, MIXED);
     },
   };
@@ -186,6 +189,7 @@ function createScenario(seed: number) {
     ['the switcher publishes', 8, () => switching.isActive && begin(MIXED)],
     ['the switcher ends', 1, () => end(MIXED)],
     ['the switcher begins its program anew', 4, beginProgramAnew],
+    ['the switcher gives up', 1, () => isPublishing(MIXED) && switcher.stop()],
     ['switch to A', 4, () => switchTo('A')],
     ['switch to OBS', 4, () => switchTo('B')],
     ['switch to the card', 1, () => switchTo('FB')],
@@ -216,6 +220,11 @@ function createScenario(seed: number) {
     const showsPicture = programPath !== MIXED || switching.source === 'A' || switching.source === 'B';
     if (permit.isGiven && programPath && showsPicture && !fanOut.isSending) fail('wanted, and nothing happens');
     if (isLive && !fanOut.isSending && running.size === 0) fail('"live", and nothing happens');
+    const isSwitcherDue = permit.isGoLiveOrdered && mode() !== null && programPath === null && !isPublishing(MIXED);
+    for (const [id, path] of publishing) {
+      const isExpected = path === '/irl/A' && (switching.isActive || isSwitcherDue);
+      if (isExpected && !switching.knows.has(id)) fail('a source publishes, and the switcher does not know it');
+    }
   }
 
   async function step(name: string, happen: () => unknown, waitMs: number): Promise<void> {

@@ -95,10 +95,11 @@ export class Broadcast {
     else if (this.#program?.publishId === id) this.#programPublishEnded(this.#program);
   }
 
-  /** When the switcher's session has ended: begins another one with the sources that it left behind, if any. */
+  /** Begins another session with the sources that the last one left behind. It never takes over a plain broadcast. */
   #resumeSwitching(): void {
     const { parts, mode } = this.world;
-    if (parts.switcher.active || mode() === null) return;
+    const isPlain = this.#program?.isSwitched === false;
+    if (parts.switcher.active || mode() === null || isPlain) return;
     for (const [id, { route }] of this.#publishes) {
       if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     }
@@ -200,6 +201,7 @@ export class Broadcast {
 
   /** Source A is the studio's picture from now on, no longer the phone's. */
   studioBegan(): void {
+    this.#resumeSwitching();
     const source = this.#program && this.#sourceOf(this.#program);
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
   }
@@ -240,6 +242,7 @@ export class Broadcast {
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher } = this.world.parts;
     const isToggled = relay.setConfig(config);
+    if (this.permit.covers('B')) this.#resumeSwitching();
     const publishes = [...this.#publishes.values()];
     const isObsSwitched = publishes.some(({ route }) => route.to === 'switcher' && route.isStreamerObs);
     if (this.world.mode() === null && (switcher.active || isObsSwitched)) {

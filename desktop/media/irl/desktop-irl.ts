@@ -23,11 +23,10 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { DELAY_MAX_SEC } from '#shared/irl/switcher-mode.ts';
 import type { SwitcherHost } from '../engine/parts.ts';
 import type { ConnectionLostCard } from './connection-lost-card.ts';
+import { PhoneJudge } from './phone-judge.ts';
 import { ReconnectGrace } from './reconnect-grace.ts';
 
 const SESSION_ID = 1;
-/** The relay still delivers this much of a phone that has left. */
-const LAST_PICTURES_MS = 10_000;
 
 type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
 type Channel = 'combined' | 'content' | 'health';
@@ -71,10 +70,7 @@ export class DesktopIrl implements SwitcherHost {
   readonly #slots = new Map<string, Feed>();
   /** The phone's own feed, by which the studio's slot A is judged. */
   #phone: Feed | undefined;
-  /** Until the phone's feed has delivered something, the studio's picture is its own sign of life. */
-  #hasPhoneSpoken = false;
-  /** Until then (`steadyNow`) the phone's feed holds only the last pictures of a broadcast that was ended. */
-  #phoneCountsFrom = 0;
+  #phoneJudge = new PhoneJudge();
   /** The streamer has turned source A off, the phone or the studio: its end is no lost connection. */
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
@@ -134,8 +130,7 @@ export class DesktopIrl implements SwitcherHost {
 
   #createSession(): IrlSession {
     const { options } = this;
-    this.#hasPhoneSpoken = false;
-    this.#phoneCountsFrom = 0;
+    this.#phoneJudge = new PhoneJudge();
     this.#delaySpool = this.#newDelaySpool();
     this.#card = options.card.builtIn;
     const session: IrlSession = new IrlSession({
@@ -179,10 +174,7 @@ export class DesktopIrl implements SwitcherHost {
     }
     return publish.tap(({ kind, payload, timestamp, isKeyframe }) => {
       if (kind === 'data') return;
-      if (channel === 'health') {
-        if (steadyNow() < this.#phoneCountsFrom) return;
-        this.#hasPhoneSpoken = true;
-      }
+      if (channel === 'health' && !this.#phoneJudge.hear(steadyNow())) return;
       if (channel === 'health' || !this.#isJudgedByPhone(role)) {
         if (kind === 'video') session.recordHealthVideo(role, payload.length, isKeyframe);
         else session.recordHealthAudio(role, payload.length);
@@ -195,7 +187,7 @@ export class DesktopIrl implements SwitcherHost {
 
   /** The channel can't tell: the studio's picture begins before this process is told of the studio. */
   #isJudgedByPhone(role: string): boolean {
-    return role === 'A' && this.#hasPhoneSpoken && this.options.studioMode();
+    return role === 'A' && this.#phoneJudge.isListenedTo && this.options.studioMode();
   }
 
   /** Gets a card for a program of another size than the card that the app ships. */
@@ -246,7 +238,7 @@ export class DesktopIrl implements SwitcherHost {
     this.#grace.end();
     if (this.options.studioMode()) {
       this.#log('explicit Stop (force-end) — fan-out ends, composite stays warm');
-      this.#dismissPhone();
+      this.#phoneJudge.dismiss(steadyNow());
       this.options.onStudioEnd('force_end');
     } else {
       this.#log('explicit Stop (force-end) — clean teardown (no card)');
@@ -257,17 +249,11 @@ export class DesktopIrl implements SwitcherHost {
   /** The streamer turned source A off, the phone or the studio. Any other source goes on. */
   sourceATurnedOff(): void {
     if (this.options.studioMode()) {
-      this.#dismissPhone();
+      this.#phoneJudge.dismiss(steadyNow());
     } else {
       this.#isATurnedOff = true;
       this.#endIfTurnedOff();
     }
-  }
-
-  /** Judged by the silence of a phone that has left, the studio would stay dark for the next Go Live. */
-  #dismissPhone(): void {
-    this.#hasPhoneSpoken = false;
-    this.#phoneCountsFrom = steadyNow() + LAST_PICTURES_MS;
   }
 
   /** Nothing is left of a program that ended with source A: no connection was lost that the card could wait for. */
@@ -316,7 +302,7 @@ export class DesktopIrl implements SwitcherHost {
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
     const ms = Math.round(stallMs);
-    if (this.options.studioMode() && !this.#hasPhoneSpoken) {
+    if (this.options.studioMode() && !this.#phoneJudge.isListenedTo) {
       console.log(
         `[main-perf] forgiving ~${ms}ms event-loop stall on the self-health (no-phone) studio so a frozen interval isn't read as a source drop`,
       );
