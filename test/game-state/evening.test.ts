@@ -15,7 +15,7 @@ import { eventually } from '../support/eventually.ts';
 import { speedUpClock } from '../support/fast-clock.ts';
 import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
-import { laySteam } from './steam.ts';
+import { laySteam } from '../../dev/games/steam-folder.ts';
 
 /** A look at the processes then comes every quarter of a second. */
 const SPEED = 60;

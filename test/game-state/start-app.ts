@@ -7,7 +7,7 @@ import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
-import { laySteam } from './steam.ts';
+import { laySteam } from '../../dev/games/steam-folder.ts';
 
 export interface GamingPc {
   readonly folder: string;

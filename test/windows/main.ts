@@ -15,6 +15,7 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   ffmpeg: () => import('../../desktop/platform/os/ffmpeg.test.ts'),
   'machine identifier': () => import('./machine-id.ts'),
   preferences: () => import('../../desktop/main/app/preferences.test.ts'),
+  'Steam games': () => import('./steam-games.ts'),
   'the streamer’s OBS': () => import('../../desktop/main/streamer-obs/index.test.ts'),
 };
 

@@ -1,24 +1,27 @@
 import * as fs from 'node:fs';
-import { appendFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { appendFileSync, mkdirSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { createFortniteTailer, defaultFortniteLogPath, MAX_CATCHUP_BYTES, type TailerFiles } from './tailer.ts';
 
-const log = vi.spyOn(console, 'log').mockReturnValue();
 const MARKER = '[2026.05.01-18.20.31:417][ 92]LogFortLoadingScreen: Show RespawnLoading';
 const MB = 1_048_576;
 
-beforeEach(() => void vi.useFakeTimers());
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockReturnValue();
+});
 afterEach(() => {
   vi.useRealTimers();
-  log.mockClear();
+  vi.restoreAllMocks();
 });
 
 /** Follows a log that holds `content`, or one that isn't there yet. */
 function follow(content?: string, files: Partial<TailerFiles> = {}) {
   const LOCALAPPDATA = join(temporaryFolder(), 'AppData');
   const path = defaultFortniteLogPath({ LOCALAPPDATA });
+  mkdirSync(dirname(path), { recursive: true });
   const write = (text: string) => appendFileSync(path, text);
   if (content !== undefined) write(content);
   const readings: string[] = [];
@@ -34,7 +37,11 @@ function follow(content?: string, files: Partial<TailerFiles> = {}) {
 }
 
 const playlist = (name: string) => `LogCsvProfiler: playlistid="${name}"`;
-const said = () => log.mock.calls.map(([line]) => String(line)).filter((line) => !line.includes('tailing'));
+const said = () =>
+  vi
+    .mocked(console.log)
+    .mock.calls.map(([line]) => String(line))
+    .filter((line) => !line.includes('tailing'));
 
 test('only what is written from now on counts, line by line', () => {
   const { write, look, readings, status } = follow(`${MARKER}\r\n${playlist('cut')}`);

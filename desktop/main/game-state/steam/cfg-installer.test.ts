@@ -138,6 +138,15 @@ test('the registry is asked for this user, then for the PC, and may know neither
   ]);
 });
 
+test('a folder in letters that the console lacks is read from an export', () => {
+  const roots = readSteamRegistry((_program, [order, , file = '']) => {
+    if (order === 'query') return '    SteamPath    REG_SZ    c:/????/steam\r\n';
+    writeFileSync(file, '\uFEFF[HKEY_CURRENT_USER]\r\n"SteamPath"="c:\\\\Игры\\\\steam"\r\n', 'utf16le');
+    return '';
+  });
+  expect(roots[0]).toBe('c:\\Игры\\steam');
+});
+
 test('a disk that does not answer costs its own library alone', async () => {
   const [asleep, awake] = [laySteam([CS2]), laySteam([CS2])];
   const home = temporaryFolder();

@@ -1,4 +1,5 @@
 /** Sets up the Steam games beside the main loop, and never for long. */
+import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { Shell } from '#platform/shell/shell.ts';
 import type { SteamTitle } from '#protocol/game-state.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -35,6 +36,9 @@ export function createSteamSetup(
         child.port.post(setup);
       });
     } catch (error) {
+      const pid = child.pid();
+      // With a question to the registry that may still wait for its answer.
+      if (pid !== undefined) await killProcessTree(pid);
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
       return { cs2: unfinished('cs2', error), dota2: unfinished('dota2', error) };
     } finally {

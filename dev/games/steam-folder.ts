@@ -12,7 +12,7 @@ export function laySteam(steamRoot: string, library: string): Record<keyof typeo
   mkdirSync(join(steamRoot, 'steamapps'), { recursive: true });
   writeFileSync(
     join(steamRoot, 'steamapps/libraryfolders.vdf'),
-    `"libraryfolders"\n{\n\t"1"\n\t{\n\t\t"path"\t\t"${library}"\n\t}\n}\n`,
+    `"libraryfolders"\n{\n\t"1"\n\t{\n\t\t"path"\t\t"${library.replaceAll('\\', '\\\\')}"\n\t}\n}\n`,
   );
   const lay = (title: keyof typeof FOLDERS) => {
     const [game, cfg] = FOLDERS[title];
