@@ -5,47 +5,74 @@
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
+/** So many letters of a text are enough to pick few lines. */
+const ENOUGH = 4;
+/** The one capital that becomes two letters: an i and a dot. */
+const DOTTED_I = '\u0130';
+const DOT = '\u0307';
+
+interface Letter {
+  readonly bytes: readonly number[];
+  /** They hide the bits in which the capital differs. */
+  readonly masks: readonly number[];
+  /** What may stand in its place but has another length. */
+  readonly strays: readonly string[];
+}
 
 /** Each line with the text holds one of these, or an escape. None: the text says nothing about the bytes. */
 export function patternsOf(text: string): Uint8Array[] {
-  const whole = wellFormedPart(text.toLowerCase());
-  if (!whole) return [];
-  // One capital becomes two letters, an i and a dot. A text may end between them, so its last i says nothing.
-  const lower = whole.replace(/(?<=.)i$/s, '');
-  const bytes: number[] = [];
-  const masks: number[] = [];
-  const strays = new Set<string>();
-  for (const letter of Array.from(lower).slice(0, LENGTH)) {
-    const own = written(letter);
-    const capitals = (capitalsOf().get(letter) ?? []).map((capital) => ({ capital, form: written(capital) }));
-    const alike = capitals.filter(({ form }) => form.length === own.length);
-    for (const [index, byte] of own.entries()) {
-      const mask = alike.reduce((left, { form }) => left & ~(form[index]! ^ byte), 0xff);
-      bytes.push(byte & mask);
-      masks.push(mask);
-    }
-    for (const { capital, form } of capitals) if (form.length !== own.length) strays.add(capital);
-    if (letter === '/') strays.add('\\/');
-  }
-  if (lower === 'i' || lower.includes('\u0307')) strays.add('\u0130');
-  return [patternOf(bytes, masks), ...[...strays].map((stray) => patternOf([...encoder.encode(stray)]))];
+  const wanted = Array.from(wellFormedPart(text.toLowerCase()));
+  const letters = wanted.map((letter, at) => letterOf(letter, wanted[at + 1]));
+  if (letters.length === 0) return [];
+  const plain = longestPlainPart(letters);
+  const part = plain.length >= ENOUGH ? plain : letters.slice(0, LENGTH);
+  const strays = new Set(part.flatMap((letter) => letter.strays));
+  return [patternOf(part), ...Array.from(strays, (stray) => patternOf([exactly(stray)]))];
 }
 
-const encoder = new TextEncoder();
+function letterOf(letter: string, next: string | undefined): Letter {
+  const bytes = encoded(JSON.stringify(letter).slice(1, -1));
+  const capitals = capitalsOf().get(letter) ?? [];
+  const alike = capitals.map(encoded).filter((capital) => capital.length === bytes.length);
+  const strays = capitals.filter((capital) => encoded(capital).length !== bytes.length);
+  if (letter === '/') strays.push('\\/');
+  // A text may also end between the two letters.
+  if (letter === DOT || (letter === 'i' && (next === undefined || next === DOT))) strays.push(DOTTED_I);
+  const masks = bytes.map((byte, at) => alike.reduce((mask, capital) => mask & ~(capital[at]! ^ byte), 0xff));
+  return { bytes: bytes.map((byte, at) => byte & masks[at]!), masks, strays };
+}
 
-const written = (letter: string) => encoder.encode(JSON.stringify(letter).slice(1, -1));
+function exactly(text: string): Letter {
+  const bytes = encoded(text);
+  return { bytes, masks: bytes.map(() => 0xff), strays: [] };
+}
 
-function patternOf(bytes: readonly number[], masks: readonly number[] = bytes.map(() => 0xff)): Uint8Array {
+function patternOf(letters: readonly Letter[]): Uint8Array {
   const pattern = new Uint8Array(PATTERN_BYTES);
-  pattern.set(bytes.slice(0, LENGTH));
-  pattern.set(masks.slice(0, LENGTH), LENGTH);
+  pattern.set(letters.flatMap(({ bytes }) => bytes).slice(0, LENGTH));
+  pattern.set(letters.flatMap(({ masks }) => masks).slice(0, LENGTH), LENGTH);
   return pattern;
+}
+
+/** One without strays needs no second look. */
+function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
+  let longest: readonly Letter[] = [];
+  for (let from = 0, at = 0; at <= letters.length; at++) {
+    if (letters[at]?.strays.length === 0) continue;
+    if (at - from > longest.length) longest = letters.slice(from, at);
+    from = at + 1;
+  }
+  return longest;
 }
 
 /** Half a letter, as a page can cut it from an emoji, has no bytes of its own. */
 function wellFormedPart(text: string): string {
   return text.split(/\p{Surrogate}/u).reduce((longest, part) => (part.length > longest.length ? part : longest));
 }
+
+const encoder = new TextEncoder();
+
+const encoded = (text: string) => Array.from(encoder.encode(text));
 
 let capitals: ReadonlyMap<string, readonly string[]> | undefined;
 

@@ -54,31 +54,31 @@
 
   ;; A number for the text in [at, end), with 53 good bits.
   (func $hash (export "hash") (param $at i32) (param $end i32) (result f64)
-    (local $hash i64) (local $left i32)
+    (local $hash i64) (local $block i64) (local $left i32)
     (local.set $hash (i64.extend_i32_u (i32.sub (local.get $end) (local.get $at))))
-    (loop $block
+    (loop $next
       (local.set $left (i32.sub (local.get $end) (local.get $at)))
-      (if (i32.ge_s (local.get $left) (i32.const 8))
-        (then
-          (local.set $hash (call $mix (i64.xor (local.get $hash) (i64.load (local.get $at)))))
-          (local.set $at (i32.add (local.get $at) (i32.const 8)))
-          (br $block))))
-    ;; The rest, without what stands behind it.
-    (local.set $hash
-      (call $mix
-        (i64.xor
-          (local.get $hash)
-          (i64.and
-            (i64.load (local.get $at))
-            (i64.sub
-              (i64.shl (i64.const 1) (i64.extend_i32_u (i32.shl (local.get $left) (i32.const 3))))
-              (i64.const 1))))))
+      (local.set $block (i64.load (local.get $at)))
+      (if (i32.lt_s (local.get $left) (i32.const 8))
+        (then ;; Without what stands behind the text.
+          (local.set $block
+            (i64.and
+              (local.get $block)
+              (i64.sub
+                (i64.shl (i64.const 1) (i64.extend_i32_u (i32.shl (local.get $left) (i32.const 3))))
+                (i64.const 1))))))
+      (local.set $hash
+        (i64.mul
+          (i64.xor (i64.xor (local.get $hash) (local.get $block)) (i64.const 0x1a85ec53d0a5c9f7))
+          (i64.const 0xbf58476d1ce4e5b9)))
+      (local.set $hash
+        (i64.mul
+          (i64.xor (local.get $hash) (i64.shr_u (local.get $hash) (i64.const 31)))
+          (i64.const 0x94d049bb133111eb)))
+      (local.set $hash (i64.xor (local.get $hash) (i64.shr_u (local.get $hash) (i64.const 30))))
+      (local.set $at (i32.add (local.get $at) (i32.const 8)))
+      (br_if $next (i32.ge_s (local.get $left) (i32.const 8))))
     (f64.convert_i64_u (i64.shr_u (local.get $hash) (i64.const 11))))
-
-  (func $mix (param $x i64) (result i64)
-    (local.set $x (i64.mul (i64.xor (local.get $x) (i64.const 0x1a85ec53d0a5c9f7)) (i64.const 0xbf58476d1ce4e5b9)))
-    (local.set $x (i64.mul (i64.xor (local.get $x) (i64.shr_u (local.get $x) (i64.const 31))) (i64.const 0x94d049bb133111eb)))
-    (i64.xor (local.get $x) (i64.shr_u (local.get $x) (i64.const 30))))
 
   ;; Replaces whole lines from `at` on by the hashes of their message ids, written from `out` on: a line is longer than
   ;; its hash. Stops at `end` and before any line that wasn't plainly written in one go. Answers how far it came and the end
@@ -111,9 +111,7 @@
           (i8x16.bitmask
             (v128.or
               (i8x16.eq (v128.load (local.get $to)) (i8x16.splat (i32.const 0x0a)))
-              (v128.and
-                (i8x16.eq (v128.load (local.get $to)) (i8x16.splat (i32.const 0x7b))) ;; {
-                (i8x16.eq (v128.load offset=9 (local.get $to)) (i8x16.splat (i32.const 0x49))))))) ;; I
+              (i8x16.eq (v128.load (local.get $to)) (i8x16.splat (i32.const 0x7b)))))) ;; {
         (if (i32.eqz (local.get $hits))
           (then
             (local.set $to (i32.add (local.get $to) (i32.const 16)))

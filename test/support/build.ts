@@ -4,5 +4,12 @@ import { buildAll, forNode } from '../../scripts/build.mjs';
 
 export default async function buildForTests(): Promise<void> {
   await buildAll();
-  await build({ ...forNode, entryPoints: { 'test-app': 'test/support/run-app.ts', games: 'dev/games/main.ts' } });
+  await build({
+    ...forNode,
+    entryPoints: {
+      'test-app': 'test/support/run-app.ts',
+      'test-archiver': 'test/chatlog/archiver.ts',
+      games: 'dev/games/main.ts',
+    },
+  });
 }

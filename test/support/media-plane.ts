@@ -5,7 +5,6 @@
 import { PassThrough } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { onTestFailed, onTestFinished } from 'vitest';
-import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import { createServiceCalls } from '../../desktop/main/media-link/host-calls.ts';
 import { createMediaProcess } from '../../desktop/main/media-link/media-process.ts';
 import { createStreamingProxy, type StreamingProxy } from '../../desktop/main/media-link/streaming-proxy.ts';
@@ -13,6 +12,7 @@ import { startUtilityProcess } from '../../desktop/platform/shell/chromium/utili
 import type { UtilityProcess } from '../../desktop/platform/shell/shell.ts';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink, type Sink } from '../../dev/sinks/sink.ts';
+import { apiFetchTo } from './api-fetch.ts';
 import { eventually } from './eventually.ts';
 import { freePort } from './free-port.ts';
 import { platformsAt } from './platforms.ts';
@@ -52,10 +52,7 @@ export async function startMediaPlane({
   const said: string[] = [];
   let child: UtilityProcess | undefined;
   const [rtmpPort, flvPort] = [await freePort(), await freePort()];
-  const apiFetch = createApiFetch(service.url, async (url, { method, headers, body }) => {
-    const response = await fetch(url, { method, headers, ...(body !== undefined && { body }) });
-    return { status: response.status, body: await response.text() };
-  });
+  const apiFetch = apiFetchTo(service.url);
   const streaming = createStreamingProxy({
     ...createServiceCalls(apiFetch),
     irlGuard: () => true,

@@ -12,6 +12,9 @@ import { getFullName, getTests } from '@vitest/runner/utils';
 const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   broadcast: () => import('./broadcast.ts'),
   'busy files': () => import('./busy-files.ts'),
+  'chat archive': () => import('../../shared/chatlog/archive.test.ts'),
+  'chat lease': () => import('../../shared/chatlog/lock.test.ts'),
+  'chat pull': () => import('../../desktop/main/chatlog/keeper.test.ts'),
   ffmpeg: () => import('../../desktop/platform/os/ffmpeg.test.ts'),
   'machine identifier': () => import('./machine-id.ts'),
   preferences: () => import('../../desktop/main/app/preferences.test.ts'),

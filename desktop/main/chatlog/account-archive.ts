@@ -1,5 +1,6 @@
 /** The chat archive of one account, and the pull into it under a lease that a sibling program respects too. */
 import * as fs from 'node:fs';
+import { whenFree } from '#platform/os/busy-files.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { createArchive } from '#shared/chatlog/archive.ts';
 import { createSyncLock, readLease } from '#shared/chatlog/lock.ts';
@@ -14,6 +15,16 @@ export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly now?: () => number;
 }
 
+/** The sibling program reads the same files, and this thread can wait for them. */
+const patientFs = {
+  ...fs,
+  readFileSync: (path: string, encoding: 'utf8') => whenFree(() => fs.readFileSync(path, encoding)),
+  openSync: (path: string, flags: 'r') => whenFree(() => fs.openSync(path, flags)),
+  appendFileSync: (...args: Parameters<typeof fs.appendFileSync>) => whenFree(() => fs.appendFileSync(...args)),
+  renameSync: (from: string, to: string) => whenFree(() => fs.renameSync(from, to)),
+  rmSync: (...args: Parameters<typeof fs.rmSync>) => whenFree(() => fs.rmSync(...args)),
+};
+
 export type AccountArchive = ReturnType<typeof openAccountArchive>;
 
 export function openAccountArchive(accountId: string, service: ArchiveService) {
@@ -21,11 +32,11 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
   const root = sharedChatlogRoot(appDataDir, accountId);
   const lockPath = joinPath(root, '.sync-lock');
   const warn = (line: string) => console.warn(line);
-  const archive = createArchive({ root, fs, warn });
-  const lock = createSyncLock({ lockPath, fs, now, warn });
+  const archive = createArchive({ root, fs: patientFs, warn });
+  const lock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
   /** While the PC slept the lease lapsed, and the sibling may hold it or have given it back by now. */
-  const isHolder = () => readLease(fs, lockPath).pid === process.pid;
+  const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;
   const keepLease = () => {
     if (!isHolder()) throw new Error('lease_lost');
     lock.renew();

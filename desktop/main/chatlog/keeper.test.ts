@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { startService, type Service } from '../../../dev/service/service.ts';
+import { apiFetchTo } from '../../../test/support/api-fetch.ts';
+import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createAccount } from '../app/account.ts';
-import { createApiFetch } from '../app/backend-client.ts';
 import { createKeeper } from './keeper.ts';
 
 let service: Service;
@@ -29,10 +30,7 @@ const channel = (channelId: string, count: number) => ({
 
 /** `before` runs before each answer reaches the keeper. */
 function open(before: (path: string) => void = () => {}) {
-  const toService = createApiFetch(service.url, async (url, { method, headers }) => {
-    const response = await fetch(url, { method, headers });
-    return { status: response.status, body: await response.text() };
-  });
+  const toService = apiFetchTo(service.url);
   const apiFetch: ApiFetch = async (path) => {
     const answer = await toService(path);
     before(path);
@@ -80,7 +78,7 @@ test('an account that signs in during a run gets nothing into the archive of the
 test('one run at a time, and none while another program holds the lease', async () => {
   const [keeper, other] = [open(), open()];
   const run = keeper.runChatlogSync('startup');
-  await expect.poll(() => service.requests.some(({ path }) => path === '/api/chatlog/channels')).toBe(true);
+  await eventually(() => service.requests.some(({ path }) => path === '/api/chatlog/channels'));
   expect(await keeper.runChatlogSync('focus')).toEqual({ skipped: true });
   expect(await other.runChatlogSync('focus')).toEqual({ skipped: true, reason: 'leased-elsewhere' });
   expect(await run).toMatchObject({ ok: 1 });
