@@ -1,6 +1,7 @@
 /** Runs the stand-in service on its own port, with three sinks as the streamer's platforms, until it is interrupted. */
 import { errorText } from '#shared/error-text.ts';
 import { startSink } from '../sinks/sink.ts';
+import { demoChat } from './demo-chat.ts';
 import { startService } from './service.ts';
 
 /** The port that the app expects with `--local`. */
@@ -23,4 +24,5 @@ service.state.destinations = await Promise.all(
     return { ...platform, isEnabled: true, key };
   }),
 );
+service.state.chat = [demoChat(Date.now())];
 console.log(`[service] ${service.url}/app`);

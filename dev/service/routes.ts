@@ -1,7 +1,7 @@
 /** Every address of the stand-in service at a glance. `:name` stands for one part of a path. */
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
-import { appPage, appScript, flvPlayer, previewScript } from './pages.ts';
+import { appPage, appScript, chatScript, flvPlayer, previewScript } from './pages.ts';
 import { type Relay, newRelay, relayRegion, relayStatus, sessionSummary, studioKey } from './relay.ts';
 import type { RoutedRequest, ServiceRequest } from './request.ts';
 import {
@@ -30,6 +30,7 @@ const open: Record<string, Handler> = {
   'GET /app': appPage,
   'GET /app/streaming': appPage,
   'GET /app/app.js': appScript,
+  'GET /app/chat.js': chatScript,
   'GET /app/preview.js': previewScript,
   'GET /app/mpegts.js': flvPlayer,
   'GET /auth/login/:provider': signIn,

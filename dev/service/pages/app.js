@@ -6,6 +6,7 @@
  * @typedef {import('#protocol/streaming-snapshot.ts').StreamingSnapshot} Snapshot
  * @typedef {import('#protocol/streaming-snapshot.ts').StatusEvent} StatusEvent
  */
+import { showChat } from './chat.js';
 import { showPreview } from './preview.js';
 
 const SHOWN_EVENTS = 8;
@@ -148,6 +149,8 @@ async function connect(zorv) {
   find('#popout').addEventListener('click', () => void zorv.studio.previewPopout());
   find('#copy').addEventListener('click', () => void navigator.clipboard.writeText(find('#command').textContent));
   showPreview(zorv, find('#preview'));
+  const field = find('#chat-search');
+  if (field instanceof HTMLInputElement) await showChat(zorv, field, find('#chat'));
 }
 
 document.documentElement.classList.toggle('popout', location.search === '?preview=popout');
