@@ -5,8 +5,9 @@
 import { mkdirSync } from 'node:fs';
 import { Socket } from 'node:net';
 import { resolve } from 'node:path';
-import { startTests } from '@vitest/runner';
+import { startTests, type File, type VitestRunner } from '@vitest/runner';
 import { getFullName, getTests } from '@vitest/runner/utils';
+import { vi } from 'vitest';
 
 /** Each feature names the tests of its files, paths and processes. */
 const tests: Readonly<Record<string, () => Promise<unknown>>> = {
@@ -36,7 +37,7 @@ mkdirSync(process.env.TEMP, { recursive: true });
 // What runs beside the tests doesn't keep this process running.
 setInterval(() => {}, 1000);
 
-const files = await startTests(Object.keys(tests), {
+const runner: VitestRunner = {
   importFile: async (name) => tests[name]?.(),
   config: {
     root: '',
@@ -56,7 +57,15 @@ const files = await startTests(Object.keys(tests), {
     tagsFilter: undefined,
     strictTags: false,
   },
-});
+};
+const files: File[] = [];
+for (const name of Object.keys(tests)) {
+  files.push(...(await startTests([name], runner)));
+  // Each file finds the process as if it were its own.
+  vi.restoreAllMocks();
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+}
 const ran = getTests(files);
 // A file has errors of its own when it can't be loaded.
 const failed = [...files, ...ran].filter(({ result }) => result?.errors?.length);
