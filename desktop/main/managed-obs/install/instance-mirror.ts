@@ -4,6 +4,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { whenFree } from '#platform/os/busy-files.ts';
 import { errorText } from '#shared/error-text.ts';
 import { obsExePath } from './install.ts';
 
@@ -48,7 +49,7 @@ function beginMirror(baseDir: string, targetDir: string) {
     finish(): string {
       copyConfigSkeleton(baseDir, unfinished);
       try {
-        renameSync(unfinished, targetDir);
+        whenFree(() => renameSync(unfinished, targetDir));
       } catch (error) {
         console.warn(`[studio:portrait] mirror rename failed, copying in place: ${errorText(error)}`);
         cpSync(unfinished, targetDir, { recursive: true });
