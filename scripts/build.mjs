@@ -23,6 +23,7 @@ export async function buildAll() {
       'chatlog-thread': 'desktop/main/chatlog/thread.ts',
       'dev/service': 'dev/service/main.ts',
       'dev/media-helper': 'dev/players/helper.ts',
+      'dev/music-desk': 'dev/players/desk.ts',
     },
   });
   await build({

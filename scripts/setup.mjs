@@ -8,8 +8,18 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 
 /** Programs on the PATH and files that are needed, each with the Debian packages that bring it. */
 const programs = {
-  run: { ffmpeg: ['ffmpeg'], chromium: ['chromium'], '/usr/share/fonts/truetype/dejavu': ['fonts-dejavu-core'] },
+  run: {
+    ffmpeg: ['ffmpeg'],
+    chromium: ['chromium'],
+    '/usr/share/fonts/truetype/dejavu': ['fonts-dejavu-core'],
+    'dbus-daemon': ['dbus-daemon'],
+    busctl: ['systemd'],
+    mpv: ['mpv'],
+    '/etc/mpv/scripts/mpris.so': ['mpv-mpris'],
+  },
   test: {
+    pulseaudio: ['pulseaudio'],
+    pactl: ['pulseaudio-utils'],
     Xvfb: ['xvfb'],
     obs: ['obs-studio', 'obs-plugins'],
     gcc: ['gcc'],

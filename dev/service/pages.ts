@@ -18,6 +18,7 @@ const script = (file: string) => page(file, 'text/javascript; charset=utf-8');
 export const appPage = page('dev/service/pages/app.html', 'text/html; charset=utf-8');
 export const appScript = script('dev/service/pages/app.js');
 export const chatScript = script('dev/service/pages/chat.js');
+export const musicScript = script('dev/service/pages/music.js');
 export const previewScript = script('dev/service/pages/preview.js');
 export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');
 

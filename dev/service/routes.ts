@@ -1,7 +1,7 @@
 /** Every address of the stand-in service at a glance. `:name` stands for one part of a path. */
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
-import { appPage, appScript, chatScript, flvPlayer, previewScript } from './pages.ts';
+import { appPage, appScript, chatScript, flvPlayer, musicScript, previewScript } from './pages.ts';
 import { type Relay, newRelay, relayRegion, relayStatus, sessionSummary, studioKey } from './relay.ts';
 import type { RoutedRequest, ServiceRequest } from './request.ts';
 import {
@@ -15,11 +15,18 @@ import {
   ssoConfig,
   startClaim,
 } from './sign-in.ts';
+import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
 /** All that a test can set; the file of each group of addresses explains its part. */
-export interface ServiceState extends Chat, Destinations, Relay, SignIn {}
+export interface ServiceState extends Chat, Destinations, Relay, SignIn, Songs {}
 
-export const newState = (): ServiceState => ({ ...newChat(), ...newDestinations(), ...newRelay(), ...newSignIn() });
+export const newState = (): ServiceState => ({
+  ...newChat(),
+  ...newDestinations(),
+  ...newRelay(),
+  ...newSignIn(),
+  ...newSongs(),
+});
 
 type Handler = (state: ServiceState, request: RoutedRequest) => Response;
 
@@ -31,6 +38,7 @@ const open: Record<string, Handler> = {
   'GET /app/streaming': appPage,
   'GET /app/app.js': appScript,
   'GET /app/chat.js': chatScript,
+  'GET /app/music.js': musicScript,
   'GET /app/preview.js': previewScript,
   'GET /app/mpegts.js': flvPlayer,
   'GET /auth/login/:provider': signIn,
@@ -53,6 +61,10 @@ const signedIn: Record<string, Handler> = {
   'GET /api/streaming/relay/session/:id/summary': sessionSummary,
   'POST /api/streaming/relay/stop': noted,
   'POST /api/streaming/relay/desktop-state': noted,
+  'GET /api/songs': listSongs,
+  'POST /api/songs/request': requestSong,
+  'POST /api/media/local/hold': holdQueue,
+  'POST /api/media/local/state': noted,
   'POST /api/analytics/desktop-event': noted,
   'POST /api/ads-manager/game-state': noted,
 };

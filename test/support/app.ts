@@ -25,6 +25,7 @@ export interface Answer {
 export interface AppStart {
   readonly service: Pick<Service, 'url'>;
   readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
   /** The folder of an earlier start, to find what it left. */
   readonly folder?: string;
   readonly shell?: Partial<ChromiumOptions>;
@@ -52,11 +53,18 @@ export const START = { timeoutMs: 30_000 };
 
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));
 
-export async function startApp({ service, args = [], folder = temporaryFolder(), shell = {} }: AppStart): Promise<App> {
+export async function startApp({
+  service,
+  args = [],
+  env = {},
+  folder = temporaryFolder(),
+  shell = {},
+}: AppStart): Promise<App> {
   const [rtmpPort, flvPort] = [await freePort(), await freePort()];
   const child = fork(PROGRAM, args, {
     env: {
       ...process.env,
+      ...env,
       APPDATA: folder,
       // The app looks for the games of whoever runs it, and writes into their folders.
       HOME: folder,

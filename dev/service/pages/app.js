@@ -7,6 +7,7 @@
  * @typedef {import('#protocol/streaming-snapshot.ts').StatusEvent} StatusEvent
  */
 import { showChat } from './chat.js';
+import { showMusic } from './music.js';
 import { showPreview } from './preview.js';
 
 const SHOWN_EVENTS = 8;
@@ -150,7 +151,8 @@ async function connect(zorv) {
   find('#copy').addEventListener('click', () => void navigator.clipboard.writeText(find('#command').textContent));
   showPreview(zorv, find('#preview'));
   const field = find('#chat-search');
-  if (field instanceof HTMLInputElement) await showChat(zorv, field, find('#chat'));
+  if (field instanceof HTMLInputElement) void showChat(zorv, field, find('#chat'));
+  void showMusic(zorv, find('#music'));
 }
 
 document.documentElement.classList.toggle('popout', location.search === '?preview=popout');

@@ -27,6 +27,7 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--disable-sync',
   '--password-store=basic',
+  '--autoplay-policy=no-user-gesture-required', // as in Electron
   '--use-fake-device-for-media-stream',
 ];
 

@@ -1,0 +1,85 @@
+/** Viewers' song requests between the songs of a real player. They sound in a page of the app, as on a streamer's PC. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { startService, type Service } from '../../dev/service/service.ts';
+import { START, startApp, type App } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { type Music, startMusic } from './streamers-music.ts';
+
+const SONG_S = 7;
+
+let music: Music;
+beforeAll(async () => {
+  music = await startMusic(SONG_S);
+});
+
+async function start(localMediaPolicy: string): Promise<{ service: Service; app: App }> {
+  const service = await startService();
+  onTestFinished(() => service.close());
+  service.state.musicSettings = { localMediaAck: true, localMediaPolicy };
+  return { service, app: await startApp({ service, args: ['--hidden'], env: music.env }) };
+}
+
+const inPage = (app: App, expression: string) =>
+  app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
+
+const isFollowed = (app: App) =>
+  eventually(
+    async () => expect(await inPage(app, 'zorv.media.local.policy()')).toMatchObject({ sessionId: 'mpv' }),
+    START,
+  );
+
+test('each request waits for the end of a song, plays in silence, and gives the music back', async () => {
+  const { service, app } = await start('finish-current-first');
+  await isFollowed(app);
+  await inPage(app, 'setInterval(zorv.media.local.sessions, 1000) && null');
+  await eventually(() => service.state.queueHeldUntil > Date.now());
+  for (const count of [1, 2, 3]) {
+    service.state.waitingRequests.push({ title: `Request ${count}`, seconds: 2 });
+    await eventually(() => service.state.playedRequests.length === count, { timeoutMs: 20_000 });
+    const position = await music.position();
+    expect(SONG_S - position).toBeLessThanOrEqual(1.5);
+    await sleep(500);
+    expect(await music.position()).toBe(position);
+    await eventually(music.isPlaying, { timeoutMs: 1500 + 6000 });
+  }
+}, 90_000);
+
+test('with "duck" the music plays on quietly, and is as loud as before afterwards, also after a quit', async () => {
+  const { service, app } = await start('duck');
+  await isFollowed(app);
+  await music.setVolume(80);
+  const volumeBecomes = (percent: number) =>
+    eventually(async () => expect(await music.volume()).toBe(percent), { timeoutMs: 6000 });
+
+  service.state.waitingRequests.push({ title: 'Request', seconds: 7 });
+  await volumeBecomes(25);
+  await sleep(4000);
+  await volumeBecomes(80);
+
+  service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
+  await volumeBecomes(25);
+  expect(await music.isPlaying()).toBe(true);
+  await app.quit();
+  expect(await music.volume()).toBe(80);
+}, 60_000);
+
+test('the page shows what plays, cover included, and steers the player', async () => {
+  const { app } = await start('finish-current-first');
+  const song = (title: RegExp) =>
+    eventually(async () => expect(await inPage(app, 'music.innerText')).toMatch(title), START);
+  await song(/The Test Signals · Mpv/);
+  await eventually(async () => expect(await inPage(app, 'music.querySelector("img").naturalWidth')).toBe(300));
+
+  await inPage(app, 'music.querySelector(".toggle").click()');
+  await eventually(async () => !(await music.isPlaying()));
+  await eventually(async () => expect(await inPage(app, 'music.querySelector(".toggle").textContent')).toBe('Play'));
+  const title = await inPage(app, 'music.querySelector(".title").textContent');
+  await inPage(app, 'music.querySelector("[data-verb=next]").click()');
+  await eventually(async () => expect(await inPage(app, 'music.querySelector(".title").textContent')).not.toBe(title));
+  await inPage(
+    app,
+    `{ const bar = music.querySelector('input'); bar.value = 4; bar.dispatchEvent(new Event('change')) }`,
+  );
+  await eventually(async () => expect(await music.position()).toBeCloseTo(4, 0));
+});

@@ -1,0 +1,42 @@
+/** The streamer's music in a test: a real player and mixer, and an app that reaches them. */
+import { execFile } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { afterAll } from 'vitest';
+import { startMusicDesk } from '../../dev/players/desk.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+const run = promisify(execFile);
+
+export interface Music {
+  /** For the app. */
+  readonly env: Readonly<Record<string, string>>;
+  readonly isPlaying: () => Promise<boolean>;
+  /** Seconds. */
+  readonly position: () => Promise<number>;
+  /** Percent. */
+  readonly volume: () => Promise<number>;
+  readonly setVolume: (percent: number) => Promise<void>;
+}
+
+export async function startMusic(songSeconds: number): Promise<Music> {
+  const desk = await startMusicDesk({ folder: temporaryFolder(), songSeconds, hasMixer: true });
+  afterAll(desk.close);
+  const env = { ...process.env, ...desk.env };
+  const tell = async (program: string, ...args: string[]) => (await run(program, args, { env, timeout: 4000 })).stdout;
+  const property = async (name: string) => {
+    const object = ['org.mpris.MediaPlayer2.mpv', '/org/mpris/MediaPlayer2', 'org.mpris.MediaPlayer2.Player'];
+    return (await tell('busctl', '--user', 'get-property', ...object, name)).replace(/^\w+ /, '').trim();
+  };
+  /** The player's own stream comes first: it began before any page's. */
+  const stream = async () => /^\d+/.exec(await tell('pactl', 'list', 'short', 'sink-inputs'))?.[0] ?? '';
+  return {
+    env: { ...desk.env, VESK_MEDIA_HELPER: fileURLToPath(new URL('../../dist/dev/media-helper.js', import.meta.url)) },
+    isPlaying: async () => (await property('PlaybackStatus')) === '"Playing"',
+    position: async () => Number(await property('Position')) / 1e6,
+    volume: async () => Number(/(\d+)%/.exec(await tell('pactl', 'list', 'sink-inputs'))?.[1]),
+    async setVolume(percent) {
+      await tell('pactl', 'set-sink-input-volume', await stream(), `${percent}%`);
+    },
+  };
+}
