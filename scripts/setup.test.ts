@@ -15,17 +15,20 @@ function copyScripts(): string {
   return copy;
 }
 
-test.each(['start', 'bench', 'build'])('%s installs its packages first, on a machine that has none', (script) => {
-  const copy = copyScripts();
-  writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
-  const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}` };
-  const { status, stdout } = spawnSync(process.execPath, [`scripts/${script}.mjs`], {
-    cwd: copy,
-    env,
-    encoding: 'utf8',
-  });
-  expect([status, stdout]).toEqual([7, 'npm ci\n']);
-});
+test.each(['start', 'bench', 'build', 'smoke-windows'])(
+  '%s installs its packages first, on a machine that has none',
+  (script) => {
+    const copy = copyScripts();
+    writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
+    const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}` };
+    const { status, stdout } = spawnSync(process.execPath, [`scripts/${script}.mjs`], {
+      cwd: copy,
+      env,
+      encoding: 'utf8',
+    });
+    expect([status, stdout]).toEqual([7, 'npm ci\n']);
+  },
+);
 
 test('no installer is built without the ffmpeg that it has to bring', () => {
   const options = { cwd: copyScripts(), encoding: 'utf8' } as const;
