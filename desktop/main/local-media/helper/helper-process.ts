@@ -25,7 +25,8 @@ export interface HelperProgram {
   readonly scriptSrc: string;
   readonly workDir: string;
   /** Started in place of Windows PowerShell, with the same arguments. */
-  readonly program: string | undefined;
+  readonly program?: string | undefined;
+  readonly startProgram?: typeof spawn;
 }
 
 export interface HelperListener {
@@ -46,7 +47,7 @@ export interface HelperProcess {
 }
 
 export function createHelperProcess(
-  { scriptSrc, workDir, program = POWERSHELL }: HelperProgram,
+  { scriptSrc, workDir, program = POWERSHELL, startProgram = spawn }: HelperProgram,
   { onReady, onFrame, onEnd }: HelperListener,
 ): HelperProcess {
   let child: ChildProcessWithoutNullStreams | undefined;
@@ -80,7 +81,7 @@ export function createHelperProcess(
   };
 
   const run = (script: string): void => {
-    const started = spawn(program, helperArgs(script), { stdio: 'pipe', windowsHide: true });
+    const started = startProgram(program, helperArgs(script), { stdio: 'pipe', windowsHide: true });
     child = started;
     isReady = false;
     readFrames(started.stdout, take);

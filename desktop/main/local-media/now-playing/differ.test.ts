@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import type { LocalMediaEvent } from '#protocol/local-media.ts';
+import { createDiffer } from './differ.ts';
+
+const poll = (snap: object | null) => ({ t: 'poll', currentId: 'a', sessions: [{ id: 'a', status: 'Playing' }], snap });
+const song = { id: 'a', status: 'Playing', title: 'One', position: 1, duration: 60 };
+const types = (events: readonly LocalMediaEvent[]) => events.map(({ type }) => type);
+
+test('each change is told once, and the first poll tells all', () => {
+  const { push } = createDiffer();
+  const all = ['sessions-change', 'track-change', 'status-change', 'timeline'];
+  expect(types(push(poll(song), 5000))).toEqual(all);
+  expect(types(push(poll(song), 5999))).toEqual([]);
+  expect(types(push(poll(song), 6000))).toEqual(['timeline']);
+  expect(push(poll({ ...song, status: 'Paused' }), 6500)).toMatchObject([
+    { type: 'status-change', previous: 'playing', status: 'paused' },
+  ]);
+  expect(push(poll(null), 7000)).toEqual([{ type: 'track-change', ts: 7000, snapshot: null }]);
+  expect(push(poll(null), 8000)).toEqual([]);
+  expect(push(poll(song), 8500)).toMatchObject([{ type: 'track-change' }, { previous: null }, { type: 'timeline' }]);
+});
