@@ -34,6 +34,7 @@ export async function buildAll() {
     platform: 'node',
     entryPoints: {
       preload: 'desktop/platform/shell/electron/preload.ts',
+      'obs-watchdog': 'desktop/main/managed-obs/launch/watchdog.ts',
       'pages/zorv': 'desktop/pages/zorv.ts',
       'pages/splash-bridge': 'desktop/pages/splash-bridge.ts',
     },

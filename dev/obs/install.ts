@@ -26,9 +26,9 @@ function buildPlugin(): void {
 export function installObs(base: string): string {
   buildPlugin();
   const program = join(base, 'bin/64bit/obs64.exe');
-  if (!existsSync(program)) {
-    mkdirSync(join(base, 'bin/64bit'), { recursive: true });
-    symlinkSync(launcher, program);
-  }
+  if (existsSync(program)) return program;
+  for (const folder of ['bin/64bit', 'data', 'obs-plugins/64bit']) mkdirSync(join(base, folder), { recursive: true });
+  symlinkSync(plugin, join(base, 'obs-plugins/64bit/stand-ins.so'));
+  symlinkSync(launcher, program);
   return program;
 }

@@ -4,28 +4,12 @@
 # The process keeps its id: SIGINT is a clean exit that saves, SIGKILL a crash.
 set -eu
 
-here=$(dirname "$(readlink -f "$0")")
 base=$(cd "$(dirname "$0")/../.." && pwd)
 profile=$base/config/obs-studio
-settings=$profile/global.ini
-plugin=$here/../../dist/obs-stand-ins.so
+plugin=$base/obs-plugins/64bit/stand-ins.so
 
 mkdir -p "$profile" "$base/run" "$base/home"
 chmod 700 "$base/run"
-touch "$settings"
-
-# Writes section, key and value into the settings, unless they already have the key.
-preset() {
-  if grep -q "^$2=" "$settings"; then return; fi
-  if grep -q "^\[$1\]" "$settings"; then
-    sed -i "0,/^\[$1\]/s//[$1]\n$2=$3/" "$settings"
-  else
-    printf '[%s]\n%s=%s\n' "$1" "$2" "$3" >>"$settings"
-  fi
-}
-preset General FirstRun true           # else a wizard opens, and the first scene switch stalls for 4 s
-preset General ConfirmOnExit false     # else SIGINT while live opens a question, and OBS stays
-preset OBSWebSocket ServerEnabled true # the arguments set port and password but don't switch the server on
 
 if [ -e "$plugin" ]; then
   mkdir -p "$profile/plugins/stand-ins/bin/64bit"

@@ -4,6 +4,7 @@ import { type Destinations, destinationKey, listDestinations, newDestinations } 
 import { appPage, appScript, chatScript, flvPlayer, musicScript, previewScript } from './pages.ts';
 import { type Relay, newRelay, relayRegion, relayStatus, sessionSummary, studioKey } from './relay.ts';
 import type { RoutedRequest, ServiceRequest } from './request.ts';
+import { listScenes, newScenes, oneScene, type Scenes, textPage, twitchKey } from './scenes.ts';
 import {
   type SignIn,
   account,
@@ -18,12 +19,13 @@ import {
 import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
 /** All that a test can set; the file of each group of addresses explains its part. */
-export interface ServiceState extends Chat, Destinations, Relay, SignIn, Songs {}
+export interface ServiceState extends Chat, Destinations, Relay, Scenes, SignIn, Songs {}
 
 export const newState = (): ServiceState => ({
   ...newChat(),
   ...newDestinations(),
   ...newRelay(),
+  ...newScenes(),
   ...newSignIn(),
   ...newSongs(),
 });
@@ -41,6 +43,7 @@ const open: Record<string, Handler> = {
   'GET /app/music.js': musicScript,
   'GET /app/preview.js': previewScript,
   'GET /app/mpegts.js': flvPlayer,
+  'GET /o/text': textPage,
   'GET /auth/login/:provider': signIn,
   'GET /api/sso/config': ssoConfig,
   'POST /api/desktop-auth/start': startClaim,
@@ -55,6 +58,9 @@ const signedIn: Record<string, Handler> = {
   'GET /api/chatlog/export': exportChat,
   'GET /api/streaming/destinations': listDestinations,
   'GET /api/streaming/destinations/:id/key': destinationKey,
+  'GET /api/streaming/keys/twitch': twitchKey,
+  'GET /api/streaming/scenes': listScenes,
+  'GET /api/streaming/scenes/:id': oneScene,
   'GET /api/streaming/relay/status': relayStatus,
   'GET /api/streaming/relay/studio-key': studioKey,
   'GET /api/streaming/relay/region': relayRegion,

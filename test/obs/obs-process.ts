@@ -6,6 +6,8 @@ import { dirname, join } from 'node:path';
 import { installObs } from '../../dev/obs/install.ts';
 import { connectObs, type ObsClient, type ObsEvent } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
+import { type IniKey, profileRoot, readText, setIniKeys } from '../../desktop/main/managed-obs/profile/files.ts';
+import { readIni } from '#shared/obs-ini.ts';
 import { endProcess, hasEnded } from '../support/end-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
@@ -59,6 +61,7 @@ export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promi
   const port = given.port ?? (await freePort());
   const password = given.password ?? 'test-password';
   const program = installObs(base);
+  presetSettings(base);
   const websocket = ['--websocket_port', String(port), '--websocket_password', password];
   // OBS must not outlive a test run that was killed.
   const endWithUs = ['--pdeathsig', 'KILL', program, '--portable', '--multi', '--disable-shutdown-check'];
@@ -91,4 +94,19 @@ export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promi
     await endProcess(child, 'SIGKILL');
     throw new Error(`No OBS. Its log ends with:\n${log().slice(-2000)}`, { cause: error });
   }
+}
+
+/** What a test can't do without, unless the folder's settings say otherwise. */
+function presetSettings(base: string): void {
+  const path = join(profileRoot(base), 'global.ini');
+  const settings = readIni(readText(path) ?? '');
+  const wanted: IniKey[] = [
+    ['General', 'FirstRun', true], // else a wizard opens, and the first scene switch stalls for 4 s
+    ['General', 'ConfirmOnExit', false], // else SIGINT while live opens a question, and OBS stays
+    ['OBSWebSocket', 'ServerEnabled', true], // the arguments set port and password but don't switch the server on
+  ];
+  setIniKeys(
+    path,
+    wanted.filter(([section, key]) => !settings.get(section)?.has(key)),
+  );
 }

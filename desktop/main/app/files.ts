@@ -6,6 +6,8 @@ const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 export const MEDIA_PROCESS = beside('./media-process.js');
 export const STEAM_SETUP = beside('./steam-setup.js');
 export const CHATLOG_THREAD = beside('./chatlog-thread.js');
+/** Run by the shell's own program, as a plain script. */
+export const OBS_WATCHDOG = beside('./obs-watchdog.cjs');
 /** The script that Windows PowerShell runs to reach the PC's media players. */
 export const MEDIA_HELPER = beside('./media-local-helper.ps1');
 export const PAGE_BRIDGE = beside('./pages/zorv.cjs');

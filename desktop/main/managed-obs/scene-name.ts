@@ -9,6 +9,9 @@ export const MANAGED_SCENE_RE = /^(?:ReruDudi|VeskStream)-([0-9]+)$/;
 export const STUDIO_SCENE_NAME = 'VeskStream-Studio';
 export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 
+/** Comes and goes at once, to see whether OBS takes changes or to make it save. No list of scenes may show it. */
+export const PROBE_SCENE = '__zorv_mutate_probe__';
+
 export function sceneNameForId(id: number | string): string {
   return `${SCENE_PREFIX}-${id}`;
 }

@@ -1,5 +1,6 @@
 /** Ends a process together with all that it started, and tells a child when its parent is gone. */
 import { spawn } from 'node:child_process';
+import { recordOf } from '#shared/outside-data.ts';
 import { windowsProgram } from './windows-program.ts';
 
 /**
@@ -39,11 +40,11 @@ export function onParentGone(listener: () => void): void {
   }, LOOK_EVERY_MS).unref();
 }
 
-function isRunning(pid: number): boolean {
+export function isRunning(pid: number): boolean {
   try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
+    return pid > 0 && process.kill(pid, 0);
+  } catch (error) {
+    // It runs, but with more rights than we have.
+    return recordOf(error).code === 'EPERM';
   }
 }

@@ -16,6 +16,7 @@ export interface Shell {
   readonly session: ShellSession;
   readonly desktop: ShellDesktop;
   readonly startUtilityProcess: (options: UtilityProcessOptions) => UtilityProcess;
+  readonly ownProgram: OwnProgram;
 }
 
 // The app's life
@@ -268,6 +269,15 @@ export interface PathPicker {
 }
 
 // Child processes that run our own code
+
+/** The program that this process runs, for scripts that must outlive it. */
+export interface OwnProgram {
+  readonly path: string;
+  /** Added to its environment, it runs a plain script in place of the app. */
+  readonly scriptEnv: Readonly<Record<string, string>>;
+  /** How the names of the variables begin that it sets for itself and no other program should inherit. */
+  readonly variablePrefix: string;
+}
 
 export interface UtilityProcessOptions {
   readonly module: string;

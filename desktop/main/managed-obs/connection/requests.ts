@@ -1,5 +1,6 @@
 /** Requests to OBS that always end: an OBS that hangs, or has only just started, may drop one without a word. */
 import { sleep } from '#platform/os/sleep.ts';
+import { finiteNumber } from '#shared/outside-data.ts';
 import type { ObsClient, ObsData } from './obs-client.ts';
 
 const CALL_TIMEOUT_MS = 8000;
@@ -24,20 +25,24 @@ export interface RetryOptions {
   readonly retries?: number;
   /** Told of each retry, counted from 1. */
   readonly onRetry?: (retry: number) => void;
+  /** Aborted when another try is useless: OBS is gone, or nobody waits for the answer any more. */
+  readonly until?: AbortSignal | undefined;
+  /** Tells of an error that every other try would meet as well. */
+  readonly isFinal?: (error: unknown) => boolean;
 }
 
 /** Fails with the last attempt's error as it is. */
 export async function callWithRetry<Answer>(
   attempt: () => Promise<Answer>,
-  { retries = SCENE_OP_RETRIES, onRetry }: RetryOptions = {},
+  { retries = SCENE_OP_RETRIES, onRetry, until, isFinal }: RetryOptions = {},
 ): Promise<Answer> {
   for (let retry = 1; ; retry++) {
     try {
       return await attempt();
     } catch (error) {
-      if (retry > retries) throw error;
+      if (retry > retries || until?.aborted || isFinal?.(error)) throw error;
     }
-    await sleep(SCENE_OP_BACKOFF_MS);
+    await sleep(SCENE_OP_BACKOFF_MS, until);
     onRetry?.(retry);
   }
 }
@@ -46,6 +51,7 @@ export interface ReadyGateOptions {
   readonly attempts?: number;
   readonly backoffMs?: number;
   readonly callTimeoutMs?: number;
+  readonly until?: AbortSignal | undefined;
 }
 
 /**
@@ -57,14 +63,26 @@ export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {
     attempts = READY_GATE_ATTEMPTS,
     backoffMs = READY_GATE_BACKOFF_MS,
     callTimeoutMs = READY_GATE_CALL_TIMEOUT_MS,
+    until,
   } = options;
-  for (let attempt = 1; attempt <= attempts; attempt++) {
+  for (let attempt = 1; attempt <= attempts && !until?.aborted; attempt++) {
     try {
       await call(obs, 'GetSceneList', undefined, callTimeoutMs);
       return true;
     } catch {
-      if (attempt < attempts) await sleep(backoffMs);
+      if (attempt < attempts) await sleep(backoffMs, until);
     }
   }
   return false;
+}
+
+/** The size of the picture that the running OBS composes; nothing when it doesn't tell. */
+export async function obsCanvas(obs: Requests): Promise<{ width: number; height: number } | undefined> {
+  try {
+    const { baseWidth, baseHeight } = await call(obs, 'GetVideoSettings');
+    const width = finiteNumber(baseWidth) ?? 0;
+    return width > 0 ? { width, height: finiteNumber(baseHeight) ?? 0 } : undefined;
+  } catch {
+    return undefined;
+  }
 }

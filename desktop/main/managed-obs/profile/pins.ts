@@ -110,6 +110,8 @@ function pinProfiles(baseDir: string, { video, audioSplit, recording = [] }: Pin
     ['Video', 'FPSType', 1],
     ['Video', 'FPSInt', fps],
     ['Output', 'Reconnect', false],
+    // A Go Live on Twitch may have switched it on; the launch that follows streams to this PC alone.
+    ['Stream1', 'EnableMultitrackVideo', false],
   ];
   for (const profile of listProfiles(baseDir)) {
     const path = join(profile, 'basic.ini');

@@ -106,5 +106,6 @@ export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
     },
     desktop: createDesktop(desk, () => workAreas),
     startUtilityProcess,
+    ownProgram: { path: process.execPath, scriptEnv: {}, variablePrefix: 'NODE_' },
   };
 }

@@ -18,5 +18,10 @@ export async function createElectronShell(): Promise<Shell> {
     session: createSession(electron),
     desktop: createDesktop(electron),
     startUtilityProcess: (options) => startUtilityProcess(electron, options),
+    ownProgram: {
+      path: process.execPath,
+      scriptEnv: { ELECTRON_RUN_AS_NODE: '1' },
+      variablePrefix: 'ELECTRON_',
+    },
   };
 }

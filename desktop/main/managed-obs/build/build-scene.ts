@@ -1,0 +1,157 @@
+/**
+ * Builds a scene in the running OBS, also the one on air: what is there and as wanted stays untouched, new items come in,
+ * and only then the old ones go. The scene itself is never removed, because viewers would see another one.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import { errorText } from '#shared/error-text.ts';
+import type { CreateInputOp, ObsSceneOp, TransformOp } from '#shared/obs-import/obs-scene-op.ts';
+import type { SceneOps } from '#shared/obs-import/to-collection.ts';
+import { recordOf } from '#shared/outside-data.ts';
+import { type ObsClient, type ObsData, ObsRefusal } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
+import { putBack, takeOutOfAllScenes } from './replace-input.ts';
+import { readSceneItems, standsAsWanted, wantedTransform, type SceneItem } from './scene-items.ts';
+
+/** The scene's items by the name of their input. */
+export type ItemIds = ReadonlyMap<string, number>;
+export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
+
+export interface BuildOptions {
+  /** Of each request. */
+  readonly timeoutMs?: number;
+  /** Carries out one step. The launch repeats a step that a just-started OBS drops. */
+  readonly attempt?: <Answer>(op: ObsSceneOp, step: () => Promise<Answer>) => Promise<Answer>;
+}
+
+const UNKNOWN_KIND = 605;
+
+export async function buildScene(
+  obs: Pick<ObsClient, 'request'>,
+  { obsName, ops }: SceneOps,
+  { timeoutMs, attempt = (_op, step) => step() }: BuildOptions = {},
+): Promise<ItemIds> {
+  const ask: Ask = (type, data) => call(obs, type, data, timeoutMs);
+  const scene = new SceneInObs(obsName, ask);
+  for (const op of ops) {
+    try {
+      await attempt(op, () => scene.apply(op));
+    } catch (error) {
+      const isLeftOut = error instanceof ObsRefusal && op.op === 'createInput' && op.sourceId !== undefined;
+      if (!isLeftOut) throw error;
+      console.warn(`[studio] ${obsName} is built without ${op.inputName}: ${errorText(error)}`);
+    }
+  }
+  await scene.finish();
+  return scene.ids;
+}
+
+class SceneInObs {
+  readonly ids = new Map<string, number>();
+  readonly #name: string;
+  readonly #ask: Ask;
+  /** The items before the build and those that have come since, the bottom of the stack first. */
+  #items: SceneItem[] = [];
+  #placed = 0;
+
+  constructor(name: string, ask: Ask) {
+    this.#name = name;
+    this.#ask = ask;
+  }
+
+  /** May be repeated when OBS gave no answer. */
+  async apply(op: ObsSceneOp): Promise<void> {
+    if (op.op === 'ensureScene') return this.#ensureScene();
+    if (op.op === 'createInput') return this.#ensureInput(op);
+    const item = this.#items.find(({ id }) => id === this.ids.get(op.inputName));
+    if (!item) return; // OBS has refused its input.
+    if (op.op === 'transform') return this.#place(item, op);
+    return this.#stack(item);
+  }
+
+  /** Shows the new items and takes out those that the scene no longer has. */
+  async finish(): Promise<void> {
+    const wanted = new Set(this.ids.values());
+    const hidden = this.#items.filter(({ id, isEnabled }) => wanted.has(id) && !isEnabled);
+    const surplus = this.#items.filter(({ id }) => !wanted.has(id));
+    for (const { id } of hidden) await this.#set('Enabled', id, true);
+    for (const { id } of surplus) await this.#ask('RemoveSceneItem', { sceneName: this.#name, sceneItemId: id });
+  }
+
+  async #ensureScene(): Promise<void> {
+    const sceneName = this.#name;
+    await this.#ask('CreateScene', { sceneName }).catch(unlessRefused); // It may be there already.
+    await this.#readItems();
+  }
+
+  async #readItems(): Promise<void> {
+    this.#items = readSceneItems(await this.#ask('GetSceneItemList', { sceneName: this.#name }));
+  }
+
+  async #ensureInput(op: CreateInputOp): Promise<void> {
+    const { inputName, kind, settings } = op;
+    const input = await this.#ask('GetInputSettings', { inputName }).catch(unlessRefused);
+    if (!input) return this.#createInput(op);
+    if (unversioned(input.inputKind) !== unversioned(kind)) {
+      const others = await takeOutOfAllScenes(inputName, this.#name, this.#ask);
+      this.#items = this.#items.filter((item) => item.inputName !== inputName);
+      await this.#createInput(op);
+      for (const place of others) await putBack(inputName, place, this.#ask);
+      return;
+    }
+    // Settings that are written again, though equal, restart a camera: black for seconds in every scene.
+    if (!hasSettings(recordOf(input.inputSettings), op)) {
+      await this.#ask('SetInputSettings', { inputName, inputSettings: settings, overlay: false });
+    }
+    const findItem = () => this.#items.find((item) => item.inputName === inputName);
+    // OBS may have added it without an answer.
+    if (!findItem()) await this.#readItems();
+    const item = findItem();
+    if (item) this.ids.set(inputName, item.id);
+    else await this.#add('CreateSceneItem', inputName, { sourceName: inputName });
+  }
+
+  #createInput({ inputName, kind, settings }: CreateInputOp): Promise<void> {
+    return this.#add('CreateInput', inputName, { inputName, inputKind: kind, inputSettings: settings });
+  }
+
+  /** Hidden until it stands in its place. */
+  async #add(request: 'CreateInput' | 'CreateSceneItem', inputName: string, data: ObsData): Promise<void> {
+    const answer = await this.#ask(request, { sceneName: this.#name, ...data, sceneItemEnabled: false });
+    const id = Number(answer.sceneItemId);
+    this.#items.push({ id, inputName, isEnabled: false, transform: {} });
+    this.ids.set(inputName, id);
+  }
+
+  async #place({ id, transform }: SceneItem, op: TransformOp): Promise<void> {
+    const wanted = wantedTransform(op);
+    if (!standsAsWanted(transform, wanted)) await this.#set('Transform', id, wanted);
+  }
+
+  /** Counts the items that are there: OBS crashes when one is sent above the top. */
+  async #stack(item: SceneItem): Promise<void> {
+    const index = this.#placed;
+    if (this.#items[index] !== item) await this.#set('Index', item.id, index);
+    this.#items = this.#items.filter((other) => other !== item).toSpliced(index, 0, item);
+    this.#placed += 1;
+  }
+
+  #set(what: 'Enabled' | 'Transform' | 'Index', sceneItemId: number, value: unknown): Promise<ObsData> {
+    return this.#ask(`SetSceneItem${what}`, { sceneName: this.#name, sceneItemId, [`sceneItem${what}`]: value });
+  }
+}
+
+/** An overlay has the service's settings and no others. A camera may also have what the streamer has chosen in OBS. */
+function hasSettings(current: ObsData, { settings, sourceId }: CreateInputOp): boolean {
+  if (sourceId !== undefined) return isDeepStrictEqual({ ...current }, { ...settings });
+  return Object.entries(settings).every(([key, value]) => isDeepStrictEqual(current[key], value));
+}
+
+export function unlessRefused(error: unknown): undefined {
+  if (!(error instanceof ObsRefusal)) throw error;
+}
+
+/** Such a refusal is final: another try gets the same. */
+export const isUnknownKind = (error: unknown): boolean => error instanceof ObsRefusal && error.code === UNKNOWN_KIND;
+
+/** OBS answers with the version of a kind, such as "text_gdiplus_v3". */
+const unversioned = (kind: unknown) => String(kind).replace(/_v\d+$/, '');

@@ -1,0 +1,54 @@
+/**
+ * Makes room for an input of another kind under the same name. OBS changes no input's kind, and frees its name only when
+ * no scene holds it any more.
+ */
+import { sleep } from '#platform/os/sleep.ts';
+import { isRecord, listOf } from '#shared/outside-data.ts';
+import type { ObsData } from '../connection/obs-client.ts';
+import type { Ask } from './build-scene.ts';
+import { copyOfTransform, readSceneItems, type SceneItem } from './scene-items.ts';
+
+/** Where an item of the input stood. */
+export interface Place extends SceneItem {
+  readonly sceneName: string;
+  readonly index: number;
+}
+
+const LOOKS = 20;
+const LOOK_EVERY_MS = 50;
+
+/** Answers the places in all scenes but `rebuiltScene`. */
+export async function takeOutOfAllScenes(inputName: string, rebuiltScene: string, ask: Ask): Promise<Place[]> {
+  const { scenes } = await ask('GetSceneList');
+  const places: Place[] = [];
+  for (const { sceneName } of listOf(scenes).filter(isRecord)) {
+    const items = readSceneItems(await ask('GetSceneItemList', { sceneName }));
+    const held = items.map((item, index) => ({ ...item, index, sceneName: String(sceneName) }));
+    places.push(...held.filter((item) => item.inputName === inputName));
+  }
+  for (const { sceneName, id } of places) await ask('RemoveSceneItem', { sceneName, sceneItemId: id });
+  await nameIsFree(inputName, ask);
+  console.log(`[studio] ${inputName} is made anew: its kind has changed`);
+  return places.filter(({ sceneName }) => sceneName !== rebuiltScene);
+}
+
+/** OBS lets go of it with one of the next frames. */
+async function nameIsFree(inputName: string, ask: Ask): Promise<void> {
+  for (let look = 0; look < LOOKS; look++) {
+    const isGone = await ask('GetInputSettings', { inputName }).then(
+      () => false,
+      () => true,
+    );
+    if (isGone) return;
+    await sleep(LOOK_EVERY_MS);
+  }
+}
+
+export async function putBack(inputName: string, place: Place, ask: Ask): Promise<void> {
+  const { sceneName, index, isEnabled, transform } = place;
+  const answer = await ask('CreateSceneItem', { sceneName, sourceName: inputName, sceneItemEnabled: false });
+  const item: ObsData = { sceneName, sceneItemId: answer.sceneItemId };
+  await ask('SetSceneItemTransform', { ...item, sceneItemTransform: copyOfTransform(transform) });
+  await ask('SetSceneItemIndex', { ...item, sceneItemIndex: index });
+  if (isEnabled) await ask('SetSceneItemEnabled', { ...item, sceneItemEnabled: true });
+}

@@ -1,0 +1,126 @@
+/** The running studio, as the rest of the app steers it. Its operations queue up: none sees a scene half built. */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { errorText } from '#shared/error-text.ts';
+import { isRecord, recordOf } from '#shared/outside-data.ts';
+import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import { call, obsCanvas } from '../connection/requests.ts';
+import type { ObsProgram } from '../launch/obs-program.ts';
+import type { SceneSource } from '../launch/scene-source.ts';
+import type { StudioScenes } from '../launch/studio-scenes.ts';
+import { endObs } from '../output/end-obs.ts';
+import { sceneNameForId } from '../scene-name.ts';
+import { buildScene, unlessRefused } from './build-scene.ts';
+import { compileForObs, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
+import type { SceneId } from './hang-recovery.ts';
+
+export interface ApplySceneOptions {
+  /** Makes it the program scene at the end; on unless it is false. */
+  readonly activate?: boolean;
+  /** Also rebuilds a scene that the streamer edits in OBS itself. */
+  readonly fromModel?: boolean;
+}
+
+export interface StudioHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
+  readonly ws: ObsClient;
+  /** Only the scenes of "model" may be made to follow the service. */
+  readonly sceneSource: SceneSource;
+  /** Ids are keys by exact value: a number and its digits as text are different scenes. */
+  readonly setScene: (id: SceneId) => Promise<void>;
+  /** Rebuilds a scene, or makes one that is new in the service. The stream never notices. */
+  readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
+  readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean) => Promise<void>;
+  /** Never fails. Completes when OBS is gone and its port is free. */
+  readonly stop: () => Promise<void>;
+}
+
+export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
+  readonly program: ObsProgram;
+  readonly client: ObsClient;
+  readonly sceneSource: SceneSource;
+  readonly scenes: StudioScenes;
+  readonly apiFetch: ApiFetch;
+  /** Runs once OBS has ended. */
+  readonly onStopped: () => Promise<void>;
+}
+
+/** Hangs concern the launch alone: an edit shows the scene as the service has it. */
+const NO_HANGS: SceneCompiler['hangs'] = { skipped: () => new Set(), degraded: () => new Set() };
+
+export function createStudioHandle(studio: Studio): StudioHandle {
+  const { program, client, scenes } = studio;
+  let latest: Promise<unknown> = Promise.resolve();
+  const inTurn = <Answer>(run: () => Promise<Answer>): Promise<Answer> => {
+    const turn = latest.then(run);
+    latest = turn.catch(() => undefined);
+    return turn;
+  };
+  return {
+    obs: program.obs,
+    watchdog: program.watchdog,
+    ws: client,
+    sceneSource: studio.sceneSource,
+    setScene: (id) =>
+      inTurn(async () => {
+        const scene = scenes.get(id);
+        if (!scene) throw new Error(`unknown scene ${id}`);
+        await showScene(client, scene.name);
+      }),
+    applyScene: (id, scene, options) => inTurn(() => applyScene(studio, id, scene, options)),
+    setOverlay: (id, sourceId, visible) =>
+      inTurn(async () => {
+        const { name, items } = scenes.get(id) ?? {};
+        const sceneItemId = items?.get(`s${id}-${sourceId}`);
+        if (sceneItemId === undefined) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
+        await call(client, 'SetSceneItemEnabled', { sceneName: name, sceneItemId, sceneItemEnabled: visible });
+      }),
+    // At once: what still waits for its turn fails on the closed connection.
+    stop: async () => {
+      await endObs(program, client);
+      await studio.onStopped();
+    },
+  };
+}
+
+async function applyScene(
+  studio: Studio,
+  id: SceneId,
+  given: Scene | undefined,
+  { activate = true, fromModel = false }: ApplySceneOptions = {},
+): Promise<void> {
+  const { client, scenes } = studio;
+  const scene = given ?? (await fetchScene(studio.apiFetch, id));
+  if (!Array.isArray(scene?.sources)) throw new Error(`no scene body for ${id}`);
+  const name = scenes.get(id)?.name ?? sceneNameForId(id);
+  if (isLiveManaged(scene) && !fromModel) {
+    await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused); // It may be there already.
+    scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
+    if (activate) await showScene(client, name);
+    console.log(`[studio] ${name} is edited in OBS: ${activate ? 'shown' : 'ensured'}, not rebuilt`);
+    return;
+  }
+  const { ops } = compileForObs({ id, scene }, await obsCanvas(client), { ...studio, hangs: NO_HANGS });
+  const items = await buildScene(client, { obsName: name, ops });
+  scenes.set(id, { name, items });
+  if (activate) await showScene(client, name);
+  const camera = ops.find((op) => op.op === 'createInput' && op.inputName === STUDIO_CAMERA);
+  await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
+}
+
+const showScene = (obs: ObsClient, sceneName: string) => call(obs, 'SetCurrentProgramScene', { sceneName });
+
+async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {
+  const { data } = await apiFetch(`/api/streaming/scenes/${encodeURIComponent(id)}`);
+  const { scene } = recordOf(data);
+  // What it holds is checked where it is compiled.
+  return isRecord(scene) ? (scene as unknown as Scene) : undefined;
+}
+
+async function logCamera(obs: ObsClient, sceneName: string, built: string): Promise<void> {
+  const current = await call(obs, 'GetInputSettings', { inputName: STUDIO_CAMERA }).then(
+    ({ inputKind }) => String(inputKind),
+    errorText,
+  );
+  console.log(`[studio] ${sceneName} rebuilt; camera: ${built}, in OBS: ${current}`);
+}

@@ -1,0 +1,66 @@
+/** Connects to an OBS that has only just been started. */
+import { connect as connectTcp } from 'node:net';
+import { sleep } from '#platform/os/sleep.ts';
+import { connectObs, type ObsAddress, type ObsClient } from './obs-client.ts';
+import { call } from './requests.ts';
+
+const CONNECT_ATTEMPTS = 30;
+const CONNECT_ATTEMPT_TIMEOUT_MS = 3000;
+const PAUSE_MS = 1000;
+const KNOCK_EVERY_MS = 50;
+
+/** A client that OBS has answered, or nothing when it never did. Never fails. */
+export async function connectWithRetry(
+  { port, password, signal }: ObsAddress,
+  attempts = CONNECT_ATTEMPTS,
+): Promise<ObsClient | undefined> {
+  for (let attempt = 1; attempt <= attempts && !signal?.aborted; attempt++) {
+    const isOpen = await portOpens(port, PAUSE_MS, signal);
+    if (!isOpen) continue;
+    try {
+      const client = await connectOnce({ port, password, ...(signal && { signal }) });
+      console.log(`[studio] obs-websocket connected + ready (attempt ${attempt})`);
+      return client;
+    } catch {
+      await sleep(PAUSE_MS, signal);
+    }
+  }
+  return undefined;
+}
+
+/** A just-started OBS may take the connection and never greet, or greet and not answer. */
+async function connectOnce(address: ObsAddress): Promise<ObsClient> {
+  const limit = AbortSignal.timeout(CONNECT_ATTEMPT_TIMEOUT_MS);
+  const signal = address.signal ? AbortSignal.any([address.signal, limit]) : limit;
+  const client = await connectObs({ ...address, signal });
+  try {
+    await call(client, 'GetVersion', undefined, CONNECT_ATTEMPT_TIMEOUT_MS);
+    return client;
+  } catch (error) {
+    client.close();
+    throw error;
+  }
+}
+
+/** OBS opens its port when it has loaded its scenes. Looking often costs nothing, and saves half a second on average. */
+async function portOpens(port: number, withinMs: number, until?: AbortSignal): Promise<boolean> {
+  const end = performance.now() + withinMs;
+  while (performance.now() < end && !until?.aborted) {
+    if (await knock(port)) return true;
+    await sleep(KNOCK_EVERY_MS, until);
+  }
+  return false;
+}
+
+/** Windows takes seconds to say that nobody listens, but an open port answers at once. */
+function knock(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connectTcp(port, '127.0.0.1');
+    const finish = (isOpen: boolean) => {
+      socket.destroy();
+      resolve(isOpen);
+    };
+    socket.setTimeout(KNOCK_EVERY_MS, () => finish(false));
+    socket.once('connect', () => finish(true)).once('error', () => finish(false));
+  });
+}

@@ -1,0 +1,96 @@
+/** A managed OBS as processes: OBS itself, and the watchdog that ends it when the app is gone. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { dirname } from 'node:path';
+import { sleep } from '#platform/os/sleep.ts';
+import type { OwnProgram } from '#platform/shell/shell.ts';
+import { errorText } from '#shared/error-text.ts';
+import { OBS_WATCHDOG } from '../../app/files.ts';
+import { obsExePath } from '../install/install.ts';
+import { reapManagedObs } from '../install/reaper.ts';
+
+export interface ObsStart {
+  /** The folder that OBS runs from. */
+  readonly baseDir: string;
+  readonly port: number;
+  readonly password: string;
+  readonly ownProgram: OwnProgram;
+  /** Begins the log lines. */
+  readonly log: '[studio]' | '[studio:portrait]';
+  /** Other folders whose processes end with this OBS. */
+  readonly alsoReaped?: readonly string[];
+  readonly watchdogScript?: string;
+}
+
+export interface ObsProgram {
+  readonly obs: ChildProcess;
+  readonly watchdog: ChildProcess | undefined;
+  /** Aborted once OBS has ended, or could not be started. */
+  readonly ended: AbortSignal;
+  /** Ends all at once, without a chance to save. Never fails. */
+  readonly end: () => Promise<void>;
+}
+
+const EXIT_LIMIT_MS = 2000;
+
+export function startObsProgram(start: ObsStart): ObsProgram {
+  const { baseDir, port, password, ownProgram, log, alsoReaped = [] } = start;
+  const program = obsExePath(baseDir);
+  const websocket = ['--websocket_port', String(port), '--websocket_password', password];
+  const ended = new AbortController();
+  // Not `windowsHide`: OBS deadlocks when its window is hidden while it starts to draw.
+  const obs = spawn(program, ['--portable', '--multi', '--disable-shutdown-check', ...websocket], {
+    cwd: dirname(program),
+    env: obsEnvironment(process.env, ownProgram.variablePrefix),
+    stdio: 'ignore',
+    detached: true,
+  });
+  obs.once('error', (error) => {
+    console.error(`${log} OBS spawn error: ${errorText(error)}`);
+    ended.abort();
+  });
+  obs.once('exit', () => ended.abort());
+  obs.unref();
+  const watchdog = startWatchdog(start, obs.pid);
+
+  return {
+    obs,
+    watchdog,
+    ended: ended.signal,
+    async end() {
+      watchdog?.kill('SIGKILL');
+      obs.kill('SIGKILL');
+      await reapManagedObs([baseDir, ...alsoReaped], { pids: [obs.pid] });
+      // Its port is free only then.
+      await sleep(EXIT_LIMIT_MS, ended.signal);
+    },
+  };
+}
+
+/** With the variables of the shell and its browser OBS deadlocks on its first change of scene. */
+export function obsEnvironment(env: NodeJS.ProcessEnv, shellPrefix: string): NodeJS.ProcessEnv {
+  const prefixes = [shellPrefix, 'GOOGLE_API', 'CHROME_'].map((prefix) => prefix.toUpperCase());
+  const isForeign = (name: string) => prefixes.some((prefix) => name.toUpperCase().startsWith(prefix));
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !isForeign(name)));
+}
+
+function startWatchdog(start: ObsStart, obsPid: number | undefined): ChildProcess | undefined {
+  const { baseDir, ownProgram, log, watchdogScript = OBS_WATCHDOG } = start;
+  if (obsPid === undefined) return undefined;
+  const complain = (error: unknown) => console.warn(`${log} watchdog spawn failed: ${errorText(error)}`);
+  try {
+    const watchdog = spawn(ownProgram.path, [watchdogScript, String(process.pid), String(obsPid), baseDir], {
+      env: { ...process.env, ...ownProgram.scriptEnv },
+      stdio: 'ignore',
+      detached: true,
+      windowsHide: true,
+    });
+    watchdog.once('error', complain);
+    watchdog.unref();
+    const name = log === '[studio]' ? 'OBS watchdog' : 'watchdog';
+    console.log(`${log} ${name} armed (desktop pid=${process.pid}, obs pid=${obsPid})`);
+    return watchdog;
+  } catch (error) {
+    complain(error);
+    return undefined;
+  }
+}

@@ -1,0 +1,50 @@
+/** What a launch of the studio needs from the service, read before any process is touched. */
+import { studioPlayUrl } from '#platform/os/config.ts';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import type { SceneId } from '../build/hang-recovery.ts';
+import type { SceneLike } from './multicanvas-plan.ts';
+
+export interface ServiceScenes {
+  /** Never empty. */
+  readonly list: readonly SceneLike[];
+  readonly activeId: SceneId | undefined;
+}
+
+/** The words "no scenes" are relied on where a failed start is judged. */
+export async function readScenes(apiFetch: ApiFetch): Promise<ServiceScenes> {
+  const { ok, status, data } = await apiFetch('/api/streaming/scenes');
+  // Taken for an empty list, a refusal would end the warm start for the whole run of the app.
+  if (!ok) throw new Error(`the service did not tell the scenes (status ${status})`);
+  const { scenes, activeId } = recordOf(data);
+  const list = listOf(scenes).filter(isSceneRow);
+  if (list.length === 0) throw new Error('no scenes — import from OBS first');
+  return { list, activeId: isSceneId(activeId) ? activeId : undefined };
+}
+
+/** Where the studio feed is played from; its last part is a credential. */
+export async function readStudioUrl(apiFetch: ApiFetch): Promise<string> {
+  const { data } = await apiFetch('/api/streaming/relay/studio-key');
+  const { host, rtmpPort, studioKey } = recordOf(data);
+  return studioPlayUrl(filledText(host) ?? '', rtmpPort, filledText(studioKey) ?? '');
+}
+
+/** Nothing when the studio has to stream to this PC. The key is never logged. */
+export async function readTwitchKey(apiFetch: ApiFetch): Promise<string | undefined> {
+  const { ok, status, data } = await apiFetch('/api/streaming/keys/twitch');
+  const { streamKey, error, reauthUrl } = recordOf(data);
+  const key = ok ? filledText(streamKey) : undefined;
+  if (key !== undefined) return key;
+  const way = filledText(reauthUrl) ?? '/auth/twitch?for=streaming';
+  const reason =
+    error === 'needs_streaming_scope' ? `reconnect Twitch at ${way}` : `status ${status}, ${String(error)}`;
+  console.warn(`[studio] twitch-EB: no stream key (${reason}) — streaming to this PC`);
+  return undefined;
+}
+
+const isSceneId = (value: unknown): value is SceneId => typeof value === 'number' || typeof value === 'string';
+
+/** The scenes themselves are built as well as they can be, whatever they hold. */
+function isSceneRow(row: unknown): row is SceneLike {
+  return isRecord(row) && isSceneId(row.id) && isRecord(row.scene);
+}

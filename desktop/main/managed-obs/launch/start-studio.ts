@@ -1,0 +1,165 @@
+/** Starts the studio: a hidden OBS that composes the streamer's scenes and publishes the picture to the local ingest. */
+import type { ManagedObsFlags } from '#platform/os/flags.ts';
+import { withoutTrailingSlash } from '#platform/os/config.ts';
+import type { OwnProgram } from '#platform/shell/shell.ts';
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { errorText } from '#shared/error-text.ts';
+import type { SceneCompiler } from '../build/compile-for-obs.ts';
+import type { HangRecovery } from '../build/hang-recovery.ts';
+import { createStudioHandle, type StudioHandle } from '../build/studio-handle.ts';
+import { connectWithRetry } from '../connection/connect.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import type { ObsInstall } from '../install/install.ts';
+import { reapManagedObs } from '../install/reaper.ts';
+import { maskObsLogs } from '../profile/obs-logs.ts';
+import type { AudioSplit } from '../profile/pins.ts';
+import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
+import type { VideoProfile } from '../profile/video.ts';
+import { bringUp, type Established } from './bring-up.ts';
+import { type Budget, COLD_FAST, PATIENT, PATIENT_WITH_PLUGIN } from './budget.ts';
+import { type ObsProgram, startObsProgram } from './obs-program.ts';
+import { prepareProfile, prepareScenes } from './prepare-profile.ts';
+import { readScenes, readStudioUrl, readTwitchKey, type ServiceScenes } from './service-reads.ts';
+
+export interface StudioInputs {
+  readonly apiFetch: ApiFetch;
+  /** Where OBS publishes to: an application of the local ingest, and a key. */
+  readonly publishUrl: string;
+  /** Of the remote control. */
+  readonly password: string;
+  readonly video?: VideoProfile | undefined;
+  readonly audioSplit?: AudioSplit | undefined;
+  /** Asks for the vertical canvas, where its plugin is installed. */
+  readonly vertical?: boolean;
+  /** A Go Live asks for the studio; otherwise it starts warm, and nothing may leave this PC. */
+  readonly goLive?: boolean;
+  /** Calls the launch off at any moment; it then leaves nothing behind. */
+  readonly signal?: AbortSignal;
+}
+
+/** The same for all launches. */
+export interface StudioWorld {
+  readonly install: ObsInstall;
+  readonly flags: ManagedObsFlags;
+  readonly apiBaseUrl: string;
+  readonly ownProgram: OwnProgram;
+  readonly hangs: HangRecovery;
+  /** Of the remote control. */
+  readonly port?: number;
+  readonly watchdogScript?: string;
+}
+
+export const STUDIO_PORT = 4455;
+
+/** One call of `startStudio`, with all that was read before any process is touched. */
+interface Launch extends StudioInputs, Omit<StudioWorld, 'port'>, SceneCompiler, ServiceScenes {
+  readonly hangs: HangRecovery;
+  readonly port: number;
+  readonly twitchKey: string | undefined;
+  readonly wantsVertical: boolean;
+}
+
+interface Running extends Established {
+  readonly program: ObsProgram;
+  readonly client: ObsClient;
+}
+
+/**
+ * Fails with one error, whose words tell the caller whether another try makes sense. Only one launch at a time: two would
+ * end each other's OBS.
+ */
+export async function startStudio(inputs: StudioInputs, world: StudioWorld): Promise<StudioHandle> {
+  const launch = await readLaunch(inputs, world);
+  const { install, studioUrl, baseUrl, apiFetch } = launch;
+  const running = await attempt(launch, true).catch((error: unknown) => {
+    throwIfCalledOff(launch);
+    console.warn(`[studio] the first attempt failed: ${errorText(error)}`);
+    return attempt(launch, false);
+  });
+  const onStopped = () => maskObsLogs(install.baseDir);
+  return createStudioHandle({ ...running, studioUrl, baseUrl, apiFetch, onStopped });
+}
+
+async function readLaunch(inputs: StudioInputs, world: StudioWorld): Promise<Launch> {
+  const { apiFetch, goLive = false, vertical } = inputs;
+  const { flags, apiBaseUrl, port = STUDIO_PORT } = world;
+  // OBS streams to Twitch by itself, so only a Go Live may lead there.
+  const twitchKey = flags.twitchEnhanced && goLive ? await readTwitchKey(apiFetch) : undefined;
+  const launch = {
+    ...world,
+    ...inputs,
+    ...(await readScenes(apiFetch)),
+    studioUrl: await readStudioUrl(apiFetch),
+    baseUrl: withoutTrailingSlash(apiBaseUrl),
+    port,
+    twitchKey,
+    wantsVertical: vertical === true || flags.vertical || twitchKey !== undefined,
+  };
+  throwIfCalledOff(launch);
+  return launch;
+}
+
+/** Either answers an established studio or leaves no process behind. */
+async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
+  const { install, port, password, signal, ownProgram, watchdogScript } = launch;
+  const { baseDir, physicalBaseDir } = install;
+  const hasPlugin = hasVerticalPlugin(baseDir);
+  const isVertical = launch.wantsVertical && hasPlugin;
+  await reapManagedObs([baseDir, physicalBaseDir]);
+  await prepareProfile({
+    baseDir,
+    port,
+    password,
+    video: launch.video,
+    audioSplit: launch.audioSplit,
+    showsWindow: launch.flags.showsWindow,
+  });
+  const prepared = prepareScenes({ ...launch, baseDir, isVertical });
+  throwIfCalledOff(launch);
+
+  console.log(`[studio] launching OBS (${isFirst ? 'cold-fast first attempt' : 'warm relaunch'}): ${baseDir}`);
+  const program = startObsProgram({
+    baseDir,
+    alsoReaped: [physicalBaseDir],
+    port,
+    password,
+    ownProgram,
+    log: '[studio]',
+    ...(watchdogScript !== undefined && { watchdogScript }),
+  });
+  // Whatever waits for an answer of OBS fails as soon as OBS is gone.
+  const callOff = () => void program.obs.kill('SIGKILL');
+  signal?.addEventListener('abort', callOff);
+  try {
+    const client = await connectWithRetry({ port, password, signal: program.ended });
+    if (!client) throw new Error('OBS websocket did not come up');
+    const established = await bringUp({
+      ...launch,
+      obs: client,
+      baseDir,
+      budget: budgetOf(isFirst, hasPlugin),
+      prepared,
+      until: client.gone,
+      isCalledOff: () => signal?.aborted ?? false,
+    });
+    throwIfCalledOff(launch);
+    return { ...established, program, client };
+  } catch (error) {
+    console.warn(`[studio] start failed (${errorText(error)}) — killing OBS so it can't leak/hang`);
+    await program.end();
+    await maskObsLogs(baseDir);
+    throwIfCalledOff(launch);
+    throw error;
+  } finally {
+    signal?.removeEventListener('abort', callOff);
+  }
+}
+
+function budgetOf(isFirst: boolean, hasPlugin: boolean): Budget {
+  if (isFirst) return COLD_FAST;
+  return hasPlugin ? PATIENT_WITH_PLUGIN : PATIENT;
+}
+
+function throwIfCalledOff({ signal }: Pick<StudioInputs, 'signal'>): void {
+  if (signal?.aborted) throw new Error('The launch of the studio was called off');
+}

@@ -1,0 +1,13 @@
+/** Which of the service's scenes the running OBS has. Empty while it shows the streamer's own collections. */
+import type { ItemIds } from '../build/build-scene.ts';
+import type { SceneId } from '../build/hang-recovery.ts';
+
+export interface StudioScene {
+  /** Its name in OBS. */
+  readonly name: string;
+  /** The items that can be shown and hidden. */
+  readonly items: ItemIds;
+}
+
+/** In the order in which they were built. A number and its digits as text are different scenes. */
+export type StudioScenes = Map<SceneId, StudioScene>;

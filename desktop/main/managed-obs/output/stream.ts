@@ -1,0 +1,43 @@
+/** The stream that carries the studio's picture to the local ingest. */
+import { sleep } from '#platform/os/sleep.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
+import { splitPublishUrl } from './drift.ts';
+
+type Obs = Pick<ObsClient, 'request' | 'gone'>;
+
+const START_LIMIT_MS = 5000;
+const LOOK_EVERY_MS = 100;
+const STOP_LOOKS = 20;
+const STOP_LOOK_EVERY_MS = 150;
+
+/** Without an address OBS streams to the service in its profile. */
+export async function startStream(obs: Obs, publishUrl?: string): Promise<void> {
+  if (publishUrl !== undefined) {
+    const streamServiceSettings = { ...splitPublishUrl(publishUrl), use_auth: false };
+    await call(obs, 'SetStreamServiceSettings', { streamServiceType: 'rtmp_custom', streamServiceSettings });
+  }
+  await call(obs, 'StartStream');
+  await streams(obs);
+}
+
+/** OBS says that it has started also when nothing will be sent. */
+async function streams(obs: Obs): Promise<void> {
+  const end = performance.now() + START_LIMIT_MS;
+  while (!(await isStreaming(obs))) {
+    if (performance.now() >= end) throw new Error('OBS did not start to stream');
+    await sleep(LOOK_EVERY_MS, obs.gone);
+  }
+}
+
+/** Lets the ingest see an orderly end: a studio that just vanishes is taken for a dropped one. Never fails. */
+export async function stopStream(obs: Obs): Promise<void> {
+  try {
+    await call(obs, 'StopStream').catch(() => undefined); // It may never have started.
+    for (let look = 0; look < STOP_LOOKS && (await isStreaming(obs)); look++) await sleep(STOP_LOOK_EVERY_MS, obs.gone);
+  } catch {
+    // OBS is gone or hangs, and is killed next.
+  }
+}
+
+const isStreaming = async (obs: Obs) => (await call(obs, 'GetStreamStatus')).outputActive === true;
