@@ -76,4 +76,4 @@ for (const task of failed) {
 }
 const passed = ran.filter(({ result }) => result?.state === 'pass');
 console.log(`Windows: ${passed.length} tests passed, ${failed.length} failed`);
-process.exit(failed.length);
+process.exit(failed.length > 0 ? 1 : 0);
