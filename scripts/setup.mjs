@@ -20,6 +20,9 @@ const programs = {
   test: {
     pulseaudio: ['pulseaudio'],
     pactl: ['pulseaudio-utils'],
+    mcs: ['mono-mcs'],
+    mono: ['mono-runtime'],
+    '/usr/share/mingw-w64/include': ['mingw-w64-common'],
     Xvfb: ['xvfb'],
     obs: ['obs-studio', 'obs-plugins'],
     gcc: ['gcc'],

@@ -37,6 +37,7 @@ function Write-Failure([string]$message) { Write-Frame @{ t = 'error'; message =
 Add-Type -AssemblyName System.Runtime.WindowsRuntime
 $managerType = [Windows.Media.Control.GlobalSystemMediaTransportControlsSessionManager, Windows.Media.Control, ContentType = WindowsRuntime]
 $propertiesType = [Windows.Media.Control.GlobalSystemMediaTransportControlsSessionMediaProperties, Windows.Media.Control, ContentType = WindowsRuntime]
+$pictureType = [Windows.Storage.Streams.IRandomAccessStreamReference, Windows.Storage.Streams, ContentType = WindowsRuntime]
 $inputType = [Windows.Storage.Streams.IInputStream, Windows.Storage.Streams, ContentType = WindowsRuntime]
 $streamType = [Windows.Storage.Streams.IRandomAccessStreamWithContentType, Windows.Storage.Streams, ContentType = WindowsRuntime]
 
@@ -120,8 +121,9 @@ function Get-Snapshot($session) {
 function Get-Art($session, [int]$maxBytes) {
   $thumbnail = (Get-Properties $session).Thumbnail
   if ($null -eq $thumbnail) { return @{ failure = 'no_art' } }
-  $source = Wait-Operation ($thumbnail.OpenReadAsync()) $streamType
-  # Only reflection takes a Windows Runtime object for the interface that it has.
+  # Windows hands out objects that PowerShell knows no methods of. Reflection finds them by the interface.
+  $opening = $pictureType.GetMethod('OpenReadAsync').Invoke($thumbnail, $null)
+  $source = Wait-Operation $opening $streamType
   $asStream = [IO.WindowsRuntimeStreamExtensions].GetMethod('AsStreamForRead', [Type[]]@($inputType))
   $stream = $asStream.Invoke($null, @($source))
   $copy = New-Object IO.MemoryStream

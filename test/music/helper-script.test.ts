@@ -1,0 +1,45 @@
+/**
+ * The media-session helper's script, as far as it can be tried without Windows: Windows PowerShell must be able to read it,
+ * and its mixer must call Core Audio as Windows has it. `try-on-windows.mjs` tries the rest on a PC.
+ */
+import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { expect, test } from 'vitest';
+import { Language, Parser } from 'web-tree-sitter';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+const run = promisify(execFile);
+const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const script = readFileSync(here('../../desktop/main/local-media/helper/media-local-helper.ps1'), 'utf8');
+
+test('Windows PowerShell can read the script', async () => {
+  expect(script).toMatch(/^[\n\x20-\x7e]+$/); // Anything else it would read as another character.
+  await Parser.init();
+  const grammar = createRequire(import.meta.url).resolve('tree-sitter-powershell/tree-sitter-powershell.wasm');
+  const parser = new Parser().setLanguage(await Language.load(grammar));
+  // The grammar doesn't know the names of types of the Windows Runtime.
+  const tree = parser.parse(script.replace(/, [\w.]+, ContentType = WindowsRuntime\]/g, ']'));
+  expect(tree?.rootNode.descendantsOfType('ERROR').map((node) => node?.text)).toEqual([]);
+  expect(tree?.rootNode.hasError).toBe(false);
+});
+
+test('the mixer lists and sets the volumes of Core Audio', async () => {
+  const folder = temporaryFolder();
+  const source = /^\$mixerSource = @'\n(.+?)^'@/ms.exec(script)?.[1] ?? expect.fail('the script has no mixer');
+  writeFileSync(join(folder, 'mixer.cs'), source);
+  const inFolder = { cwd: folder, env: { ...process.env, LD_LIBRARY_PATH: folder }, timeout: 30_000 };
+  // The headers are for another compiler, whose words mean nothing here.
+  const words = ['_WIN64', '_WIN32', 'WIN32', '__int64=long long', '__cdecl=', '__stdcall=', '__declspec(x)='];
+  const headers = ['-I/usr/share/mingw-w64/include', ...words.map((word) => `-D${word}`)];
+  const library = ['-shared', '-fPIC', '-fvisibility=hidden', '-fshort-wchar', '-Wl,--defsym=CoCreateInstance=create'];
+  await Promise.all([
+    run('gcc', ['-w', ...headers, ...library, here('mixer/core-audio.c'), '-o', 'libole32.dll.so'], inFolder),
+    run('mcs', ['-langversion:5', '-warnaserror', here('mixer/use-mixer.cs'), 'mixer.cs', '-out:use.exe'], inFolder),
+  ]);
+  const { stdout } = await run('mono', ['use.exe'], inFolder);
+  expect(stdout.trim().split('\n')).toEqual(['77 0 1', '77 1 1', 'True False', '77 0 0.25', '77 1 0.25']);
+});
