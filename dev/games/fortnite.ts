@@ -18,7 +18,10 @@ export function startFortnite(logFile: string): Fortnite {
       .replace(/[-:]/g, '.')
       .replace('T', '-')
       .replace(/\.(\d+)Z$/, ':$1');
-    appendFileSync(logFile, `[${time}][${String(frame).padStart(3)}]${entry}\r\n`);
+    const line = `[${time}][${String(frame).padStart(3)}]${entry}\r\n`;
+    // A line reaches the file in pieces.
+    const half = Math.floor(line.length / 2);
+    for (const piece of [line.slice(0, half), line.slice(half)]) appendFileSync(logFile, piece);
   };
   writeFileSync(logFile, `\uFEFFLog file open, ${new Date().toString()}\r\n`);
   return { log };

@@ -10,7 +10,7 @@ import { layGamingPc, startWatching } from './start-app.ts';
 test('CS2 reports from its start on, and goes on after a restart of the app', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
-  const pc = await layGamingPc();
+  const pc = layGamingPc();
   const reports = () => service.requests.filter(({ path }) => path === '/api/ads-manager/game-state');
 
   const first = await startWatching(service, pc);

@@ -58,11 +58,11 @@ async function openPage(): Promise<ChromiumWindow> {
 test('the game is heard and pages are answered while another page floods the address', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
-  const pc = await layGamingPc();
-  const { app } = await startWatching(service, pc);
+  const pc = layGamingPc();
+  const { app, status } = await startWatching(service, pc);
 
   const page = await openPage();
-  await page.evaluate(flood(pc.port));
+  await page.evaluate(flood((await status())!.port));
   await eventually(async () => Number(await page.evaluate('posts')) > 100);
   const logged = app.log();
   const game = startSteamGame('cs2', pc.cs2);

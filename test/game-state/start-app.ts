@@ -1,11 +1,9 @@
 /** Starts the whole app on a PC with CS2, where game detection begins at once. */
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { GameStateStatus } from '#protocol/game-state.ts';
 import type { Service } from '../../dev/service/service.ts';
 import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
-import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { laySteam } from '../../dev/games/steam-folder.ts';
 
@@ -13,16 +11,12 @@ export interface GamingPc {
   readonly folder: string;
   /** Where CS2 is installed, in a second library of Steam. */
   readonly cs2: string;
-  /** Where the games report to. */
-  readonly port: number;
 }
 
-export async function layGamingPc(): Promise<GamingPc> {
+export function layGamingPc(): GamingPc {
   const folder = temporaryFolder();
-  const port = await freePort();
-  writeFileSync(join(folder, 'app-prefs.json'), JSON.stringify({ adsGameState: { port } }));
   const { cs2 } = laySteam(join(folder, '.steam/steam'), join(folder, 'Library'));
-  return { folder, cs2, port };
+  return { folder, cs2 };
 }
 
 /** Resolves when the app listens for games. */

@@ -1,6 +1,6 @@
 /** Starts the whole app as a streamer does, and does in it what a streamer would. */
 import { fork, type ChildProcess } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { onTestFinished } from 'vitest';
@@ -61,6 +61,9 @@ export async function startApp({
   shell = {},
 }: AppStart): Promise<App> {
   const [rtmpPort, flvPort] = [await freePort(), await freePort()];
+  const prefs = join(folder, 'app-prefs.json');
+  // Every app would listen for games on the same port.
+  if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));
   const child = fork(PROGRAM, args, {
     env: {
       ...process.env,
