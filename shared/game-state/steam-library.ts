@@ -63,7 +63,7 @@ export function joinPath(base: string, parts: readonly string[]): string {
   return base + (/[\\/]$/.test(base) ? '' : separator) + parts.join(separator);
 }
 
-export function separatorOf(path: string): string {
+function separatorOf(path: string): string {
   return path.includes('/') && !path.includes('\\') ? '/' : '\\';
 }
 

@@ -4,7 +4,7 @@ import { isBindablePort, recordOf } from '#shared/outside-data.ts';
 import type { Preferences, Prefs } from '../app/preferences.ts';
 import { DEFAULT_PORT, newToken } from './steam/listener.ts';
 
-export const PREFS_KEY = 'adsGameState';
+const PREFS_KEY = 'adsGameState';
 
 export type GsiIdentity = Prefs[typeof PREFS_KEY];
 

@@ -28,7 +28,7 @@ import {
 } from './words.ts';
 
 /** Three heartbeats of the game. */
-export const GSI_STALE_AFTER_MS = GSI_HEARTBEAT_SEC * 1000 * 3;
+const GSI_STALE_AFTER_MS = GSI_HEARTBEAT_SEC * 1000 * 3;
 
 export interface GameStateFacts extends Pick<
   GameStateStatus,

@@ -12,7 +12,7 @@ import type {
 
 type Words<Token extends string | null> = Readonly<Record<`${Token}`, string>>;
 
-export const GAME_NAMES: Readonly<Record<SteamTitle, string>> = { cs2: 'CS2', dota2: 'Dota 2' };
+const GAME_NAMES: Readonly<Record<SteamTitle, string>> = { cs2: 'CS2', dota2: 'Dota 2' };
 
 export const GSI_STATE_WORDS: Words<GsiState> = {
   not_listening: 'Vesk is not listening for your game right now.',
@@ -37,7 +37,7 @@ export const GSI_REASON_WORDS: Words<GsiListenerReason> = {
 };
 
 /** "{game}" stands for the name of the game. A clean install needs no words. */
-export const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
+const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   no_library: 'Vesk found no Steam on this machine, so there was nothing to set up for {game}.',
   no_install: '{game} is not installed in this Steam, so Vesk skipped it.',
   all_failed:
@@ -50,7 +50,7 @@ export const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
 };
 
 /** There was nothing to set up, which is no problem. */
-export const CFG_SKIPPED_REASONS: readonly CfgInstallReason[] = ['no_install', 'no_library'];
+const CFG_SKIPPED_REASONS: readonly CfgInstallReason[] = ['no_install', 'no_library'];
 
 export const FORTNITE_STATE_WORDS: Words<FortniteState> = {
   off: 'Vesk is not watching Fortnite yet. It starts when it sees Fortnite running.',

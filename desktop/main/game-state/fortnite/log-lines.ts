@@ -1,7 +1,7 @@
 /** Cuts a growing log into lines. A piece of a line is never taken for a whole one. */
 
 /** The most that is kept of a line whose end hasn't been written yet. */
-export const MAX_LINE_BYTES = 524_288;
+const MAX_LINE_BYTES = 524_288;
 
 const LINE_FEED = 0x0a;
 

@@ -11,11 +11,11 @@ import { isRecord, isWritten } from '#shared/outside-data.ts';
 import { guarded, type GameDetector, type OnReading, type StartAnswer } from '../detector.ts';
 import { createLogLines } from './log-lines.ts';
 
-export const POLL_MS = 500;
-export const MAX_READ_BYTES = 1_048_576;
+const POLL_MS = 500;
+const MAX_READ_BYTES = 1_048_576;
 /** A file that looks new and is larger isn't: it is followed from its end. */
 export const MAX_CATCHUP_BYTES = 4_194_304;
-export const MAX_BACKLOG_BYTES = 16_777_216;
+const MAX_BACKLOG_BYTES = 16_777_216;
 
 const LOG_TAIL = '\\FortniteGame\\Saved\\Logs\\FortniteGame.log';
 

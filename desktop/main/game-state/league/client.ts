@@ -22,11 +22,11 @@ import { askPhase, authorization, LocalApiAgent, LOOPBACK, phaseIn, resolveWs, t
 import { lcuLockfileCandidates, readLockfile, type Lock } from './lockfile.ts';
 
 export const POLL_MS = 2000;
-export const BACKOFF_BASE_MS = POLL_MS;
-export const BACKOFF_CAP_MS = 30_000;
-export const MAX_PAYLOAD_BYTES = 262_144;
-export const HANDSHAKE_TIMEOUT_MS = 5000;
-export const GAMEFLOW_TOPIC = 'OnJsonApiEvent_lol-gameflow_v1_gameflow-phase';
+const BACKOFF_BASE_MS = POLL_MS;
+const BACKOFF_CAP_MS = 30_000;
+const MAX_PAYLOAD_BYTES = 262_144;
+const HANDSHAKE_TIMEOUT_MS = 5000;
+const GAMEFLOW_TOPIC = 'OnJsonApiEvent_lol-gameflow_v1_gameflow-phase';
 
 const WAMP_SUBSCRIBE = 5;
 const WAMP_EVENT = 8;
@@ -113,10 +113,13 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   function connect({ port: apiPort, password }: Lock): void {
     if (!Socket) return;
     if (!session.isCertRefused) reason = '';
-    const apiFor = (isPrime: boolean): LocalApi => {
-      const asking = session;
-      return { port: apiPort, password, caPem, refuse: (connection) => refuseCert(connection, asking, isPrime) };
-    };
+    const asking = session;
+    const apiFor = (isPrime: boolean): LocalApi => ({
+      port: apiPort,
+      password,
+      caPem,
+      refuse: (connection) => refuseCert(connection, asking, isPrime),
+    });
     const opening = new Socket(`wss://${LOOPBACK}:${apiPort}`, {
       headers: { Authorization: authorization(password) },
       agent: new LocalApiAgent(apiFor(false)),
@@ -148,10 +151,12 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
     try {
       const answer = phaseIn(await askPhase(api));
       if (asked !== socket) return;
-      const problem =
-        'problem' in answer ? answer.problem : !takePhase(answer.phase) && 'a phase this build could not read';
-      if (problem) console.log(`[lcu] the phase prime answered ${problem}`);
-      else counts.primes += 1;
+      if ('phase' in answer && takePhase(answer.phase)) {
+        counts.primes += 1;
+        return;
+      }
+      const problem = 'problem' in answer ? answer.problem : 'a phase this build could not read';
+      console.log(`[lcu] the phase prime answered ${problem}`);
     } catch (error) {
       console.log(`[lcu] the phase prime failed: ${errorText(error)}`);
     }
@@ -219,7 +224,7 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
     socket = undefined;
   }
 
-  function refuseStart<Reason extends 'no_path' | 'no_ws'>(why: Reason, message: string) {
+  function refuseStart(why: 'no_path' | 'no_ws', message: string) {
     state = 'stopped';
     reason = why;
     console.log(`[lcu] ${message}`);

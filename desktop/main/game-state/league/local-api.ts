@@ -6,9 +6,9 @@ import type { WebSocket } from 'ws';
 import { parseJson } from '#shared/outside-data.ts';
 
 export const LOOPBACK = '127.0.0.1';
-export const GAMEFLOW_PATH = '/lol-gameflow/v1/gameflow-phase';
-export const MAX_PRIME_BYTES = 4096;
-export const PRIME_TIMEOUT_MS = 4000;
+const GAMEFLOW_PATH = '/lol-gameflow/v1/gameflow-phase';
+const MAX_PRIME_BYTES = 4096;
+const PRIME_TIMEOUT_MS = 4000;
 
 const LCU_AUTH_USER = 'riot';
 

@@ -6,7 +6,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { isBindablePort } from '#shared/outside-data.ts';
 
 /** A real one holds about sixty bytes. */
-export const MAX_LOCKFILE_BYTES = 4096;
+const MAX_LOCKFILE_BYTES = 4096;
 
 const LCU_PROTOCOL = 'https';
 const WINDOWS_TAIL = '\\Riot Games\\League of Legends\\lockfile';

@@ -13,9 +13,11 @@ import { edgeOf, isReportable } from './edge.ts';
 import { GONE_BEATS, nextAbsence, PRESENT, type Beat } from './gone.ts';
 
 export const ENDPOINT = '/api/ads-manager/game-state';
-export const COALESCE_MS = 20_000;
+const COALESCE_MS = 20_000;
 export const KEEPALIVE_MS = 30_000;
-export const MAX_REPORT_BYTES = 8192;
+const MAX_REPORT_BYTES = 8192;
+/** A timer may fire some ms early, and the report would wait for another turn. */
+const TIMER_SLACK_MS = 100;
 /** How long a report waits for the one before it: no longer than it is still worth telling. */
 const ORDER_LIMIT_MS = 5000;
 
@@ -123,7 +125,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
     keepAlive() {
       const now = Date.now();
       shadow.tick(now);
-      if (!lastSent || now - lastSentAt < KEEPALIVE_MS) return;
+      if (!lastSent || now - lastSentAt < KEEPALIVE_MS - TIMER_SLACK_MS) return;
       counts.keepAlives += 1;
       void send(lastSent);
     },

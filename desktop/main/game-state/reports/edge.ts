@@ -4,7 +4,7 @@ import type { GameStateReport } from '#shared/game-state/report.ts';
 import { UNCONFIRMED_CAP } from '#shared/game-state/vision/vision-calibrate.ts';
 
 /** Sources that know more than that a game runs. */
-export const EVENT_TIERS: readonly string[] = ['gsi', 'log', 'lcu', 'vision'];
+const EVENT_TIERS: readonly string[] = ['gsi', 'log', 'lcu', 'vision'];
 
 /** That a game runs is news only where nothing tells more. */
 export function isReportable({ source, game }: GameStateReport): boolean {

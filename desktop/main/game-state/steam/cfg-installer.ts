@@ -18,11 +18,11 @@ import {
 } from '#shared/game-state/steam-library.ts';
 import { isRecord } from '#shared/outside-data.ts';
 
-export const CS2_RESTART_NOTICE = 'Restart CS2 once so it picks up the new config.';
-export const DOTA2_RESTART_NOTICE = 'Restart Dota 2 once so it picks up the new config.';
+const CS2_RESTART_NOTICE = 'Restart CS2 once so it picks up the new config.';
+const DOTA2_RESTART_NOTICE = 'Restart Dota 2 once so it picks up the new config.';
 
 /** The two places under a Steam folder where Steam keeps the list of its libraries. */
-export const LIBRARY_FOLDERS_VDF = [
+const LIBRARY_FOLDERS_VDF = [
   ['config', 'libraryfolders.vdf'],
   ['steamapps', 'libraryfolders.vdf'],
 ] as const;

@@ -1,7 +1,7 @@
 /** Tells the streamer how to add the launch option without which Dota 2 doesn't report. Steam's settings are theirs. */
 import type { DotaLaunchOptionWizard } from '#protocol/game-state.ts';
 
-export const DOTA_LAUNCH_OPTION = '-gamestateintegration';
+const DOTA_LAUNCH_OPTION = '-gamestateintegration';
 
 export function dotaLaunchOptionInstructions(): DotaLaunchOptionWizard {
   const title = 'One more step for Dota 2';

@@ -14,12 +14,12 @@ import { isBindablePort, isRecord, parseJson, recordOf } from '#shared/outside-d
 import { guarded, type GameDetector, type OnReading, type StartAnswer } from '../detector.ts';
 
 export const DEFAULT_PORT = 30_599;
-export const GSI_PATH = '/gsi';
+const GSI_PATH = '/gsi';
 export const MAX_BODY_BYTES = 262_144;
 /** Of those that have yet to show the token. */
 export const MAX_CONNECTIONS = 64;
 /** Must stay above the heartbeat of the games, their longest silence. */
-export const REAPER_MS = 45_000;
+const REAPER_MS = 45_000;
 
 export interface GsiListenerOptions {
   readonly onReading: OnReading;
@@ -125,7 +125,9 @@ export function newToken(): string {
 /** A refusal also ends the connection: pages could otherwise hold all of them, and the game would find none. */
 function answer(response: ServerResponse, status: number): void {
   if (response.writableEnded) return;
-  response.writeHead(status, status === 200 ? {} : { Connection: 'close' }).end();
+  response.statusCode = status;
+  if (status !== 200) response.setHeader('Connection', 'close');
+  response.end();
 }
 
 function readBody(
