@@ -9,7 +9,6 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { Language, Parser } from 'web-tree-sitter';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const run = promisify(execFile);
@@ -18,13 +17,16 @@ const script = readFileSync(here('../../desktop/main/local-media/helper/media-lo
 
 test('Windows PowerShell can read the script', async () => {
   expect(script).toMatch(/^[\n\x20-\x7e]+$/); // Anything else it would read as another character.
+  const require = createRequire(import.meta.url);
+  const { Language, Parser } = require('web-tree-sitter');
   await Parser.init();
-  const grammar = createRequire(import.meta.url).resolve('tree-sitter-powershell/tree-sitter-powershell.wasm');
+  const grammar = require.resolve('tree-sitter-powershell/tree-sitter-powershell.wasm');
   const parser = new Parser().setLanguage(await Language.load(grammar));
   // The grammar doesn't know the names of types of the Windows Runtime.
   const tree = parser.parse(script.replace(/, [\w.]+, ContentType = WindowsRuntime\]/g, ']'));
-  expect(tree?.rootNode.descendantsOfType('ERROR').map((node) => node?.text)).toEqual([]);
-  expect(tree?.rootNode.hasError).toBe(false);
+  const errors: readonly { text: string }[] = tree.rootNode.descendantsOfType('ERROR');
+  expect(errors.map(({ text }) => text)).toEqual([]);
+  expect(tree.rootNode.hasError).toBe(false);
 });
 
 test('the mixer lists and sets the volumes of Core Audio', async () => {
