@@ -56,6 +56,7 @@ struct input {
   const struct kind *kind;
   obs_source_t *source;
   uint32_t width, height;
+  double dark;         /* seconds until a camera shows something: it starts anew with each change of its settings */
   double tone;         /* Hz */
   double phase;        /* of the tone, in radians */
   double samples_owed; /* a frame rarely lasts a whole number of samples */
@@ -104,6 +105,8 @@ static void input_update(void *data, obs_data_t *settings)
   input->width = (uint32_t)obs_data_get_int(settings, "width");
   input->height = (uint32_t)obs_data_get_int(settings, "height");
   input->tone = obs_data_get_double(settings, "tone");
+  if (strcmp(input->kind->id, "dshow_input") == 0)
+    input->dark = 0.5;
   if (strcmp(input->kind->id, "browser_source") == 0 && getenv("VESK_DRAWS_PAGES"))
     show_page(input, obs_data_get_string(settings, "url"));
 }
@@ -168,6 +171,8 @@ static void input_render(void *data, gs_effect_t *effect)
   gs_effect_t *solid = obs_get_base_effect(OBS_EFFECT_SOLID);
   struct vec4 color;
   UNUSED_PARAMETER(effect);
+  if (input->dark > 0)
+    return;
   if (input->page && obs_source_get_width(input->page)) {
     obs_source_video_render(input->page);
     return;
@@ -178,11 +183,12 @@ static void input_render(void *data, gs_effect_t *effect)
     gs_draw_sprite(NULL, 0, input->width, input->height);
 }
 
-/* Sounds the tone in step with the video frames. */
+/* Wakes the camera, and sounds the tone in step with the video frames. */
 static void input_tick(void *data, float seconds)
 {
   static float samples[SAMPLE_RATE]; /* every input ticks on the one graphics thread */
   struct input *input = data;
+  input->dark -= seconds;
   if (input->tone <= 0)
     return;
 

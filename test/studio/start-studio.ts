@@ -12,6 +12,12 @@ import {
   type StudioInputs,
   type StudioWorld,
 } from '../../desktop/main/managed-obs/launch/start-studio.ts';
+import {
+  planSecondInstance,
+  portraitInstanceDir,
+  type SceneLike,
+} from '../../desktop/main/managed-obs/launch/multicanvas-plan.ts';
+import { type PortraitHandle, startPortraitInstance } from '../../desktop/main/managed-obs/launch/portrait-instance.ts';
 import { readFlags } from '../../desktop/platform/os/flags.ts';
 import { installObs } from '../../dev/obs/install.ts';
 import { startService, type Service } from '../../dev/service/service.ts';
@@ -25,6 +31,7 @@ export interface StudioBench {
   readonly service: Service;
   readonly world: StudioWorld;
   readonly password: string;
+  readonly startPortrait: (landscapePublishUrl: string) => Promise<PortraitHandle>;
   readonly start: (inputs: Pick<StudioInputs, 'publishUrl'> & Partial<StudioInputs>) => Promise<StudioHandle>;
 }
 
@@ -41,7 +48,7 @@ export async function prepareStudio(flags: Partial<StudioWorld['flags']> = {}): 
   const service = await startService();
   service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
   onTestFinished(async () => {
-    await reapManagedObs([install.baseDir, install.physicalBaseDir]);
+    await reapManagedObs([install.baseDir, install.physicalBaseDir, portraitInstanceDir(install.baseDir)]);
     await service.close();
   });
   const world: StudioWorld = {
@@ -59,6 +66,21 @@ export async function prepareStudio(flags: Partial<StudioWorld['flags']> = {}): 
     service,
     world,
     password,
+    startPortrait: async (landscapePublishUrl) => {
+      const plan = planSecondInstance({
+        scenes: service.state.scenes as SceneLike[],
+        landscapePublishUrl,
+        landscapeBaseDir: install.baseDir,
+        env: { VESK_VERTICAL_FEATURE: '1', RERUDUDI_MULTICANVAS: '1' },
+      });
+      if (!plan) throw new Error('no portrait scene');
+      const inputs = { password, studioUrl: `rtmp://127.0.0.1:9/live/${STUDIO_KEY}`, baseUrl: service.url };
+      const { ownProgram, watchdogScript = '' } = world;
+      return startPortraitInstance(
+        { ...inputs, plan: { ...plan, wsPort: await freePort() } },
+        { landscapeBaseDir: install.baseDir, ownProgram, watchdogScript },
+      );
+    },
     start: (inputs) =>
       startStudio({ apiFetch, password, video: { width: 854, height: 480, fps: 30 }, ...inputs }, world),
   };

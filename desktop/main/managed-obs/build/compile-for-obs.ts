@@ -22,6 +22,9 @@ export interface SceneCompiler {
   readonly hangs: Pick<HangRecovery, 'skipped' | 'degraded'>;
 }
 
+/** Hangs concern the launch of the landscape studio alone: all else shows a scene as the service has it. */
+export const NO_HANGS: SceneCompiler['hangs'] = { skipped: () => new Set(), degraded: () => new Set() };
+
 /** The steps that build a scene on a canvas, without the sources that hung OBS before. */
 export function compileForObs(
   { id, scene }: SceneLike,

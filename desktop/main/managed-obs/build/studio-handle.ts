@@ -12,7 +12,7 @@ import type { StudioScenes } from '../launch/studio-scenes.ts';
 import { endObs } from '../output/end-obs.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { buildScene, unlessRefused } from './build-scene.ts';
-import { compileForObs, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
+import { compileForObs, NO_HANGS, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
 import type { SceneId } from './hang-recovery.ts';
 
 export interface ApplySceneOptions {
@@ -44,9 +44,6 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   /** Runs once OBS has ended. */
   readonly onStopped: () => Promise<void>;
 }
-
-/** Hangs concern the launch alone: an edit shows the scene as the service has it. */
-const NO_HANGS: SceneCompiler['hangs'] = { skipped: () => new Set(), degraded: () => new Set() };
 
 export function createStudioHandle(studio: Studio): StudioHandle {
   const { program, client, scenes } = studio;

@@ -9,7 +9,7 @@ import type { HangRecovery } from '../build/hang-recovery.ts';
 import { createStudioHandle, type StudioHandle } from '../build/studio-handle.ts';
 import { connectWithRetry } from '../connection/connect.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
-import type { ObsInstall } from '../install/install.ts';
+import { type ObsInstall, obsExePath } from '../install/install.ts';
 import { reapManagedObs } from '../install/reaper.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import type { AudioSplit } from '../profile/pins.ts';
@@ -117,7 +117,9 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
   const prepared = prepareScenes({ ...launch, baseDir, isVertical });
   throwIfCalledOff(launch);
 
-  console.log(`[studio] launching OBS (${isFirst ? 'cold-fast first attempt' : 'warm relaunch'}): ${baseDir}`);
+  console.log(
+    `[studio] launching OBS (${isFirst ? 'cold-fast first attempt' : 'warm relaunch'}): ${obsExePath(baseDir)}`,
+  );
   const program = startObsProgram({
     baseDir,
     alsoReaped: [physicalBaseDir],

@@ -1,0 +1,99 @@
+/**
+ * Starts the portrait studio: a second managed OBS, in a copy of the program of its own, that composes the portrait scenes
+ * and publishes them beside the landscape studio. Neither can end or reconfigure the other.
+ */
+import type { OwnProgram } from '#platform/shell/shell.ts';
+import { errorText } from '#shared/error-text.ts';
+import { buildScene, isUnknownKind } from '../build/build-scene.ts';
+import { compileForObs, NO_HANGS, type SceneCompiler } from '../build/compile-for-obs.ts';
+import { connectWithRetry } from '../connection/connect.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
+import { obsExePath } from '../install/install.ts';
+import { copyInstanceAhead } from '../install/instance-mirror.ts';
+import { reapManagedObs } from '../install/reaper.ts';
+import { endObs } from '../output/end-obs.ts';
+import { startStream } from '../output/stream.ts';
+import { maskObsLogs } from '../profile/obs-logs.ts';
+import { resetSceneCollection } from '../profile/scene-collection.ts';
+import type { SecondInstancePlan } from './multicanvas-plan.ts';
+import { type ObsProgram, startObsProgram } from './obs-program.ts';
+import { prepareProfile } from './prepare-profile.ts';
+
+export interface PortraitInputs extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
+  readonly plan: SecondInstancePlan;
+  /** Of the remote control. */
+  readonly password: string;
+}
+
+export interface PortraitWorld {
+  /** The folder that the landscape studio runs from. */
+  readonly landscapeBaseDir: string;
+  readonly ownProgram: OwnProgram;
+  readonly watchdogScript?: string;
+}
+
+export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
+  readonly ws: ObsClient;
+  readonly canvasId: SecondInstancePlan['canvasId'];
+  /** Never fails. Completes when OBS is gone. */
+  readonly stop: () => Promise<void>;
+}
+
+const SCENE_OP_CALL_TIMEOUT_MS = 2500;
+
+/** Either answers a running portrait studio or leaves no process behind. */
+export async function startPortraitInstance(inputs: PortraitInputs, world: PortraitWorld): Promise<PortraitHandle> {
+  const { plan, password } = inputs;
+  const { instanceDir, wsPort: port, video } = plan;
+  if (!instanceDir || !port) throw new Error('startPortraitInstance: invalid plan');
+  const baseDir = await copyInstanceAhead(world.landscapeBaseDir, instanceDir);
+  await reapManagedObs([baseDir]);
+  await prepareProfile({ baseDir, port, password, video });
+  resetSceneCollection(baseDir);
+
+  console.log(`[studio:portrait] launching 2nd managed OBS (portrait): ${obsExePath(baseDir)} port ${port}`);
+  const program = startObsProgram({ ...world, baseDir, port, password, log: '[studio:portrait]' });
+  try {
+    const ws = await connectWithRetry({ port, password, signal: program.ended });
+    if (!ws) throw new Error('portrait OBS websocket did not come up');
+    await bringUp(ws, inputs);
+    const stop = async () => {
+      await endObs(program, ws);
+      await maskObsLogs(baseDir);
+    };
+    return { obs: program.obs, watchdog: program.watchdog, ws, canvasId: plan.canvasId, stop };
+  } catch (error) {
+    console.warn(`[studio:portrait] start failed (${errorText(error)}) — killing portrait OBS so it can't leak/hang`);
+    await program.end();
+    await maskObsLogs(baseDir);
+    throw error;
+  }
+}
+
+async function bringUp(obs: ObsClient, { plan, studioUrl, baseUrl }: PortraitInputs): Promise<void> {
+  const timeoutMs = SCENE_OP_CALL_TIMEOUT_MS;
+  const repeat = <Answer>(name: string, step: () => Promise<Answer>) =>
+    callWithRetry(step, {
+      until: obs.gone,
+      isFinal: isUnknownKind,
+      onRetry: (retry) =>
+        console.log(`[studio:portrait] ${name} retry ${retry} (OBS just-booted drop; patient in-place recovery)`),
+    });
+
+  const isReady = await awaitObsReady(obs, { until: obs.gone });
+  console.log(
+    `[studio:portrait] OBS readiness gate: ${isReady ? 'ready' : 'NOT settled (proceeding; scene ops retry in place)'}`,
+  );
+  const names: string[] = [];
+  for (const row of plan.scenes) {
+    const scene = compileForObs(row, await obsCanvas(obs), { studioUrl, baseUrl, hangs: NO_HANGS });
+    await buildScene(obs, scene, { timeoutMs, attempt: ({ op }, step) => repeat(`scene-preload op (${op})`, step) });
+    names.push(scene.obsName);
+  }
+  const [sceneName] = names;
+  await repeat('SetCurrentProgramScene', () => call(obs, 'SetCurrentProgramScene', { sceneName }, timeoutMs));
+  console.log(`[studio:portrait] preloaded ${names.length} portrait scene(s); program=${sceneName}`);
+  await startStream(obs, plan.publishUrl);
+  console.log(`[studio:portrait] OBS streaming -> ${plan.publishUrl}`);
+}

@@ -1,0 +1,84 @@
+/** Edits of the scenes while viewers watch. */
+import { expect, test, vi } from 'vitest';
+import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
+import type { Scene } from '../../shared/scene-schema/scene.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { readFrames } from './colours.ts';
+import { camera, native, sceneOf, text } from './scenes.ts';
+import { prepareStudio } from './start-studio.ts';
+
+for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+
+/** A green camera below an overlay that ends up elsewhere each time. */
+const edited = (step: number) =>
+  sceneOf(1, [
+    camera(),
+    native('game', step % 2 ? 'game_capture' : 'monitor_capture', { x: 960 + 10 * step, w: 480, h: 540 }),
+    ...(step % 3 ? [text('t', '#0000ff', { x: 1400, y: 540, w: 400, h: step * 40 })] : []),
+    ...(step % 4 ? [{ ...text('u', '#0000ff', { x: 960, y: 540, w: 300, h: 300 }), z: -1 }] : []),
+  ]).scene as Scene;
+
+test('ten edits of the scene on air and a new one show no black, no other scene, and need no new publish', async () => {
+  const bench = await prepareStudio();
+  const sink = await startSink({ recordTo: temporaryFolder() });
+  bench.service.state.scenes = [{ id: 1, scene: edited(0) }, sceneOf(2, [native('w', 'window_capture')])];
+  const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
+  await eventually(() => expect(sink.latest?.keyFrames).toBeGreaterThan(1));
+  for (let step = 1; step <= 10; step++) {
+    await studio.applyScene(1, edited(step));
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  }
+  await studio.applyScene('new', sceneOf('new', [camera(), native('w', 'window_capture')]).scene as Scene, {
+    activate: false,
+  });
+  await expect(studio.setOverlay('new', 'w', false)).resolves.toBeUndefined();
+  await expect(studio.setScene('2')).rejects.toThrow('unknown scene 2');
+  const { sceneItems } = await call(studio.ws, 'GetSceneItemList', { sceneName: 'VeskStream-1' });
+  await studio.setScene(2);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await studio.stop();
+
+  expect((sceneItems as { sourceName: string }[]).map(({ sourceName }) => sourceName)).toEqual([
+    'studio-cam',
+    's1-u',
+    's1-game',
+    's1-t',
+  ]);
+  expect(sink.streams).toHaveLength(1);
+  const frames = await readFrames(sink.latest?.file ?? '');
+  const background = frames.map((frame) => frame.at(0.2, 0.5)).join(' ');
+  expect(background).toMatch(/^(black )*(green )+(\w+ ){0,12}cyan( cyan)*$/);
+});
+
+test('another kind of camera shows in every scene that had one, in its place', async () => {
+  const bench = await prepareStudio();
+  const sink = await startSink({ recordTo: temporaryFolder() });
+  const small = { ...camera(), x: 960, w: 960, h: 540 };
+  bench.service.state.scenes = [
+    sceneOf(1, [camera(), native('w', 'window_capture', { x: 960 })]),
+    sceneOf(2, [native('w', 'window_capture'), small]),
+  ];
+  const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
+  const itemsOf = async (sceneName: string) => {
+    const { sceneItems } = await call(studio.ws, 'GetSceneItemList', { sceneName });
+    return (sceneItems as { sourceName: string; inputKind: string; sceneItemTransform: object }[]).map(
+      ({ sourceName, inputKind, sceneItemTransform }) => ({ sourceName, inputKind, sceneItemTransform }),
+    );
+  };
+  const before = await itemsOf('VeskStream-2');
+  expect(before.map(({ inputKind }) => inputKind)).toContain('dshow_input');
+  const { deviceId: _deviceId, ...feed } = camera();
+  await studio.applyScene(1, sceneOf(1, [{ ...feed, type: 'studio-input' }]).scene as Scene);
+  const kinds = async (sceneName: string) => (await itemsOf(sceneName)).map(({ inputKind }) => inputKind);
+  expect(await kinds('VeskStream-1')).toEqual(['ffmpeg_source']);
+  expect(await itemsOf('VeskStream-2')).toMatchObject(
+    before.map((item) =>
+      item.sourceName === 'studio-cam' ? { sourceName: 'studio-cam', inputKind: 'ffmpeg_source' } : item,
+    ),
+  );
+  await studio.applyScene(1, sceneOf(1, [camera()]).scene as Scene);
+  expect(await itemsOf('VeskStream-2')).toEqual(before);
+  await studio.stop();
+});
