@@ -4,11 +4,11 @@
  */
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { powershellErrors } from '../support/powershell.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const run = promisify(execFile);
@@ -16,17 +16,8 @@ const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const script = readFileSync(here('../../desktop/main/local-media/helper/media-local-helper.ps1'), 'utf8');
 
 test('Windows PowerShell can read the script', async () => {
-  expect(script).toMatch(/^[\n\x20-\x7e]+$/); // Anything else it would read as another character.
-  const require = createRequire(import.meta.url);
-  const { Language, Parser } = require('web-tree-sitter');
-  await Parser.init();
-  const grammar = require.resolve('tree-sitter-powershell/tree-sitter-powershell.wasm');
-  const parser = new Parser().setLanguage(await Language.load(grammar));
   // The grammar doesn't know the names of types of the Windows Runtime.
-  const tree = parser.parse(script.replace(/, [\w.]+, ContentType = WindowsRuntime\]/g, ']'));
-  const errors: readonly { text: string }[] = tree.rootNode.descendantsOfType('ERROR');
-  expect(errors.map(({ text }) => text)).toEqual([]);
-  expect(tree.rootNode.hasError).toBe(false);
+  expect(await powershellErrors(script.replace(/, [\w.]+, ContentType = WindowsRuntime\]/g, ']'))).toEqual([]);
 });
 
 test('the mixer lists and sets the volumes of Core Audio', async () => {
