@@ -12,6 +12,7 @@ import { askPage, layGamingPc, startWatching } from './start-app.ts';
 
 /** Half a minute gives a firmer figure. */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
+const timeout = FLOOD_MS + 60_000;
 
 /** Posts 256 KB of nested lists from 14 host names, six at a time from each, until it is closed. */
 const flood = (port: number) => `
@@ -55,7 +56,7 @@ async function openPage(): Promise<ChromiumWindow> {
   return page;
 }
 
-test('the game is heard and pages are answered while another page floods the address', async () => {
+test('the game is heard and pages are answered while another page floods the address', { timeout }, async () => {
   const service = await startService();
   onTestFinished(() => service.close());
   const pc = layGamingPc();
