@@ -3,19 +3,19 @@ import { sleep } from '#platform/os/sleep.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { splitPublishUrl } from './drift.ts';
+import { buildStreamSettings } from './output-settings.ts';
 
 type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
 const START_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
-const STOP_LOOKS = 20;
-const STOP_LOOK_EVERY_MS = 150;
+const STOP_LIMIT = { looks: 20, everyMs: 150 };
+const RESTART_LIMIT = { looks: 25, everyMs: 200 };
 
 /** Without an address OBS streams to the service in its profile. */
 export async function startStream(obs: Obs, publishUrl?: string): Promise<void> {
   if (publishUrl !== undefined) {
-    const streamServiceSettings = { ...splitPublishUrl(publishUrl), use_auth: false };
-    await call(obs, 'SetStreamServiceSettings', { streamServiceType: 'rtmp_custom', streamServiceSettings });
+    await call(obs, 'SetStreamServiceSettings', buildStreamSettings(splitPublishUrl(publishUrl)));
   }
   await call(obs, 'StartStream');
   await streams(obs);
@@ -31,13 +31,22 @@ async function streams(obs: Obs): Promise<void> {
 }
 
 /** Lets the ingest see an orderly end: a studio that just vanishes is taken for a dropped one. Never fails. */
-export async function stopStream(obs: Obs): Promise<void> {
+export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Promise<void> {
   try {
     await call(obs, 'StopStream').catch(() => undefined); // It may never have started.
-    for (let look = 0; look < STOP_LOOKS && (await isStreaming(obs)); look++) await sleep(STOP_LOOK_EVERY_MS, obs.gone);
+    for (let look = 0; look < looks && (await isStreaming(obs)); look++) await sleep(everyMs, obs.gone);
   } catch {
     // OBS is gone or hangs, and is killed next.
   }
+}
+
+/**
+ * Lets the ingest see a new stream, which it attaches as it did the first: the old one may hang on a connection that leads
+ * nowhere any more. Fails when OBS doesn't stream again.
+ */
+export async function restartStreamOutput(obs: Obs): Promise<void> {
+  await stopStream(obs, RESTART_LIMIT);
+  await startStream(obs);
 }
 
 const isStreaming = async (obs: Obs) => (await call(obs, 'GetStreamStatus')).outputActive === true;

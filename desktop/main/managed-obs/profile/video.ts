@@ -10,20 +10,42 @@ export interface Video {
 /** As the service's shared settings give it. */
 export type VideoProfile = { readonly [Field in keyof Video]?: unknown };
 
-export const ALLOWED_RES = [
+type Size = Pick<Video, 'width' | 'height'>;
+
+const ALLOWED_RES: readonly [Size, Size, ...Size[]] = [
   { width: 2560, height: 1440 },
   { width: 1920, height: 1080 },
   { width: 1280, height: 720 },
   { width: 854, height: 480 },
-  { width: 1080, height: 1920 },
-] as const;
+];
+const PORTRAIT_RES: Size = { width: 1080, height: 1920 };
 const DEFAULT_RES = ALLOWED_RES[1];
-const ALLOWED_FPS = [30, 60];
+const ALLOWED_FPS: readonly [number, number] = [30, 60];
 
+/** For a start of OBS: any other size or rate becomes the usual one. */
 export function sanitizeVideo(profile: VideoProfile | undefined): Video {
   const [width, height, fps] = [profile?.width, profile?.height, profile?.fps].map((value) =>
     Math.round(finiteNumber(value) ?? 0),
   );
-  const size = ALLOWED_RES.find((allowed) => allowed.width === width && allowed.height === height) ?? DEFAULT_RES;
-  return { ...size, fps: ALLOWED_FPS.find((allowed) => allowed === fps) ?? 30 };
+  const size = [...ALLOWED_RES, PORTRAIT_RES].find((allowed) => allowed.width === width && allowed.height === height);
+  return { ...(size ?? DEFAULT_RES), fps: ALLOWED_FPS.find((allowed) => allowed === fps) ?? 30 };
+}
+
+/** For the running OBS: the nearest width, with its height, and the nearest rate. */
+export function clampVideo(video: VideoProfile): Video {
+  const size = nearest(ALLOWED_RES, ({ width }) => width, video.width);
+  return { ...size, fps: nearest(ALLOWED_FPS, (fps) => fps, video.fps) };
+}
+
+export const isPortrait = ({ width, height }: Video): boolean =>
+  width === PORTRAIT_RES.width && height === PORTRAIT_RES.height;
+
+/** The first of equally near ones. */
+function nearest<Choice>(
+  choices: readonly [Choice, ...Choice[]],
+  sizeOf: (choice: Choice) => number,
+  wanted: unknown,
+): Choice {
+  const distance = (choice: Choice) => Math.abs(sizeOf(choice) - (finiteNumber(wanted) ?? 0));
+  return choices.reduce((best, choice) => (distance(choice) < distance(best) ? choice : best));
 }

@@ -1,0 +1,84 @@
+/** Lists what only the running OBS knows, for the pickers of the web app: its cameras, and its inputs with sound. */
+import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
+import { STUDIO_SCENE_NAME } from '../scene-name.ts';
+
+type Obs = Pick<ObsClient, 'request'> | undefined;
+
+export interface CaptureDevice {
+  /** The one that OBS opens. The web app's own list of cameras has others. */
+  readonly id: string;
+  readonly label: string;
+}
+
+export interface AudioInputEntry {
+  readonly name: string;
+  readonly kind: string;
+}
+
+/** Parts of the names of the kinds of input that may sound. */
+const AUDIO_INPUT_KIND_HINTS = [
+  'wasapi_input_capture',
+  'wasapi_output_capture',
+  'wasapi_process_output_capture',
+  'coreaudio_input_capture',
+  'coreaudio_output_capture',
+  'pulse_input_capture',
+  'pulse_output_capture',
+  'audio_line',
+  'ffmpeg_source',
+  'browser_source',
+];
+const DEVICE_PROBE = '__zorv_devicelist_probe__';
+
+/** OBS lists the devices of an input only, so there is one for a moment. Never fails. */
+export async function listVideoCaptureDevices(obs: Obs, platform = process.platform): Promise<CaptureDevice[]> {
+  if (!obs) return [];
+  const [inputKind, propertyName] =
+    platform === 'darwin' ? ['av_capture_input', 'device'] : ['dshow_input', 'video_device_id'];
+  const probe = { inputName: DEVICE_PROBE };
+  const removeProbe = () => call(obs, 'RemoveInput', probe).catch(() => undefined);
+  const sceneName = await sceneForProbe(obs);
+  await removeProbe(); // A crash may have left one.
+  try {
+    await call(obs, 'CreateInput', { ...probe, sceneName, inputKind, inputSettings: {} }).catch(() => undefined);
+    const answer = await call(obs, 'GetInputPropertiesListPropertyItems', { ...probe, propertyName });
+    return listOf(answer.propertyItems).flatMap((item) => {
+      const { itemName, itemValue, itemEnabled } = recordOf(item);
+      const id = asText(itemValue ?? '');
+      return id === '' || itemEnabled === false ? [] : { id, label: asText(itemName ?? '') || id };
+    });
+  } catch {
+    return [];
+  } finally {
+    await removeProbe();
+  }
+}
+
+async function sceneForProbe(obs: NonNullable<Obs>): Promise<string> {
+  const { scenes } = await call(obs, 'GetSceneList').catch(() => ({ scenes: [] }));
+  const names = listOf(scenes).flatMap((scene) => filledText(recordOf(scene).sceneName) ?? []);
+  return names.includes(STUDIO_SCENE_NAME) ? STUDIO_SCENE_NAME : (names[0] ?? STUDIO_SCENE_NAME);
+}
+
+/** Never fails. */
+export async function listAudioInputs(obs: Obs): Promise<AudioInputEntry[]> {
+  if (!obs) return [];
+  return call(obs, 'GetInputList').then(shapeAudioInputs, () => []);
+}
+
+/** Takes OBS's answer, or the list in it. */
+export function shapeAudioInputs(answer: unknown): AudioInputEntry[] {
+  const inputs = new Map<string, AudioInputEntry>();
+  for (const input of listOf(isRecord(answer) ? answer.inputs : answer).map(recordOf)) {
+    const name = asText(input.inputName ?? input.name ?? '').trim();
+    const kind = asText(input.inputKind ?? input.kind ?? '');
+    if (name !== '' && isAudioInputKind(kind) && !inputs.has(name)) inputs.set(name, { name, kind });
+  }
+  return [...inputs.values()];
+}
+
+function isAudioInputKind(kind: string): boolean {
+  return AUDIO_INPUT_KIND_HINTS.some((hint) => kind.toLowerCase().includes(hint));
+}
