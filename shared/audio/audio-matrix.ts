@@ -40,7 +40,7 @@ export interface TrackAssignment {
 }
 
 /** The recording gets a mix of its own while the stream keeps the full one. */
-export interface ObsAudioSplit {
+export interface ObsTrackRouting {
   readonly inputTracks: readonly TrackAssignment[];
   /** The tracks that the recording captures, as bits. */
   readonly recTracksMask: number;
@@ -139,7 +139,7 @@ export function assignTracks(name: string, trackBits: number): TrackAssignment {
   return { name, inputAudioTracks };
 }
 
-export function compileObsVodSplit(buses: unknown, outputs: unknown, cells: unknown): ObsAudioSplit {
+export function compileObsVodSplit(buses: unknown, outputs: unknown, cells: unknown): ObsTrackRouting {
   const layout = layOutTracks(buses, outputs, cells);
   const vodMix = layout.mixOf.get(VOD);
   if (layout.busIds.length === 0 || vodMix === undefined) {

@@ -35,7 +35,10 @@ export interface StudioBench {
   readonly start: (inputs: Pick<StudioInputs, 'publishUrl'> & Partial<StudioInputs>) => Promise<StudioHandle>;
 }
 
-export async function prepareStudio(flags: Partial<StudioWorld['flags']> = {}): Promise<StudioBench> {
+export async function prepareStudio(
+  flags: Partial<StudioWorld['flags']> = {},
+  more: Partial<StudioWorld> = {},
+): Promise<StudioBench> {
   const folder = temporaryFolder();
   installObs(join(folder, 'code/vendor/obs'));
   const install = await prepareInstall({
@@ -59,6 +62,7 @@ export async function prepareStudio(flags: Partial<StudioWorld['flags']> = {}): 
     hangs: new HangRecovery(),
     port: await freePort(),
     watchdogScript: fileURLToPath(new URL('../../dist/obs-watchdog.cjs', import.meta.url)),
+    ...more,
   };
   const password = randomBytes(12).toString('base64url');
   const apiFetch = apiFetchTo(service.url);

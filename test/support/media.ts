@@ -32,9 +32,9 @@ function rate(value: unknown): number {
   return number(frames) / (number(seconds) || 1);
 }
 
-/** Takes a file or an address; fails when there is nothing to read within 10 s. */
-export async function probe(source: string): Promise<MediaInfo> {
-  const args = ['-v', 'error', '-show_streams', '-of', 'json', source];
+/** Takes a file or an address; fails when there is nothing to read within 10 s. `input` goes before it, for ffprobe. */
+export async function probe(source: string, input: readonly string[] = []): Promise<MediaInfo> {
+  const args = ['-v', 'error', '-show_streams', '-of', 'json', ...input, source];
   const { stdout } = await run('ffprobe', args, { timeout: 10_000 });
   const answer: unknown = JSON.parse(stdout);
   const streams = listOf(recordOf(answer).streams).map(recordOf);

@@ -1,6 +1,7 @@
 /** The running studio, as the rest of the app steers it. Its operations queue up: none sees a scene half built. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
+import { createInTurn } from '#shared/in-turn.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
@@ -10,6 +11,7 @@ import type { ObsProgram } from '../launch/obs-program.ts';
 import type { SceneSource } from '../launch/scene-source.ts';
 import type { StudioScenes } from '../launch/studio-scenes.ts';
 import { endObs } from '../output/end-obs.ts';
+import type { StudioSound } from '../output/studio-sound.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { buildScene, unlessRefused } from './build-scene.ts';
 import { compileForObs, NO_HANGS, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
@@ -22,7 +24,8 @@ export interface ApplySceneOptions {
   readonly fromModel?: boolean;
 }
 
-export interface StudioHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
+export interface StudioHandle
+  extends Pick<ObsProgram, 'obs' | 'watchdog'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
   /** Only the scenes of "model" may be made to follow the service. */
   readonly sceneSource: SceneSource;
@@ -40,19 +43,15 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly client: ObsClient;
   readonly sceneSource: SceneSource;
   readonly scenes: StudioScenes;
+  readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
   readonly onStopped: () => Promise<void>;
 }
 
 export function createStudioHandle(studio: Studio): StudioHandle {
-  const { program, client, scenes } = studio;
-  let latest: Promise<unknown> = Promise.resolve();
-  const inTurn = <Answer>(run: () => Promise<Answer>): Promise<Answer> => {
-    const turn = latest.then(run);
-    latest = turn.catch(() => undefined);
-    return turn;
-  };
+  const { program, client, scenes, sound } = studio;
+  const inTurn = createInTurn();
   return {
     obs: program.obs,
     watchdog: program.watchdog,
@@ -72,6 +71,8 @@ export function createStudioHandle(studio: Studio): StudioHandle {
         if (sceneItemId === undefined) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
         await call(client, 'SetSceneItemEnabled', { sceneName: name, sceneItemId, sceneItemEnabled: visible });
       }),
+    reapplyAudioMatrix: (...wish) => sound.reapplyAudioMatrix(...wish),
+    endRecording: () => sound.endRecording(),
     // At once: what still waits for its turn fails on the closed connection.
     stop: async () => {
       await endObs(program, client);

@@ -13,6 +13,8 @@ import { readSceneItems } from '../build/scene-items.ts';
 import { type ObsClient, ObsRefusal } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import { riskiestOverlayId } from '../obs-scene-ops.ts';
+import type { SoundWish } from '../output/recording-settings.ts';
+import { StudioSound } from '../output/studio-sound.ts';
 import { startStream } from '../output/stream.ts';
 import { clearSeedMarker } from '../profile/local-scenes.ts';
 import { PROBE_SCENE, sceneNameForId } from '../scene-name.ts';
@@ -22,7 +24,7 @@ import type { PreparedScenes } from './prepare-profile.ts';
 import type { SceneSource } from './scene-source.ts';
 import type { StudioScenes } from './studio-scenes.ts';
 
-export interface BringUp extends SceneCompiler {
+export interface BringUp extends SceneCompiler, SoundWish {
   readonly hangs: HangRecovery;
   readonly obs: ObsClient;
   readonly baseDir: string;
@@ -32,6 +34,8 @@ export interface BringUp extends SceneCompiler {
   readonly list: readonly SceneLike[];
   readonly activeId: SceneId | undefined;
   readonly publishUrl: string;
+  readonly multicastUrl?: string | undefined;
+  readonly goLive?: boolean | undefined;
   /** Aborted when the launch is called off or OBS has ended. */
   readonly until: AbortSignal;
   /** Nobody wants the studio any more: whatever fails now says nothing about its sources. */
@@ -41,10 +45,11 @@ export interface BringUp extends SceneCompiler {
 export interface Established {
   readonly sceneSource: SceneSource;
   readonly scenes: StudioScenes;
+  readonly sound: StudioSound;
 }
 
 export async function bringUp(launch: BringUp): Promise<Established> {
-  const { obs, baseDir, budget, prepared, until, publishUrl } = launch;
+  const { obs, baseDir, budget, prepared, until, publishUrl, goLive } = launch;
   const isReady = await awaitObsReady(obs, { attempts: budget.readyLooks, until });
   console.log(
     `[studio] OBS request-handling readiness gate: ${isReady ? 'ready' : 'NOT settled (proceeding; scene ops will retry in place)'}`,
@@ -61,7 +66,9 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   await showActiveScene(launch, scenes);
   await startStream(obs, prepared.streamsToTwitch ? undefined : publishUrl);
   console.log(`[studio] OBS streaming -> ${prepared.streamsToTwitch ? 'Twitch' : publishUrl}`);
-  return { sceneSource: isOurs ? 'model' : prepared.sceneSource, scenes };
+  const sound = new StudioSound(obs, launch.multicastUrl);
+  await sound.applyRecordingSplit(launch.audioSplit, launch.audioMatrix, { goLive });
+  return { sceneSource: isOurs ? 'model' : prepared.sceneSource, scenes, sound };
 }
 
 /** A cold OBS answers questions while it drops every change. */

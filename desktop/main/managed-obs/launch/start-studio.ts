@@ -11,8 +11,8 @@ import { connectWithRetry } from '../connection/connect.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { type ObsInstall, obsExePath } from '../install/install.ts';
 import { reapManagedObs } from '../install/reaper.ts';
+import type { SoundWish } from '../output/recording-settings.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
-import type { AudioSplit } from '../profile/pins.ts';
 import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
 import type { VideoProfile } from '../profile/video.ts';
 import { bringUp, type Established } from './bring-up.ts';
@@ -21,14 +21,13 @@ import { type ObsProgram, startObsProgram } from './obs-program.ts';
 import { prepareProfile, prepareScenes } from './prepare-profile.ts';
 import { readScenes, readStudioUrl, readTwitchKey, type ServiceScenes } from './service-reads.ts';
 
-export interface StudioInputs {
+export interface StudioInputs extends SoundWish {
   readonly apiFetch: ApiFetch;
   /** Where OBS publishes to: an application of the local ingest, and a key. */
   readonly publishUrl: string;
   /** Of the remote control. */
   readonly password: string;
   readonly video?: VideoProfile | undefined;
-  readonly audioSplit?: AudioSplit | undefined;
   /** Asks for the vertical canvas, where its plugin is installed. */
   readonly vertical?: boolean;
   /** A Go Live asks for the studio; otherwise it starts warm, and nothing may leave this PC. */
@@ -47,6 +46,8 @@ export interface StudioWorld {
   /** Of the remote control. */
   readonly port?: number;
   readonly watchdogScript?: string;
+  /** Where OBS sends its audio tracks to, for destinations that have tracks of their own. */
+  readonly multicastUrl?: string;
 }
 
 export const STUDIO_PORT = 4455;
@@ -112,6 +113,8 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
     password,
     video: launch.video,
     audioSplit: launch.audioSplit,
+    audioMatrix: launch.audioMatrix,
+    multicastUrl: launch.multicastUrl,
     showsWindow: launch.flags.showsWindow,
   });
   const prepared = prepareScenes({ ...launch, baseDir, isVertical });

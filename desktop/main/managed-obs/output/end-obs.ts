@@ -4,6 +4,7 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import type { ObsProgram } from '../launch/obs-program.ts';
 import { PROBE_SCENE } from '../scene-name.ts';
+import { stopRecording } from './recording.ts';
 import { stopStream } from './stream.ts';
 
 /** OBS has written its scenes 60 ms after one was removed. */
@@ -12,10 +13,7 @@ const SAVED_AFTER_MS = 150;
 /** Never fails. Completes when OBS is gone. */
 export async function endObs(program: ObsProgram, obs: ObsClient): Promise<void> {
   program.watchdog?.kill('SIGKILL');
-  const saved = saveScenes(obs);
-  await call(obs, 'StopRecord').catch(() => undefined); // Mostly there is none.
-  await stopStream(obs);
-  await saved;
+  await Promise.all([saveScenes(obs), stopRecording(obs), stopStream(obs)]);
   obs.close();
   await program.end();
 }

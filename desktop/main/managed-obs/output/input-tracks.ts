@@ -1,0 +1,101 @@
+/** Says which of OBS's audio tracks each input feeds. */
+import { assignTracks, type TrackAssignment, trackBit } from '#shared/audio/audio-matrix.ts';
+import { STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
+import { errorText } from '#shared/error-text.ts';
+import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
+
+type Obs = Pick<ObsClient, 'request'>;
+
+/** The names of all inputs, in OBS's order. None when OBS doesn't tell. */
+export async function listInputNames(obs: Obs): Promise<string[]> {
+  try {
+    const { inputs } = await call(obs, 'GetInputList');
+    return listOf(inputs).flatMap((input) => filledText(recordOf(input).inputName) ?? []);
+  } catch (error) {
+    console.warn(`[studio] OBS doesn't list its inputs: ${errorText(error)}`);
+    return [];
+  }
+}
+
+/**
+ * The streamer has named each bus after an input of OBS, whose name may have changed since: "Mic" is "s13-mic" once its
+ * scene has been built anew.
+ */
+export function resolveInputTracks(
+  inputTracks: readonly TrackAssignment[],
+  liveNames: readonly string[],
+): TrackAssignment[] {
+  const byCore = new Map(liveNames.toReversed().map((name) => [coreOf(name), name]));
+  byCore.delete('');
+  return inputTracks.map((entry) => {
+    const live = byCore.get(coreOf(entry.name));
+    if (live === undefined || liveNames.includes(entry.name)) return entry;
+    console.log(`[studio] audio-matrix: bus '${entry.name}' → live OBS input '${live}' (name-drift healed)`);
+    return { ...entry, name: live };
+  });
+}
+
+const coreOf = (name: string) =>
+  name
+    .replace(/^s\d+-/, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]/g, '');
+
+/** An input without sound, or one that is gone, has no tracks and needs none. */
+export async function routeInputs(obs: Obs, entries: readonly TrackAssignment[]): Promise<void> {
+  for (const entry of entries) await setTracks(obs, entry).catch(() => undefined);
+}
+
+/**
+ * Where each destination takes a track of its own, an input outside the matrix feeds the full mix alone: OBS would let it
+ * sound in all tracks.
+ */
+export async function routeEveryInput(
+  obs: Obs,
+  entries: readonly TrackAssignment[],
+  liveNames: readonly string[],
+): Promise<void> {
+  for (const entry of entries) {
+    if (liveNames.length === 0 || liveNames.includes(entry.name)) await routeBus(obs, entry);
+    else {
+      console.log(
+        `[studio] T3 track-route SKIP: '${entry.name}' not in the current scene's inputs (matrix bus for a source not present here) — no route needed`,
+      );
+    }
+  }
+  const routed = new Set(entries.map(({ name }) => name));
+  for (const name of liveNames.filter((live) => !routed.has(live))) {
+    await setTracks(obs, assignTracks(name, trackBit(STREAM_TRACK))).then(
+      () =>
+        console.log(
+          `[studio] T3 track-route (unmatrixed) '${name}' → track {1} only (full mix; cannot bleed into split mixes)`,
+        ),
+      () => undefined, // It has no sound.
+    );
+  }
+}
+
+async function routeBus(obs: Obs, entry: TrackAssignment): Promise<void> {
+  const { name, inputAudioTracks } = entry;
+  const tracks = Object.keys(inputAudioTracks).filter((track) => inputAudioTracks[track]);
+  const route = `'${name}' → tracks {${tracks.join()}}`;
+  try {
+    await setTracks(obs, entry);
+    console.log(`[studio] T3 track-route OK: ${route}`);
+  } catch (error) {
+    console.warn(
+      `[studio] T3 track-route FAILED: ${route} (${errorText(error)}) — this input stays on OBS defaults (ALL tracks; the split will NOT apply to it)`,
+    );
+    const current = await call(obs, 'GetInputAudioTracks', { inputName: name }).then(
+      (answer) => `'${name}' current audio tracks: ${JSON.stringify(answer.inputAudioTracks)}`,
+      (reason: unknown) => `GetInputAudioTracks('${name}') also failed: ${errorText(reason)}`,
+    );
+    console.warn(`[studio] T3   ↳ ${current}`);
+  }
+}
+
+async function setTracks(obs: Obs, { name, inputAudioTracks }: TrackAssignment): Promise<void> {
+  await call(obs, 'SetInputAudioTracks', { inputName: name, inputAudioTracks });
+}

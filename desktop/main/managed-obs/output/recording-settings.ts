@@ -1,0 +1,87 @@
+/**
+ * Decides what OBS's recording output is used for. OBS takes most of these settings only when it starts or while no output
+ * runs, so they are written into its profile before the launch.
+ */
+import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
+import { REC_TRACK, STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
+import {
+  buildMulticastOutputParams,
+  profileParameter,
+  type ProfileParameter,
+} from '#shared/streaming/multitrack-source.ts';
+import type { IniKey } from '../profile/files.ts';
+
+/** A music source that the stream has and the recording doesn't. */
+export interface AudioSplit {
+  readonly enabled?: boolean | undefined;
+  /** The name of the music input in OBS. */
+  readonly musicSource?: string | undefined;
+}
+
+/** What the streamer has chosen about sound. The routing wins over the split. */
+export interface SoundWish {
+  readonly audioSplit?: AudioSplit | undefined;
+  readonly audioMatrix?: ObsTrackRouting | undefined;
+}
+
+export interface RecordingSettings {
+  /** The output sends all tracks to the destinations' ffmpegs; otherwise it records to the disk. */
+  readonly isMulticast: boolean;
+  readonly parameters: readonly ProfileParameter[];
+}
+
+const KEY_FRAME_SECONDS = 2;
+
+/** Nothing when the streamer has made no choice: the recording output is then theirs. `multicastUrl` is where OBS sends to. */
+export function recordingSettings(
+  { audioSplit, audioMatrix }: SoundWish,
+  multicastUrl: string | undefined,
+): RecordingSettings | undefined {
+  if (hasRouting(audioMatrix)) {
+    if (multicastUrl === undefined) return recordTracks(audioMatrix.streamTrack, audioMatrix.recTracksMask);
+    const trackCount = matrixTrackCount(audioMatrix);
+    return { isMulticast: true, parameters: buildMulticastOutputParams({ trackCount, url: multicastUrl }) };
+  }
+  return isAudioSplit(audioSplit) ? recordTracks(STREAM_TRACK, 2 ** (REC_TRACK - 1)) : undefined;
+}
+
+/** The same for the profile of an OBS that is about to start. */
+export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
+  if (multicastUrl !== undefined) {
+    // Always, because the streamer may turn to it while OBS runs.
+    const trackCount = matrixTrackCount(wish.audioMatrix);
+    const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
+    return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];
+  }
+  const settings = recordingSettings(wish, undefined);
+  return settings ? [['AdvOut', 'RecType', 'Standard'], ...settings.parameters.map(iniKey)] : [];
+}
+
+export const hasRouting = (matrix: ObsTrackRouting | undefined): matrix is ObsTrackRouting =>
+  matrix !== undefined && matrix.inputTracks.length > 0;
+
+export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
+  split?.enabled === true && Boolean(split.musicSource);
+
+/** The highest of OBS's audio tracks that any input feeds. */
+export function matrixTrackCount(matrix: Pick<ObsTrackRouting, 'inputTracks'> | undefined): number {
+  const fed = (matrix?.inputTracks ?? []).flatMap(({ inputAudioTracks }) =>
+    Object.keys(inputAudioTracks).filter((track) => inputAudioTracks[track]),
+  );
+  return Math.max(1, ...fed.map(Number));
+}
+
+function recordTracks(streamTrack: number, recTracksMask: number): RecordingSettings {
+  const parameters = [
+    profileParameter('Output', 'Mode', 'Advanced'),
+    profileParameter('AdvOut', 'TrackIndex', streamTrack),
+    ...(recTracksMask === 0 ? [] : [profileParameter('AdvOut', 'RecTracks', recTracksMask)]),
+  ];
+  return { isMulticast: false, parameters };
+}
+
+const iniKey = ({ parameterCategory, parameterName, parameterValue }: ProfileParameter): IniKey => [
+  parameterCategory,
+  parameterName,
+  parameterValue,
+];

@@ -1,0 +1,63 @@
+/** OBS's recording output, started and stopped so that its state is certain afterwards. */
+import { sleep } from '#platform/os/sleep.ts';
+import { errorText } from '#shared/error-text.ts';
+import { listOf, recordOf } from '#shared/outside-data.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
+
+type Obs = Pick<ObsClient, 'request' | 'gone'>;
+
+const STARTS = 2;
+const START_LIMIT_MS = 2000;
+/** A long recording is completed on the disk first. */
+const STOP_LIMIT_MS = 5000;
+const LOOK_EVERY_MS = 100;
+
+/**
+ * True when it runs and does what it is for: sending to an address, or recording to the disk. OBS takes that choice only
+ * when it starts, and would otherwise fill the disk with what was to be sent.
+ */
+export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean> {
+  for (let start = 1; start <= STARTS && !(await isRecording(obs)); start++) {
+    if (start > 1) console.log('[studio] T3 record output NOT active 2s after StartRecord — retrying StartRecord once');
+    await call(obs, 'StartRecord').catch((error: unknown) =>
+      console.warn(`[studio] T3 StartRecord FAILED: ${errorText(error)}`),
+    );
+    await becomes(obs, true, START_LIMIT_MS);
+  }
+  if (!(await isRecording(obs))) return false;
+  if ((await sendsRecording(obs)) === isSent) return true;
+  console.warn(
+    `[studio] OBS ${isSent ? 'records to the disk' : 'sends its recording away'}, as it was told when it started: stopped`,
+  );
+  await stopRecording(obs);
+  return false;
+}
+
+/** Never fails: mostly none runs. */
+export async function stopRecording(obs: Obs): Promise<void> {
+  try {
+    await call(obs, 'StopRecord');
+    await becomes(obs, false, STOP_LIMIT_MS);
+  } catch {
+    // None runs, or OBS is gone.
+  }
+}
+
+async function becomes(obs: Obs, isActive: boolean, withinMs: number): Promise<void> {
+  const end = performance.now() + withinMs;
+  while ((await isRecording(obs)) !== isActive && performance.now() < end) await sleep(LOOK_EVERY_MS, obs.gone);
+}
+
+const isRecording = (obs: Obs) =>
+  call(obs, 'GetRecordStatus').then(
+    ({ outputActive }) => outputActive === true,
+    () => false,
+  );
+
+async function sendsRecording(obs: Obs): Promise<boolean> {
+  const { outputs } = await call(obs, 'GetOutputList');
+  return listOf(outputs)
+    .map(recordOf)
+    .some(({ outputKind, outputActive }) => outputKind === 'ffmpeg_output' && outputActive === true);
+}

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
+import { resolveInputTracks, routeEveryInput } from './input-tracks.ts';
+import { matrixTrackCount } from './recording-settings.ts';
+import { StudioSound } from './studio-sound.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+test.each([
+  ['Mic', ['s4-mic', 's9-MIC'], 's4-mic'],
+  ['Mic', ['s4-mic', 'Mic'], 'Mic'],
+  ['Application audio', ['s13-application-audio'], 's13-application-audio'],
+  ['s7-Game', ['s7-Music'], 's7-Game'],
+  ['♪', ['♫'], '♪'],
+])('the bus %s among the inputs %j means %s', (bus, live, expected) => {
+  expect(resolveInputTracks([assignTracks(bus, 1)], live)).toEqual([assignTracks(expected, 1)]);
+});
+
+test('what is in no bus sounds in the full mix alone, and a bus without its input needs no route', async () => {
+  const routed: Record<string, unknown> = {};
+  const request = async (_type: string, data: Readonly<Record<string, unknown>> = {}) => {
+    routed[String(data.inputName)] = data.inputAudioTracks;
+    return {};
+  };
+  await routeEveryInput({ request }, [assignTracks('Mic', 0b110), assignTracks('Gone', 0b10)], ['Mic', 'Desktop']);
+  expect(routed).toEqual({
+    Mic: assignTracks('', 0b110).inputAudioTracks,
+    Desktop: assignTracks('', 0b1).inputAudioTracks,
+  });
+});
+
+test('a studio without a choice about sound gets no request at all', async () => {
+  const request = vi.fn(async () => ({}));
+  const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
+  const noBus: ObsTrackRouting = { inputTracks: [], recTracksMask: 0, streamTrack: 1, applies: false };
+  await sound.reapplyAudioMatrix({ enabled: true, musicSource: '' }, noBus, { goLive: true });
+  await sound.endRecording();
+  expect(request).not.toHaveBeenCalled();
+});
+
+test('OBS sends as many tracks as any input feeds', () => {
+  const inputTracks = [assignTracks('a', 0b101), assignTracks('b', 0b10)];
+  expect([matrixTrackCount({ inputTracks }), matrixTrackCount(undefined)]).toEqual([3, 1]);
+});

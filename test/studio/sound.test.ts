@@ -1,0 +1,82 @@
+import { randomInt } from 'node:crypto';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
+import { multicastOutputUrl, multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
+import { eventually } from '../support/eventually.ts';
+import { probe } from '../support/media.ts';
+import { readTones } from '../support/tones.ts';
+import { native, sceneOf } from './scenes.ts';
+import { prepareStudio } from './start-studio.ts';
+
+/** Else ffmpeg reads five seconds of a live stream before it tells what is in it. */
+const QUICKLY = ['-analyzeduration', '1000000'];
+const TONES = { mic: 400, music: 1000, game: 2500 };
+const sounding = (id: keyof typeof TONES) => ({
+  ...native(id, 'wasapi_input_capture'),
+  nativeSettings: { tone: TONES[id] },
+});
+const scenes = [sceneOf(1, [sounding('mic'), sounding('music'), sounding('game')])];
+
+/** The tracks of each input as bits: 0b101 are the first and the third. */
+const routing = (tracks: Readonly<Record<string, number>>, recTracksMask: number): ObsTrackRouting => ({
+  inputTracks: Object.entries(tracks).map(([name, bits]) => assignTracks(name, bits)),
+  recTracksMask,
+  streamTrack: 1,
+  applies: true,
+});
+
+test('each destination can read a track with its own sounds, and new tracks come with the next Go Live', async () => {
+  const address = `239.255.42.${randomInt(1, 99)}:${randomInt(20_000, 30_000)}`;
+  const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl(address) });
+  const sink = await startSink();
+  bench.service.state.scenes = scenes;
+  const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
+  const audioMatrix = routing({ Mic: 0b111, 'old-name': 0b1, Music: 0b101 }, 0b111);
+  const studio = await bench.start({ publishUrl, audioMatrix });
+  const source = multicastSourceUrl(address);
+  const { mic, music, game } = TONES;
+
+  expect(await probe(source, QUICKLY)).toMatchObject({
+    video: [{ codec: 'h264', width: 852 }],
+    audio: [{ codec: 'aac' }, { codec: 'aac' }, { codec: 'aac' }],
+  });
+  const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
+  const tracks = [[mic, music, game], [mic], [mic, music]];
+  expect(await Promise.all(readers)).toEqual([tracks, tracks]);
+
+  const fewer = routing({ Mic: 0b11, Music: 0b1 }, 0b11);
+  await studio.reapplyAudioMatrix(undefined, fewer);
+  expect((await probe(source, QUICKLY)).audio).toHaveLength(3);
+  expect(sink.streams).toHaveLength(1);
+  await studio.reapplyAudioMatrix(undefined, fewer, { goLive: true });
+  expect((await probe(source, QUICKLY)).audio).toHaveLength(2);
+  await eventually(() => expect(sink.streams).toHaveLength(2));
+  await studio.stop();
+});
+
+test('a recording without the music begins with a Go Live and ends with the Stop', async () => {
+  const bench = await prepareStudio();
+  const sink = await startSink();
+  bench.service.state.scenes = scenes;
+  const audioSplit = { enabled: true, musicSource: 's1-music' };
+  const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, audioSplit });
+  const isRecording = async () => (await call(studio.ws, 'GetRecordStatus')).outputActive;
+  expect(await isRecording()).toBe(false);
+
+  await studio.reapplyAudioMatrix(audioSplit, undefined, { goLive: true });
+  expect(await isRecording()).toBe(true);
+  await eventually(async () => Number((await call(studio.ws, 'GetRecordStatus')).outputDuration) > 2500);
+  await studio.endRecording();
+  expect(await isRecording()).toBe(false);
+  expect(sink.streams).toHaveLength(1);
+
+  const { recordDirectory } = await call(studio.ws, 'GetRecordDirectory');
+  const [file = ''] = readdirSync(String(recordDirectory)).filter((name) => name.endsWith('.mkv'));
+  const { mic, music, game } = TONES;
+  expect(await readTones(join(String(recordDirectory), file), 1, [mic, music, game])).toEqual([[mic, game]]);
+  await studio.stop();
+});

@@ -1,0 +1,45 @@
+/** Hears which tones each audio track of a recording or a live stream has. */
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+const run = promisify(execFile);
+const SAMPLE_RATE = 16_000;
+/** The stand-in inputs of OBS sound at 0.2. */
+const AUDIBLE = 0.05;
+
+/** For each of the first `trackCount` tracks the tones that are heard in its second second. `hz` are the ones to look for. */
+export async function readTones(
+  source: string,
+  trackCount: number,
+  hz: readonly number[],
+  input: readonly string[] = [],
+): Promise<number[][]> {
+  const merged = Array.from({ length: trackCount }, (_, track) => `[0:a:${track}]pan=mono|c0=c0[${track}]`);
+  const inputs = Array.from({ length: trackCount }, (_, track) => `[${track}]`).join('');
+  const filter = `${merged.join(';')};${inputs}amerge=inputs=${trackCount},aresample=${SAMPLE_RATE}`;
+  const output = ['-filter_complex', filter, '-ss', '1', '-t', '1', '-f', 'f32le', 'pipe:1'];
+  const { stdout } = await run('ffmpeg', ['-v', 'fatal', '-nostdin', ...input, '-i', source, ...output], {
+    encoding: 'buffer',
+    maxBuffer: 64 * 1024 * 1024,
+    timeout: 20_000,
+  });
+  const samples = new Float32Array(new Uint8Array(stdout).buffer);
+  return Array.from({ length: trackCount }, (_, track) => {
+    const sound = samples.filter((_sample, index) => index % trackCount === track);
+    return hz.filter((tone) => isHeard(sound, tone));
+  });
+}
+
+/** In most tenths of the second: on a busy machine OBS leaves gaps, after which a tone may cancel itself out. */
+function isHeard(sound: Float32Array, hz: number): boolean {
+  const length = SAMPLE_RATE / 10;
+  const tenths = Array.from({ length: 10 }, (_, index) => sound.subarray(index * length, (index + 1) * length));
+  return tenths.filter((tenth) => amplitude(tenth, hz) > AUDIBLE).length > 5;
+}
+
+function amplitude(sound: Float32Array, hz: number): number {
+  const angle = (2 * Math.PI * hz) / SAMPLE_RATE;
+  const inPhase = sound.reduce((sum, sample, index) => sum + sample * Math.cos(angle * index), 0);
+  const quadrature = sound.reduce((sum, sample, index) => sum + sample * Math.sin(angle * index), 0);
+  return (2 * Math.hypot(inPhase, quadrature)) / sound.length;
+}
