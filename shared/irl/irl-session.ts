@@ -47,6 +47,8 @@ export interface IrlSessionOptions extends Pick<
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly rtmpListenPort?: number;
   readonly slots?: readonly string[];
+  /** Whether the program may go to this slot now. */
+  readonly mayShow?: (slot: string) => boolean;
   readonly onSwitch?: (event: SwitchEvent) => void;
   /** The slot's key frame has gone out: from here on the program shows this source. */
   readonly onCommit?: (slot: string) => void;
@@ -311,11 +313,12 @@ export class IrlSession {
     this.#updatePumps();
   }
 
-  /** A slot that can't go on air, for want of a picture or for its size, counts as dark. */
+  /** A slot that can't go on air, for want of a picture, for its size or because it may not, counts as dark. */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
     for (const [slot, { pictureSample }] of this.#slots) {
-      samples[slot] = this.switcher.isShutOut(slot) ? undefined : pictureSample;
+      const mayShow = slot === this.switcher.active || this.#options.mayShow?.(slot) !== false;
+      samples[slot] = mayShow && !this.switcher.isShutOut(slot) ? pictureSample : undefined;
     }
     return samples;
   }

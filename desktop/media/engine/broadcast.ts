@@ -178,6 +178,15 @@ export class Broadcast {
     if (isNew) this.world.emitStatus({ reason: 'progress' });
   }
 
+  /**
+   * Whether the switcher may go to this source. The studio's picture, as long as nobody has asked for it, never takes the
+   * place of an OBS that is on air by itself.
+   */
+  mayShow(source: string): boolean {
+    const isUnasked = source === 'A' && this.world.mode() === 'studio' && !this.permit.covers('A');
+    return !isUnasked || !(this.fanOut.isSending || this.fanOut.hasProcesses);
+  }
+
   /** The switcher shows another source from now on. */
   sourceCommitted(source: string): void {
     if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;

@@ -18,6 +18,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
   const taps = new Map<string, Tap>();
   const told: string[] = [];
   const studio = { isActive: isStudio };
+  const barred = { slot: '' };
   const host = new DesktopIrl({
     rtmpListenPort: 1935,
     rtmpClient: class {
@@ -36,6 +37,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
       }) as unknown as PublishSession,
     studioMode: () => studio.isActive,
     card: { builtIn: [], fitTo: () => Promise.resolve([]) },
+    mayShow: (slot) => slot !== barred.slot,
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
     onStudioEnd: (reason) => told.push(`studio ${reason}`),
@@ -53,7 +55,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
       vi.advanceTimersByTime(100);
     }
   };
-  return { host, studio, told, play };
+  return { host, studio, barred, told, play };
 }
 
 test('the late end of a publish that was replaced releases nothing', () => {
@@ -227,4 +229,20 @@ test('a source in another size waits for the lost one until the grace is over, a
   expect(told.at(-1)).toBe('commit B');
   play('obs', 20);
   expect(told.at(-1)).toBe('commit B');
+});
+
+test('the studio waits behind an OBS that is on air by itself, and outlives that broadcast', () => {
+  const { host, barred, told, play } = createHost(true);
+  host.setReconnectCardConfig(true, 10);
+  barred.slot = 'A';
+  host.onRolePublish('obs', 'B');
+  play('obs', 1);
+  host.onRolePublish('composite', 'A', 'content');
+  play(['obs', 'composite'], 20);
+  host.onRoleDone('obs', 'B');
+  play('composite', 32);
+  expect(told).toEqual(['B cold_start', 'commit B', 'both dark', 'FB both_dark', 'studio force_end']);
+  barred.slot = '';
+  play('composite', 2);
+  expect(told.at(-1)).toBe('commit A');
 });

@@ -37,6 +37,8 @@ export interface DesktopIrlOptions {
   readonly getSession: (publishId: string) => PublishSession | undefined;
   /** The managed OBS composes the picture; asked afresh at every decision. */
   readonly studioMode: () => boolean;
+  /** Whether the program may go to this slot now. */
+  readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
   /** Only in studio mode: the broadcast has to end. */
@@ -148,6 +150,7 @@ export class DesktopIrl implements SwitcherHost {
       delayMaxSec: options.delayMaxSec ?? DELAY_MAX_SEC,
       now: steadyNow,
       repeat,
+      mayShow: options.mayShow,
       onCommit: (slot) => {
         this.#grace.end();
         options.onCommit(slot);
@@ -227,6 +230,8 @@ export class DesktopIrl implements SwitcherHost {
 
   #giveUp(): void {
     const wasStudio = this.options.studioMode();
+    // The broadcast was that of the streamer's OBS alone, and the studio goes on composing.
+    if (wasStudio && this.#session?.hasPicture) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
@@ -248,12 +253,10 @@ export class DesktopIrl implements SwitcherHost {
 
   /** The streamer turned source A off, the phone or the studio. Any other source goes on. */
   sourceATurnedOff(): void {
-    if (this.options.studioMode()) {
-      this.#phoneJudge.dismiss(steadyNow());
-    } else {
-      this.#isATurnedOff = true;
-      this.#endIfTurnedOff();
-    }
+    this.#phoneJudge.dismiss(steadyNow());
+    if (this.options.studioMode()) return;
+    this.#isATurnedOff = true;
+    this.#endIfTurnedOff();
   }
 
   /** Nothing is left of a program that ended with source A: no connection was lost that the card could wait for. */
@@ -264,15 +267,16 @@ export class DesktopIrl implements SwitcherHost {
   }
 
   stop(): void {
+    const [session, spool] = [this.#session, this.#delaySpool];
     this.#grace.end();
-    this.#session?.stop();
     this.#session = undefined;
-    this.#delaySpool?.destroy();
     this.#delaySpool = undefined;
     for (const feed of this.#slots.values()) feed.untap();
     this.#slots.clear();
     this.#phone?.untap();
     this.#phone = undefined;
+    session?.stop();
+    spool?.destroy();
   }
 
   // Settings

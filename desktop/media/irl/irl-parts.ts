@@ -22,6 +22,7 @@ export function createIrlParts(
     studioMode: () => engine.mode() === 'studio',
     card: loadConnectionLostCard(),
     delaySpoolFactory: () => new MemoryDelaySpool(),
+    mayShow: (slot) => engine.broadcast.mayShow(slot),
     onCommit: (slot) => engine.broadcast.sourceCommitted(slot),
     onSwitch(event) {
       const isSlot = /^[A-Z]$/.test(event.to);
