@@ -20,14 +20,14 @@ function createPc() {
     const orders: string[] = [];
     const quitting = new AbortController();
     const streaming = Object.assign(new EventEmitter(), {
-      shadow: { streamerObs: 'absent' },
+      streamerObs: 'absent',
       expectStreamerObs: () => void orders.push('expect OBS'),
       stopFanOutOnly: () => void orders.push('stop'),
     });
     const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal);
     keptStop.repeat();
     const obsIs = (streamerObs: StreamerObs) => {
-      streaming.shadow = { streamerObs };
+      streaming.streamerObs = streamerObs;
       streaming.emit('status');
     };
     const quit = () => {

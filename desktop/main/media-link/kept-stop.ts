@@ -20,11 +20,11 @@ export interface KeptStop {
 
 export function createKeptStop(
   { readPrefs, writePref }: Preferences,
-  streaming: Pick<StreamingProxy, 'shadow' | 'on' | 'expectStreamerObs' | 'stopFanOutOnly'>,
+  streaming: Pick<StreamingProxy, 'streamerObs' | 'on' | 'expectStreamerObs' | 'stopFanOutOnly'>,
   quitting: AbortSignal,
 ): KeptStop {
   let isKept = false;
-  const isStopped = () => streaming.shadow.streamerObs === 'stopped';
+  const isStopped = () => streaming.streamerObs === 'stopped';
   const keep = () => {
     if (isStopped() || isKept) writePref('ownObsStoppedAt', isStopped() ? Date.now() : null);
     isKept = isStopped();

@@ -3,7 +3,7 @@
  * it again, so that a crash neither ends a broadcast nor begins one.
  */
 import type { EngineCommands } from '#protocol/engine-methods.ts';
-import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
 
 type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
 
@@ -25,6 +25,13 @@ export class StandingOrder {
       stop: reason === 'user_stop' || reason === 'stopped',
     };
     if (this.#latest && isFollowed[this.#latest]) this.#latest = undefined;
+  }
+
+  /** How the streamer's OBS stands once the engine has followed the latest order. */
+  obsAfterwards({ streamerObs }: ShadowState): StreamerObs {
+    if (streamerObs === 'absent') return streamerObs;
+    if (this.#latest === 'stop') return 'stopped';
+    return this.#latest === 'go live' ? 'publishing' : streamerObs;
   }
 
   /** What the next media process has to hear. Takes the last word of the one before. */

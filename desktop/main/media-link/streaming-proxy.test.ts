@@ -117,6 +117,17 @@ test('what the streamer orders between two media processes comes last and wins',
   expect(attach().calls()).toEqual([EXPECT_OBS, STOP, GO_LIVE]);
 });
 
+test('a Stop and a Go Live count for OBS before the engine has followed them', () => {
+  const { streaming, attach } = createProxy();
+  const { tells } = attach();
+  tells('progress', { ...LIVE, streamerObs: 'publishing' });
+  streaming.stopFanOutOnly();
+  expect(streaming.streamerObs).toBe('stopped');
+  tells('user_stop', { ...STOPPED, streamerObs: 'stopped' });
+  streaming.setBroadcastIntent(true);
+  expect(streaming.streamerObs).toBe('publishing');
+});
+
 test('a question is answered once, or fails with its media process', async () => {
   const { streaming, attach } = createProxy();
   const asked = streaming.activeSlot();

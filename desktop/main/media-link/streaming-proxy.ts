@@ -23,7 +23,7 @@ import {
   type MediaPort,
 } from '#protocol/media-protocol.ts';
 import { RemoteCalls } from '#protocol/remote-calls.ts';
-import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
 import { EngineMemory } from './engine-memory.ts';
 import { StandingOrder } from './standing-order.ts';
@@ -60,6 +60,11 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
 
   constructor(private readonly host: Implemented<HostCalls>) {
     super();
+  }
+
+  /** Counts a Stop or Go Live that the engine has yet to follow. */
+  get streamerObs(): StreamerObs {
+    return this.#standingOrder.obsAfterwards(this.shadow);
   }
 
   /** Joins the proxy to a media process, which first hears all settings and then what was asked in the meantime. */
