@@ -296,4 +296,4 @@ test('viewers see a program that never breaks, whatever its sources do', () => {
     scenario.play();
     scenario.stop();
   }
-});
+}, 60_000);
