@@ -5,7 +5,7 @@ export default defineConfig({
     // What a test says is shown when it fails.
     silent: 'passed-only',
     projects: [
-      { test: { name: 'unit', include: ['{shared,desktop,dev,scripts}/**/*.test.ts'] } },
+      { test: { name: 'unit', include: ['{shared,desktop,dev,scripts,test/evenings}/**/*.test.ts'] } },
       {
         test: {
           name: 'end-to-end',
@@ -13,6 +13,7 @@ export default defineConfig({
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
+          exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -61,6 +61,9 @@ export interface Decoded {
   readonly errors: readonly string[];
 }
 
+/** ffmpeg's parser ("NULL") stays with the first encoder's header, while the decoders take each new one. */
+const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
+
 /** Decodes a whole recording. */
 export async function decode(file: string): Promise<Decoded> {
   // In the stream's own time base: where two sources meet, two pictures may lie closer together than one frame.
@@ -71,5 +74,5 @@ export async function decode(file: string): Promise<Decoded> {
     encoding: 'buffer',
     maxBuffer: 64 * 1024 * 1024,
   });
-  return { frames: readFrameNumbers(stdout), errors: stderr.toString().split('\n').filter(Boolean) };
+  return { frames: readFrameNumbers(stdout), errors: stderr.toString().split('\n').filter(isOfDecoder) };
 }

@@ -13,7 +13,8 @@ import { startFortnite } from '../../games/fortnite.ts';
 import { laySteam } from '../../games/steam-folder.ts';
 import { startSteamGame } from '../../games/steam-game.ts';
 import { layWindows } from '../../games/windows.ts';
-import { cpuSeconds, next, playRole, start, stop } from '../support/processes.ts';
+import { cpuSeconds } from '../support/process-cost.ts';
+import { next, playRole, start, stop } from '../support/processes.ts';
 
 const SETTLE_MS = 10_000;
 const MEASURE_MS = 60_000;

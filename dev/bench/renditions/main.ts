@@ -15,7 +15,8 @@ import { defaultBitrateKbps } from '#shared/streaming/rendition-plan.ts';
 import { buildDestArgs } from '../../../desktop/media/fan-out/dest-args.ts';
 import { createRenditions } from '../../../desktop/media/fan-out/renditions.ts';
 import { buildRenditionArgs } from '../../../desktop/media/fan-out/transcode-args.ts';
-import { cpuSeconds, own, residentMegabytes } from '../support/processes.ts';
+import { cpuSeconds, residentMegabytes } from '../support/process-cost.ts';
+import { own } from '../support/processes.ts';
 
 const FPS = 60;
 const SIZES = ['1920x1080', '1280x720', '854x480'];

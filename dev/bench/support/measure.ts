@@ -1,7 +1,7 @@
 /** Measures what a process costs under load, and how late and how completely the load arrives. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Load, Received } from './load.ts';
-import { cpuSeconds, residentMegabytes } from './processes.ts';
+import { cpuSeconds, residentMegabytes } from './process-cost.ts';
 
 const SETTLE_MS = 500;
 

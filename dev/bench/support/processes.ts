@@ -1,7 +1,6 @@
-/** Starts the parts of the benchmark as processes of their own, and reads what a process costs. */
+/** Starts the parts of the benchmark as processes of their own. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, readdirSync } from 'node:fs';
 
 const children = new Set<ChildProcess>();
 process.on('exit', () => {
@@ -60,17 +59,4 @@ export async function stop(...stopped: ChildProcess[]): Promise<void> {
       await once(child, 'exit');
     }),
   );
-}
-
-/** Processor time used so far, in seconds, to the nanosecond. */
-export function cpuSeconds(pid: number): number {
-  const threads = readdirSync(`/proc/${pid}/task`);
-  const times = threads.map((thread) =>
-    Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]),
-  );
-  return times.reduce((sum, time) => sum + time, 0) / 1e9;
-}
-
-export function residentMegabytes(pid: number): number {
-  return Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1024;
 }

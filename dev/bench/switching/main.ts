@@ -6,7 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { PREVIEW_APP, SOURCE_A, SOURCE_B } from '#shared/ingest/local-ingest.ts';
 import { LOAD_ROLES, startLoad } from '../support/load.ts';
 import { FIGURE_TITLES, figureCells, measureInTurn, sample } from '../support/measure.ts';
-import { playRole, residentMegabytes } from '../support/processes.ts';
+import { residentMegabytes } from '../support/process-cost.ts';
+import { playRole } from '../support/processes.ts';
 import { startMediaProcess } from './media-process.ts';
 
 const SOURCE = { megabits: 12, framesPerSecond: 60, readers: 1 };

@@ -1,0 +1,22 @@
+/**
+ * `npm run evenings`: plays 10,000 random evenings of a streamer on half of the cores. `npm run evenings -- 1000 5` plays
+ * 1000, beginning with seed 5.
+ */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { availableParallelism } from 'node:os';
+import { installNpmPackages, root } from './setup.mjs';
+
+installNpmPackages();
+const [count = 10_000, first = 1] = process.argv.slice(2).map(Number);
+const players = Math.max(1, Math.floor(availableParallelism() / 2));
+const share = Math.ceil(count / players);
+const codes = await Promise.all(
+  Array.from({ length: players }, async (_, player) => {
+    const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
+    const args = ['vitest', 'run', '--project', 'unit', 'test/evenings'];
+    const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');
+    return code;
+  }),
+);
+process.exitCode = codes.every((code) => code === 0) ? 0 : 1;

@@ -1,0 +1,66 @@
+/** The program on a PC on paper: the real features that a broadcast passes through, tied as the app ties them. */
+import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
+import { endFeatures, startFeatures } from '../../desktop/main/app/feature.ts';
+import { createDelay } from '../../desktop/main/delay/index.ts';
+import { createGoLive } from '../../desktop/main/go-live/index.ts';
+import { createMediaLink } from '../../desktop/main/media-link/index.ts';
+import { createServiceLink } from '../../desktop/main/service-link/index.ts';
+import type { PaperPc } from './paper-pc.ts';
+import type { PaperService } from './paper-service.ts';
+
+export type App = ReturnType<typeof startApp>;
+
+const API = 'http://service';
+
+export function startApp(pc: PaperPc, service: PaperService) {
+  const main = pc.startProcess();
+  const quit = new AbortController();
+  const quitting = quit.signal;
+  const preferences = {
+    readPrefs: () => ({ ...pc.preferences }),
+    writePref: (key: string, value: unknown) => void Object.assign(pc.preferences, { [key]: value }),
+  };
+
+  const apiFetch = createApiFetch(API, service.request);
+  const media = createMediaLink({
+    apiFetch,
+    preferences,
+    startUtilityProcess: pc.startMediaProcess,
+    pushToPages: () => {},
+    pageOrigin: API,
+    quitting,
+  });
+  const { streaming } = media;
+  const tellStreamer = () => {};
+  const delay = createDelay({ streaming, messageBox: () => Promise.resolve(1), mainWindow: () => undefined });
+  const serviceLink = createServiceLink({
+    apiFetch,
+    apiBaseUrl: API,
+    appVersion: '0.0.1',
+    media,
+    isUserObsRunning: () => false,
+    tellStreamer,
+    stopBroadcast: () => goLive.stopBroadcast(),
+    quitting,
+  });
+  const goLive = createGoLive({ streaming, postDesktopState: serviceLink.postDesktopState, tellStreamer });
+  const features = [media, delay, serviceLink, goLive] as const;
+  const handlers = { ...media.handlers, ...delay.handlers, ...serviceLink.handlers, ...goLive.handlers };
+  main.enter(() => void startFeatures(features, () => quitting.aborted));
+
+  return {
+    process: main,
+    streaming,
+    /** What a page asks for. */
+    ask: <Channel extends keyof typeof handlers>(
+      channel: Channel,
+      argument: Parameters<(typeof handlers)[Channel]>[0],
+    ) => main.enter(() => void (handlers[channel] as (argument: unknown) => unknown)(argument)),
+    isQuitting: () => quitting.aborted,
+    quit: () =>
+      main.enter(() => {
+        quit.abort();
+        void endFeatures(features).then(() => main.end());
+      }),
+  };
+}

@@ -1,0 +1,109 @@
+/**
+ * The clock of an evening. It jumps from timer to timer and lets all promises settle in between; an ordinary fake clock
+ * takes a real millisecond for each of the thousands.
+ */
+import { vi } from 'vitest';
+
+const { setImmediate: nextTurn } = globalThis;
+const TIMERS = [
+  'setTimeout',
+  'setInterval',
+  'setImmediate',
+  'clearTimeout',
+  'clearInterval',
+  'clearImmediate',
+] as const;
+
+class Timer {
+  at = 0;
+  isSet = false;
+
+  constructor(
+    private readonly clock: PaperClock,
+    private readonly ms: number,
+    readonly run: () => void,
+    readonly isRepeated: boolean,
+  ) {
+    this.refresh();
+  }
+
+  refresh(): this {
+    this.at = Date.now() + this.ms;
+    this.clock.set(this);
+    return this;
+  }
+
+  ref(): this {
+    return this;
+  }
+
+  unref(): this {
+    return this;
+  }
+
+  hasRef(): boolean {
+    return true;
+  }
+}
+
+type Run = (...args: unknown[]) => void;
+
+export class PaperClock {
+  /** The next one first. */
+  #timers: Timer[] = [];
+  #isStopped = false;
+
+  /** `wrap` sees each callback when its timer is set. */
+  constructor(now: number, wrap: (run: () => void) => () => void) {
+    vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
+    const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) =>
+      new Timer(
+        this,
+        Math.max(1, Math.floor(ms) || 1),
+        wrap(() => run(...args)),
+        isRepeated,
+      );
+    const clear = (timer?: Timer) => timer && this.#remove(timer);
+    const fakes = {
+      setTimeout: (run: Run, ms = 1, ...args: unknown[]) => timer(run, ms, false, args),
+      setInterval: (run: Run, ms = 1, ...args: unknown[]) => timer(run, ms, true, args),
+      setImmediate: (run: Run, ...args: unknown[]) => timer(run, 1, false, args),
+      clearTimeout: clear,
+      clearInterval: clear,
+      clearImmediate: clear,
+    } satisfies Record<(typeof TIMERS)[number], unknown>;
+    for (const name of TIMERS) vi.stubGlobal(name, fakes[name]);
+  }
+
+  set(timer: Timer): void {
+    this.#remove(timer);
+    if (this.#isStopped) return;
+    const place = this.#timers.findLastIndex(({ at }) => at <= timer.at) + 1;
+    this.#timers.splice(place, 0, timer);
+    timer.isSet = true;
+  }
+
+  async advance(ms: number): Promise<void> {
+    const until = Date.now() + ms;
+    for (let next = this.#timers[0]; next && next.at <= until; next = this.#timers[0]) {
+      vi.advanceTimersByTime(next.at - Date.now());
+      this.#remove(next);
+      if (next.isRepeated) next.refresh();
+      next.run();
+      await new Promise((resolve) => nextTurn(resolve));
+    }
+    vi.advanceTimersByTime(until - Date.now());
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    this.#timers = [];
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  }
+
+  #remove(timer: Timer): void {
+    if (timer.isSet) this.#timers.splice(this.#timers.indexOf(timer), 1);
+    timer.isSet = false;
+  }
+}

@@ -1,0 +1,108 @@
+/** The streamer's surroundings on paper: PC, sources, platforms, relays and service, each with its troubles. */
+import type { Random } from '#shared/testing/random.ts';
+import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+import { PaperPc } from './paper-pc.ts';
+import { PaperServer } from './paper-server.ts';
+import { PaperService } from './paper-service.ts';
+import { Encoders, Feed, Obs, type Encoder, type Origin } from './sources.ts';
+
+export const PLATFORMS = ['platform-1', 'platform-2'] as const;
+export const RELAYS = ['relay-a', 'relay-b', 'pod'] as const;
+const PHONE_RELAY = 'phone-relay';
+export const PHONE_URL = `rtmp://${PHONE_RELAY}:1935/live/phone`;
+
+/** How long the card holds a broadcast for its sources. */
+export const GRACE_SEC = 30;
+
+const HD = { width: 1280, height: 720 };
+export const SIZES = [HD, HD, { width: 1920, height: 1080 }, { width: 720, height: 1280 }] as const;
+
+export type Stage = ReturnType<typeof createStage>;
+
+export function createStage(random: Random) {
+  const encoders = new Encoders();
+  const hosts = [...PLATFORMS, ...RELAYS, PHONE_RELAY];
+  const everyServer = new Map(hosts.map((host) => [`${host}:1935`, new PaperServer()]));
+  /** Those that can be reached. */
+  const servers = new Map(everyServer);
+  const serverOf = (host: string) => everyServer.get(`${host}:1935`) ?? new PaperServer();
+
+  const service = new PaperService();
+  Object.assign(service.state, {
+    relayStatus: { enabled: false },
+    studioKey: { host: PHONE_RELAY, rtmpPort: 1935, studioKey: 'phone' },
+    relayServers: [{ hostname: 'relay-a' }, { hostname: 'relay-b' }],
+    destinations: PLATFORMS.map((host) => ({
+      id: host,
+      platform: 'custom',
+      isEnabled: true,
+      key: { serverUrl: `rtmp://${host}:1935/live`, streamKey: host },
+    })),
+  });
+
+  const ffmpeg = { canLaunch: true, takesMs: 100 };
+  const pc = new PaperPc({
+    servers,
+    card: (size) => encoders.card(size),
+    canLaunchFfmpeg: () => ffmpeg.canLaunch,
+    ffmpegTakesMs: () => ffmpeg.takesMs,
+  });
+
+  const sizes: Record<Origin, CompositeCanvas> = { OBS: HD, 'the phone': HD, 'the studio': HD, 'the card': HD };
+  const encoderOf = (origin: Origin) => () => encoders.start(origin, sizes[origin], random.pick([5, 10, 20]));
+  const ingest = () => pc.ingest;
+
+  return {
+    encoders,
+    service,
+    ffmpeg,
+    pc,
+    sizes,
+    encoderOf,
+    obs: new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') }),
+    /** The OBS that the app will run. */
+    studio: new Obs({ ingest, path: '/irl/A', newEncoder: encoderOf('the studio') }),
+    phone: new Phone(serverOf(PHONE_RELAY), encoderOf('the phone')),
+    serverOf,
+    isReachable: (host: string) => servers.has(`${host}:1935`),
+    goAway(host: string) {
+      servers.delete(`${host}:1935`);
+      void serverOf(host).close();
+    },
+    comeBack(host: string) {
+      serverOf(host).isStuck = false;
+      servers.set(`${host}:1935`, serverOf(host));
+    },
+  };
+}
+
+/** The phone publishes to the cloud, where this PC pulls its picture from. */
+class Phone {
+  feed: Feed | undefined;
+  #endedAt = 0;
+
+  constructor(
+    private readonly relay: PaperServer,
+    private readonly newEncoder: () => Encoder,
+  ) {}
+
+  /** When it was live last. */
+  get seenAt(): number {
+    return this.feed ? Date.now() : this.#endedAt;
+  }
+
+  goLive(): boolean {
+    if (this.feed) return false;
+    const publisher = this.relay.publish('/live/phone', () => this.end());
+    this.feed = new Feed(this.newEncoder(), publisher, 0);
+    return true;
+  }
+
+  end(): boolean {
+    if (!this.feed) return false;
+    this.feed.end();
+    this.feed = undefined;
+    this.#endedAt = Date.now();
+    return true;
+  }
+}

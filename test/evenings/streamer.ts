@@ -1,0 +1,174 @@
+/**
+ * What the streamer does at the PC and on the phone, and with it what may be on air and what has to be. Each act answers
+ * false when it is impossible at the moment.
+ */
+import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { startApp, type App } from './app.ts';
+import type { Origin } from './sources.ts';
+import { PHONE_URL, type Stage } from './stage.ts';
+
+/** How long a process stands still when it does. */
+export const HANG_MS = 3000;
+/** The longest that an ffmpeg may take to end, after both processes have stood still. */
+const OFF_AIR_MS = 4000 + 2 * HANG_MS;
+
+export class Streamer {
+  app: App | undefined;
+  /** "open": the broadcast may go on, or end. */
+  goLive: 'ordered' | 'open' | 'none' = 'none';
+  /** Starting OBS is a wish to broadcast, though never the studio's picture. */
+  #isObsAsked = false;
+  #mayEnd = false;
+  /** The same since then. */
+  #isObsAskedSince = false;
+  #followedAt = 0;
+  #offAirBy = 0;
+
+  constructor(
+    private readonly stage: Stage,
+    private readonly onStatus: (status: StatusEvent) => void,
+  ) {}
+
+  mayShow(origin: Origin): boolean {
+    const isAsked = this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio');
+    return isAsked || Date.now() <= this.#offAirBy;
+  }
+
+  // The app
+
+  openApp(): boolean {
+    if (this.app) return false;
+    const { pc, service, studio } = this.stage;
+    service.answers.clear();
+    const app = startApp(pc, service);
+    this.app = app;
+    app.streaming.on('status', (status) => this.#take(status));
+    app.process.onEnd(() => {
+      this.app = undefined;
+      studio.stopStreaming();
+    });
+    return true;
+  }
+
+  /** Go Live is for one run of the app; an OBS that streams on goes on air again with the next one. */
+  quitApp(): boolean {
+    return this.#inApp((app) => {
+      this.#isObsAsked = (this.#isObsAsked || this.goLive !== 'none') && this.stage.obs.isStreaming;
+      this.goLive = 'none';
+      this.#goOffAir();
+      app.quit();
+    });
+  }
+
+  pressGoLive(): boolean {
+    return this.#inApp(({ ask }) => {
+      this.goLive = 'ordered';
+      ask('golive.start', { mode: 'local' });
+    });
+  }
+
+  pressStop(where: 'on the page' | 'in the tray'): boolean {
+    const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
+    const isOffered = state === 'live' || isGoLiveOrdered === true;
+    if (!isOffered) return false;
+    return this.#inApp(({ ask }) => {
+      this.stopped();
+      if (where === 'on the page') ask('golive.stop', {});
+      else ask('streaming.stopFanOut', undefined);
+    });
+  }
+
+  /** Pressed elsewhere: it reaches this PC only for a broadcast that is merged here. */
+  endForEveryone(): boolean {
+    return this.#inApp(({ process, streaming }) => {
+      this.mayEnd();
+      process.enter(() => streaming.forceEndDesktopIrl());
+    });
+  }
+
+  turnPhone(how: 'on' | 'off'): boolean {
+    return this.#inApp(({ ask }) => ask(how === 'on' ? 'irl.start' : 'irl.stop', undefined));
+  }
+
+  // The sources
+
+  startObs(): boolean {
+    const { obs } = this.stage;
+    if (obs.isStreaming) return false;
+    this.#isObsAsked = this.#isObsAskedSince = true;
+    obs.startStreaming();
+    return true;
+  }
+
+  /** The OBS that the app will run publishes, whether or not the phone is there whose picture it composes. */
+  beginStudio(): boolean {
+    const { studio } = this.stage;
+    if (studio.isStreaming) return false;
+    return this.#inApp(({ process, streaming }) => {
+      process.enter(() => {
+        streaming.setStudioActive(true);
+        streaming.startHealthPull(PHONE_URL);
+      });
+      studio.startStreaming();
+    });
+  }
+
+  endStudio(): boolean {
+    const { studio } = this.stage;
+    if (!studio.isStreaming) return false;
+    return this.#inApp(({ process, streaming }) => {
+      process.enter(() => {
+        streaming.setStudioActive(false);
+        streaming.stopHealthPull();
+      });
+      studio.stopStreaming();
+    });
+  }
+
+  // The end of a broadcast
+
+  stopped(): void {
+    this.goLive = 'none';
+    this.#isObsAsked = false;
+    this.#mayEnd = false;
+    this.#goOffAir();
+  }
+
+  /** There is a good reason to end the broadcast, of which the program may hear late, or which doesn't concern it. */
+  mayEnd(): void {
+    this.#mayEnd = true;
+    this.#isObsAskedSince = false;
+    if (this.goLive === 'ordered') this.goLive = 'open';
+  }
+
+  get isEndExpected(): boolean {
+    return this.#mayEnd;
+  }
+
+  /** Sees whether the program still follows the order. */
+  look(): void {
+    const isFollowed = this.app?.streaming.shadow.isGoLiveOrdered !== false;
+    if (isFollowed || this.goLive === 'none') this.#followedAt = Date.now();
+    else if (this.#mayEnd && Date.now() - this.#followedAt > 2 * HANG_MS) {
+      this.stopped();
+      this.#isObsAsked = this.#isObsAskedSince;
+    }
+  }
+
+  #take(status: StatusEvent): void {
+    this.onStatus(status);
+    // The broadcast that OBS began can go on without it, but once it is over only OBS can begin another.
+    const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
+    if (isOver) this.#isObsAsked &&= this.stage.obs.isStreaming;
+  }
+
+  #goOffAir(): void {
+    this.#offAirBy = Date.now() + OFF_AIR_MS;
+  }
+
+  #inApp(act: (app: App) => void): boolean {
+    if (!this.app || this.app.isQuitting()) return false;
+    act(this.app);
+    return true;
+  }
+}

@@ -1,0 +1,53 @@
+/** The viewers of a platform or a relay: what they saw last, and what they could not play. */
+import type { MediaMessage } from '#platform/rtmp/media.ts';
+import type { PaperServer } from './paper-server.ts';
+import { numberOf, type Encoder, type Encoders } from './sources.ts';
+
+export class Viewers {
+  /** The latest picture of one of the streamer's sources, not of a card. */
+  latestLive: { readonly encoder: Encoder; readonly at: number } | undefined;
+
+  constructor(
+    readonly name: string,
+    readonly server: PaperServer,
+    encoders: Encoders,
+    onPicture: (encoder: Encoder, flaw: string | undefined) => void,
+  ) {
+    server.on('prePublish', (id) => {
+      const player = new Player();
+      server.getSession(id)?.tap((message) => {
+        const encoder = message.kind === 'video' && encoders.of(message.payload);
+        if (!encoder) return;
+        const flaw = player.show(message, encoder);
+        if (message.headerName !== undefined) return;
+        if (encoder.origin !== 'the card') this.latestLive = { encoder, at: Date.now() };
+        onPicture(encoder, flaw);
+      });
+    });
+  }
+}
+
+/** Decodes one publish. */
+class Player {
+  #header: Encoder | undefined;
+  #shown: { readonly encoder: Encoder; readonly number: number } | undefined;
+  #time = -1;
+
+  /** The reason why the picture can't be shown. */
+  show(message: MediaMessage, encoder: Encoder): string | undefined {
+    const { timestamp, isKeyframe, payload } = message;
+    const timeBefore = this.#time;
+    this.#time = timestamp;
+    if (timestamp < timeBefore) return `a picture for ${timestamp} after one for ${timeBefore}`;
+    if (message.headerName !== undefined) {
+      this.#header = encoder;
+      return undefined;
+    }
+    const before = this.#shown;
+    const number = numberOf(payload);
+    this.#shown = { encoder, number };
+    if (this.#header !== encoder) return `a picture of ${encoder.origin} without its header`;
+    const follows = before?.encoder === encoder && number === ((before.number + 1) & 0xff);
+    return isKeyframe || follows ? undefined : `picture ${number} of ${encoder.origin} without the one before`;
+  }
+}

@@ -1,0 +1,121 @@
+/** Watches over the evening: nothing unasked, nothing broken, and never dark for longer than the program's own waits. */
+import { recordOf } from '#shared/outside-data.ts';
+import type { Feed } from './sources.ts';
+import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
+import type { Streamer } from './streamer.ts';
+import { Viewers } from './viewers.ts';
+
+/** Until a source that sends steadily is on air. */
+const SHOWN_AFTER_MS = 25_000;
+/** The longest pause between two tries to read the destinations or to reach one, with the time that the try takes. */
+export const RETRY_MS = 65_000;
+
+/** A source that the program can show, and since when. */
+interface Showable {
+  readonly feed: Feed;
+  readonly since: number;
+}
+
+export class Watch {
+  readonly #platforms: readonly Viewers[];
+  readonly #relays: readonly Viewers[];
+  readonly #wrongs: string[] = [];
+  /** By platform: until then it may have a reason to be dark. */
+  readonly #excusedUntil = new Map<string, number>();
+  /** What the program can show, by name, and since when that is so. */
+  #names = '';
+  #neededSince = 0;
+
+  constructor(
+    private readonly stage: Stage,
+    private readonly streamer: Streamer,
+  ) {
+    const watch = (host: string) =>
+      new Viewers(host, stage.serverOf(host), stage.encoders, ({ origin }, flaw) => {
+        if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
+        if (!streamer.mayShow(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
+      });
+    this.#platforms = PLATFORMS.map(watch);
+    this.#relays = RELAYS.map(watch);
+  }
+
+  /** For this long one platform may be dark, or all of them when it is none. */
+  excuse(ms: number, host = ''): void {
+    const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
+    for (const name of excused) {
+      this.#excusedUntil.set(name, Math.max(this.#excusedUntil.get(name) ?? 0, Date.now() + ms));
+    }
+  }
+
+  /** The first rule that doesn't hold. */
+  check(): string | undefined {
+    if (this.#wrongs[0]) return this.#wrongs[0];
+    const { stage, streamer } = this;
+    streamer.look();
+    if (!streamer.app || streamer.goLive !== 'ordered') this.excuse(0);
+    else if (!stage.ffmpeg.canLaunch || !this.#canReadDestinations()) this.excuse(RETRY_MS);
+    const showable = this.#showable();
+    const now = Date.now();
+    for (const { name, server, latestLive } of this.#platforms) {
+      if (!stage.isReachable(name) || server.isStuck) this.excuse(0, name);
+      const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
+      const brightUntil = Math.max(litAt, this.#excusedUntil.get(name) ?? 0);
+      const missed = showable.find(({ feed, since }) => now - Math.max(brightUntil, since) > this.#patienceWith(feed));
+      if (missed) return `${name} is dark, though ${missed.feed.encoder.origin} sends pictures`;
+    }
+    return undefined;
+  }
+
+  /** The studio's broadcast has ended by itself, which it may only when no source is left. */
+  endedByItself(): void {
+    if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
+    const missed = this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
+    if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
+    this.streamer.mayEnd();
+  }
+
+  /** Read once in this run of the app, they serve while the service has a bad day. */
+  #canReadDestinations(): boolean {
+    const { mood, answers } = this.stage.service;
+    const list = '/api/streaming/destinations';
+    return (
+      mood === 'answering' || [list, ...PLATFORMS.map((id) => `${list}/${id}/key`)].every((path) => answers.has(path))
+    );
+  }
+
+  #showable(): Showable[] {
+    const needed = this.#needed();
+    const names = Object.keys(needed).join();
+    if (names !== this.#names) this.#neededSince = Date.now();
+    this.#names = names;
+    return Object.values(needed).flatMap((feeds) => {
+      const sending = feeds.flatMap((feed) => (feed?.hasPicture ? [feed] : []));
+      const [feed] = sending;
+      const since = Math.max(this.#neededSince, ...sending.map(({ steadySince }) => steadySince));
+      return feed && sending.length === feeds.length ? [{ feed, since }] : [];
+    });
+  }
+
+  /** What the program can show now, each with the feeds that it takes. */
+  #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
+    const { obs, phone, studio, service, isReachable } = this.stage;
+    const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
+    const relay = recordOf(JSON.parse(service.answers.get('/api/streaming/relay/status') ?? '{}'));
+    const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod'));
+    if (isPodMissing) return {};
+    const needed = { OBS: [obs.feed] };
+    // An OBS that is on air without the switcher stays there for as long as it is connected.
+    if (activeStreamPath?.startsWith('/live/')) return needed;
+    // The studio is judged by the phone whose picture it composes, once there has been one.
+    const isPhoneComposed = phone.seenAt > studio.startedAt;
+    if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
+    return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
+  }
+
+  /** Another size than the program's has to wait until no source in the program's own is expected any more. */
+  #patienceWith({ encoder: { size } }: Feed): number {
+    const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
+    const isOther = shown.some(({ encoder }) => encoder.size.width !== size.width);
+    return SHOWN_AFTER_MS + (isOther ? GRACE_SEC * 1000 : 0);
+  }
+}

@@ -1,0 +1,207 @@
+/**
+ * One long evening with the real app in the background: real ffmpegs, Chromium and media process, while sources come and
+ * go, processes are killed, and platforms and service have their troubles. `npm run soak` plays it.
+ */
+import { rmSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { recordOf } from '#shared/outside-data.ts';
+import { seededRandom } from '#shared/testing/random.ts';
+import { residentMegabytes } from '../../dev/bench/support/process-cost.ts';
+import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
+import { startService, type Trouble } from '../../dev/service/service.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { START, startApp } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { watchProcesses } from '../support/left-behind.ts';
+import { decode } from '../support/media.ts';
+import { platformsAt } from '../support/platforms.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { Source } from './source.ts';
+
+const MINUTES = Number(process.env.MINUTES ?? 30);
+const SEED = Number(process.env.SEED ?? 1);
+/** The longest pause between two tries to reach a platform, and the time that a busy machine adds. */
+const PATIENCE_MS = 90_000;
+const OFF_AIR_MS = 10_000;
+const SIZES = ['640x360', '640x360', '480x270', '360x640'] as const;
+/** Growth that is no leak: caches fill up, and the garbage collector takes its time. */
+const STEADY_GROWTH = 1.25;
+
+test(
+  'an evening breaks no rule, and the app needs no more memory at its end',
+  async () => {
+    const random = seededRandom(SEED);
+    const begin = Date.now();
+    const tell = (what: string) =>
+      process.stdout.write(`${((Date.now() - begin) / 1000).toFixed(0).padStart(5)} s  ${what}\n`);
+
+    // The real app and its surroundings
+
+    const service = await startService();
+    const sinks = [await startSink({ recordTo: temporaryFolder() }), await startSink({ recordTo: temporaryFolder() })];
+    const phoneRelay = await startSink();
+    const ofApp = watchProcesses();
+    const app = await startApp({ service, args: ['--hidden'] });
+    delete process.env.VESK_TEST_WATCH;
+    const obs = new Source('OBS', app.ingestUrl);
+    const phone = new Source('the phone', `rtmp://127.0.0.1:${phoneRelay.port}/live/phone`);
+    onTestFinished(async () => {
+      await Promise.all([
+        obs.end(),
+        phone.end(),
+        service.close(),
+        ...[...sinks, phoneRelay].map((sink) => sink.kill()),
+      ]);
+    });
+    service.state.destinations = platformsAt(sinks);
+    service.state.relayStatus = { enabled: false, shared: { reconnectGraceSec: 30 } };
+    service.state.studioKey = { host: '127.0.0.1', rtmpPort: phoneRelay.port, studioKey: 'phone' };
+    const inPage = (script: string) => app.run(({ windows }, text: string) => windows.all()[0]?.evaluate(text), script);
+    await eventually(async () => (await inPage('typeof zorv')) === 'object', START);
+    const pidOf = (...words: readonly string[]) => {
+      const line = ofApp().find((process) => words.every((word) => process.includes(word)));
+      return line === undefined ? undefined : Number(line.split(' ')[0]);
+    };
+
+    const wrongs: string[] = [];
+    /** The evening goes on after a fault, so that one run shows them all. */
+    const blame = (wrong: string) => {
+      disturb();
+      if (wrongs.at(-1) === wrong) return;
+      wrongs.push(wrong);
+      tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
+    };
+
+    // What the streamer has asked for, and since when nothing stood in its way
+
+    const asked = { goLive: false, obs: false, offAirBy: 0 };
+    let calmSince = begin;
+    const disturb = () => void (calmSince = Date.now());
+
+    const goLive = async () => {
+      asked.goLive = true;
+      await inPage('zorv.golive.start()');
+    };
+    const stop = async () => {
+      await inPage('zorv.golive.stop()');
+      Object.assign(asked, { goLive: false, obs: false, offAirBy: Date.now() + OFF_AIR_MS });
+    };
+    const startObs = () => {
+      asked.obs ||= !obs.isOn;
+      return obs.start(random.pick(SIZES));
+    };
+    const kill = (...words: readonly string[]) => {
+      const pid = pidOf(...words);
+      disturb();
+      return pid !== undefined && process.kill(pid, 'SIGKILL');
+    };
+    const allIsWell = async () => {
+      disturb();
+      service.troubles.clear();
+      obs.thaw();
+      phone.thaw();
+      for (const sink of sinks) {
+        sink.setMood('receiving');
+        await sink.restart().catch(() => {}); // it was there all the time
+      }
+    };
+    const events: Readonly<Record<string, readonly [weight: number, happen: () => unknown]>> = {
+      'OBS starts streaming': [8, startObs],
+      'OBS stops streaming': [2, () => obs.stop()],
+      'OBS loses its connection': [2, () => obs.lose()],
+      'OBS freezes': [1, () => obs.freeze()],
+      'the phone goes live': [4, () => phone.start(random.pick(SIZES))],
+      'the phone ends': [2, () => phone.stop()],
+      'the phone is in a tunnel': [1, () => phone.freeze()],
+      'Go Live': [6, goLive],
+      Stop: [2, stop],
+      'the media process is killed': [1, () => kill('media-process')],
+      'an ffmpeg is killed': [2, () => kill('ffmpeg', String(random.pick([sinks[0]?.port, sinks[1]?.port])))],
+      'the service has a bad day': [
+        2,
+        () => service.troubles.set('*', random.pick<Trouble>([{ delayMs: 4000 }, { status: 503 }, { isSilent: true }])),
+      ],
+      'a platform takes no more data': [1, () => sinks[0]?.setMood('stalled')],
+      'a platform goes away': [1, () => sinks[1]?.kill()],
+      'all is well': [6, allIsWell],
+    };
+    const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
+
+    // What has to hold
+
+    const seen = sinks.map(() => ({ pictures: 0, at: begin }));
+    const checked = new Set<ReceivedStream>();
+    const decodeWhatEnded = async () => {
+      for (const { streams } of sinks) {
+        for (const stream of streams) {
+          if (!stream.end || !stream.file || checked.has(stream)) continue;
+          checked.add(stream);
+          const { errors } = await decode(stream.file);
+          if (errors[0]) blame(`the stream that began after ${stream.startedAt - begin} ms: ${errors[0]}`);
+          rmSync(stream.file);
+        }
+      }
+    };
+    const check = () => {
+      const now = Date.now();
+      const steadySince = now - Math.max(obs.steadyMs, phone.steadyMs);
+      const isAsked = asked.goLive || asked.obs || now < asked.offAirBy;
+      sinks.forEach(({ streams }, index) => {
+        const before = seen[index];
+        const pictures = streams.reduce((sum, { video }) => sum + video.messages, 0);
+        if (!before || pictures > before.pictures) seen[index] = { pictures, at: now };
+        if (before && pictures > before.pictures && !isAsked) blame(`platform ${index + 1} is sent to unasked`);
+        const isDark = now - Math.max(seen[index]?.at ?? 0, steadySince, calmSince) > PATIENCE_MS;
+        if (isDark && asked.goLive) blame(`platform ${index + 1} is dark`);
+      });
+      const latest = service.requests.findLast(({ path }) => path.endsWith('/desktop-state'));
+      const isCard = recordOf(latest?.body).activeSlot === null;
+      if (isCard && now - Math.max(steadySince, calmSince) > PATIENCE_MS) blame('a source is not shown');
+    };
+    const memory: { readonly main: number; readonly media: number }[] = [];
+    const pass = async (seconds: number) => {
+      for (let second = 0; second < seconds; second += 1) {
+        await sleep(1000);
+        check();
+        if (Date.now() - begin < (memory.length + 1) * 60_000) continue;
+        const [main, media] = [app.process.pid, pidOf('media-process')].map((pid) =>
+          pid ? residentMegabytes(pid) : 0,
+        );
+        memory.push({ main: Math.round(main ?? 0), media: Math.round(media ?? 0) });
+        tell(`main process ${memory.at(-1)?.main} MB, media process ${memory.at(-1)?.media} MB`);
+      }
+    };
+
+    // The evening
+
+    startObs();
+    await goLive();
+    await eventually(() => sinks.every(({ isReceiving }) => isReceiving), START);
+    while (Date.now() - begin < MINUTES * 60_000) {
+      const name = random.pick(['all is well', ...draw]);
+      const happened = await events[name]?.[1]();
+      if (happened === false) continue;
+      tell(name);
+      await pass(random.pick([1, 2, 5, 10, 100]));
+      await decodeWhatEnded();
+    }
+    tell('the end');
+    await allIsWell();
+    await stop();
+    await pass(2 * (OFF_AIR_MS / 1000));
+    await decodeWhatEnded();
+    await app.quit();
+    expect(ofApp()).toEqual([]);
+    expect(wrongs).toEqual([]);
+    const third = Math.floor(memory.length / 3);
+    for (const name of ['main', 'media'] as const) {
+      const meanOf = (samples: typeof memory) =>
+        samples.reduce((sum, sample) => sum + sample[name], 0) / samples.length;
+      const [early, late] = [meanOf(memory.slice(third, 2 * third)), meanOf(memory.slice(-third))];
+      tell(`${name} process: ${early.toFixed(0)} MB in the second third, ${late.toFixed(0)} MB in the last`);
+      expect(late).toBeLessThan(early * STEADY_GROWTH);
+    }
+  },
+  Infinity,
+);
