@@ -53,7 +53,7 @@ function setUp(more: Partial<Supervisor> = {}) {
   const handlers = localMediaHandlers({ ...world, isSupported: true, songRequests });
   const ask = (channel: keyof typeof handlers, request: object = {}) =>
     handlers[channel](request as never, { window: { id: 1 } });
-  return { ask, told };
+  return { ask, told, onStream: world.onStream };
 }
 
 test.each([
@@ -78,4 +78,18 @@ test('what the helper cannot do is answered in its words', async () => {
   expect(await ask('media.local.control', { verb: 'play' })).toEqual({ ok: false, error: 'helper_timeout' });
   const { ask: askWithoutCovers } = setUp({ art: failed });
   expect(await askWithoutCovers('media.local.snapshot', { art: true })).toMatchObject({ snapshot: { title: 'Song' } });
+});
+
+test('a player that is taken off the stream while it still answers stays off', async () => {
+  let answer = () => {};
+  const snapshot = async () => {
+    await new Promise<void>((resolve) => (answer = resolve));
+    return { ok: true as const, snap: SNAP };
+  };
+  const { ask, onStream } = setUp({ snapshot });
+  const pushed = ask('media.local.push', { sessionId: 'a.exe' });
+  await ask('media.local.push', { enabled: false });
+  answer();
+  await pushed;
+  expect(onStream.state().armed).toBe(false);
 });

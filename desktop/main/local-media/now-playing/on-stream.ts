@@ -17,8 +17,12 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   const pusher = createMediaPusher(apiFetch);
   return {
     async arm(helper, sessionId) {
+      const armed = pusher.arm(sessionId, null);
       const answer = await readSnapshot(helper, sessionId, { withArt: true });
-      return pusher.arm(sessionId, answer.ok ? answer.snapshot : null);
+      // While a slow player answered, the streamer may have taken it off the stream or picked another one.
+      const now = pusher.state();
+      if (answer.ok && now.armed && now.sessionId === sessionId) pusher.arm(sessionId, answer.snapshot);
+      return armed;
     },
     disarm: pusher.disarm,
     state: pusher.state,
