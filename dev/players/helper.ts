@@ -15,22 +15,25 @@ import { control, coverOf, listPlayers, seek, sessionOf, snapshotOf, type Player
 
 const pollMs = Math.max(250, Number.parseInt(process.argv.at(-1) ?? '', 10) || 1000);
 let watching = '';
+/** As they were last seen. */
+let players: readonly Player[] = [];
 let currentId = '';
-let wasPlaying: readonly string[] = [];
 
 const emit = (frame: LocalMediaHelperFrame) => void process.stdout.write(`${JSON.stringify(frame)}\r\n`);
 
 /** Like Windows it calls the player current that began to play last. */
-function look(): Player[] {
-  const players = listPlayers();
-  const playing = players.filter(({ properties }) => properties.PlaybackStatus === 'Playing').map(({ id }) => id);
-  currentId = playing.find((id) => !wasPlaying.includes(id)) ?? currentId;
+function look(): readonly Player[] {
+  const playedBefore = players.filter(isPlaying).map(({ id }) => id);
+  players = listPlayers();
+  const began = players.find((player) => isPlaying(player) && !playedBefore.includes(player.id));
+  currentId = began?.id ?? currentId;
   if (!players.some(({ id }) => id === currentId)) currentId = players[0]?.id ?? '';
-  wasPlaying = playing;
   return players;
 }
 
-function find(players: readonly Player[], session: string): Player | undefined {
+const isPlaying = ({ properties }: Player) => properties.PlaybackStatus === 'Playing';
+
+function find(session: string): Player | undefined {
   const id = (session || currentId).toLowerCase();
   return players.find((player) => player.id.toLowerCase() === id);
 }
@@ -52,7 +55,8 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  const player = find(look(), command.session);
+  if (command.cmd === 'snapshot') look(); // The others can do without, and a pause is urgent.
+  const player = find(command.session);
   if (!player) return 'session_not_found';
   switch (command.cmd) {
     case 'snapshot':
@@ -84,10 +88,9 @@ function take(line: string): void {
 
 function poll(): void {
   try {
-    const players = look();
-    const watched = find(players, watching);
-    const snap = watched ? snapshotOf(watched) : null;
-    emit({ t: 'poll', ts: Date.now(), currentId, sessions: players.map(sessionOf), snap });
+    const sessions = look().map(sessionOf);
+    const watched = find(watching);
+    emit({ t: 'poll', ts: Date.now(), currentId, sessions, snap: watched ? snapshotOf(watched) : null });
   } catch (error) {
     emit({ t: 'error', message: `poll_failed:${errorText(error)}` });
   }
@@ -97,4 +100,5 @@ emit({ t: 'ready', ps: 'stand-in', pid: process.pid, pollMs });
 createInterface({ input: process.stdin })
   .on('line', take)
   .on('close', () => process.exit());
+poll();
 setInterval(poll, pollMs);

@@ -19,6 +19,8 @@ export interface Player {
   readonly id: string;
   readonly busName: string;
   readonly properties: Readonly<Record<string, unknown>>;
+  /** When it told them, in milliseconds since the epoch. */
+  readonly toldAt: number;
 }
 
 function call(busName: string, path: string, member: string, ...args: string[]): unknown {
@@ -47,7 +49,7 @@ export function listPlayers(): Player[] {
     .flatMap((busName) => {
       try {
         const properties = recordOf(call(busName, OBJECT, 'org.freedesktop.DBus.Properties.GetAll', 's', PLAYER));
-        return [{ id: appId(busName), busName, properties }];
+        return [{ id: appId(busName), busName, properties, toldAt: Date.now() }];
       } catch {
         return []; // It has just ended.
       }
@@ -88,7 +90,7 @@ export function snapshotOf(player: Player): HelperSnapshot {
     album: asText(track['xesam:album'] ?? ''),
     hasArt: Boolean(track['mpris:artUrl']),
     position: Number(player.properties.Position) / 1e6,
-    positionAt: Date.now(),
+    positionAt: player.toldAt,
     duration: Number(track['mpris:length'] ?? 0) / 1e6,
   };
 }

@@ -1,23 +1,21 @@
 /** Viewers' song requests between the songs of a real player. They sound in a page of the app, as on a streamer's PC. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
-const SONG_S = 7;
+/** The app looks for requests every 5 s, so one that comes early in a song is known before the song ends. */
+const SONG_S = 10;
+const EARLY_S = 3;
 
-let music: Music;
-beforeAll(async () => {
-  music = await startMusic(SONG_S);
-});
-
-async function start(localMediaPolicy: string): Promise<{ service: Service; app: App }> {
+async function start(localMediaPolicy: string): Promise<{ music: Music; service: Service; app: App }> {
+  const music = await startMusic(SONG_S);
   const service = await startService();
   onTestFinished(() => service.close());
   service.state.musicSettings = { localMediaAck: true, localMediaPolicy };
-  return { service, app: await startApp({ service, args: ['--hidden'], env: music.env }) };
+  return { music, service, app: await startApp({ service, args: ['--hidden'], env: music.env }) };
 }
 
 const inPage = (app: App, expression: string) =>
@@ -30,31 +28,36 @@ const isFollowed = (app: App) =>
   );
 
 test('each request waits for the end of a song, plays in silence, and gives the music back', async () => {
-  const { service, app } = await start('finish-current-first');
+  const { music, service, app } = await start('finish-current-first');
   await isFollowed(app);
   await inPage(app, 'setInterval(zorv.media.local.sessions, 1000) && null');
-  await eventually(() => service.state.queueHeldUntil > Date.now());
   for (const count of [1, 2, 3]) {
+    await eventually(() => service.state.queueHeldUntil > Date.now());
+    await eventually(async () => (await music.position()) < EARLY_S, { timeoutMs: SONG_S * 1000 });
     service.state.waitingRequests.push({ title: `Request ${count}`, seconds: 2 });
     await eventually(() => service.state.playedRequests.length === count, { timeoutMs: 20_000 });
     const position = await music.position();
     expect(SONG_S - position).toBeLessThanOrEqual(1.5);
     await sleep(500);
     expect(await music.position()).toBe(position);
-    await eventually(music.isPlaying, { timeoutMs: 1500 + 6000 });
+    const endsAt = service.state.playedRequests.at(-1)?.endsAt ?? 0;
+    await eventually(music.isPlaying, { timeoutMs: endsAt + 6000 - Date.now() });
   }
-}, 90_000);
+  await app.quit();
+  expect(service.state.queueHeldUntil).toBe(0);
+  const pushed = service.requests.findLast(({ path }) => path === '/api/media/local/state');
+  expect(pushed?.body).toMatchObject({ sessionId: 'mpv', active: false });
+}, 120_000);
 
 test('with "duck" the music plays on quietly, and is as loud as before afterwards, also after a quit', async () => {
-  const { service, app } = await start('duck');
+  const { music, service, app } = await start('duck');
   await isFollowed(app);
   await music.setVolume(80);
   const volumeBecomes = (percent: number) =>
-    eventually(async () => expect(await music.volume()).toBe(percent), { timeoutMs: 6000 });
+    eventually(async () => expect(await music.volume()).toBe(percent), { timeoutMs: 13_000 });
 
-  service.state.waitingRequests.push({ title: 'Request', seconds: 7 });
+  service.state.waitingRequests.push({ title: 'Request', seconds: 6 });
   await volumeBecomes(25);
-  await sleep(4000);
   await volumeBecomes(80);
 
   service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
@@ -65,7 +68,7 @@ test('with "duck" the music plays on quietly, and is as loud as before afterward
 }, 60_000);
 
 test('the page shows what plays, cover included, and steers the player', async () => {
-  const { app } = await start('finish-current-first');
+  const { music, app } = await start('finish-current-first');
   const song = (title: RegExp) =>
     eventually(async () => expect(await inPage(app, 'music.innerText')).toMatch(title), START);
   await song(/The Test Signals · Mpv/);

@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { afterAll } from 'vitest';
+import { onTestFinished } from 'vitest';
 import { startMusicDesk } from '../../dev/players/desk.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -21,7 +21,7 @@ export interface Music {
 
 export async function startMusic(songSeconds: number): Promise<Music> {
   const desk = await startMusicDesk({ folder: temporaryFolder(), songSeconds, hasMixer: true });
-  afterAll(desk.close);
+  onTestFinished(desk.close);
   const env = { ...process.env, ...desk.env };
   const tell = async (program: string, ...args: string[]) => (await run(program, args, { env, timeout: 4000 })).stdout;
   const property = async (name: string) => {
