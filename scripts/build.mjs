@@ -43,7 +43,7 @@ export async function buildAll() {
   writeFileSync(join(out, 'pages/splash.html'), splashPage());
   chmodSync(join(out, 'dev/media-helper.js'), 0o755); // It is started as a program.
   cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));
-  cpSync(join(root, 'shared/irl/assets'), join(out, 'shared/irl/assets'), { recursive: true });
+  cpSync(join(root, 'shared/irl/cards/assets'), join(out, 'shared/irl/cards/assets'), { recursive: true });
 }
 
 /** The picture is put into the page, so that its first frame is complete. */

@@ -11,7 +11,7 @@ import { root, run, setUp } from './setup.mjs';
 setUp('run');
 const { buildSync } = await import('esbuild');
 
-const CARD = join(root, 'shared/irl/assets/connection-lost.flv');
+const CARD = join(root, 'shared/irl/cards/assets/connection-lost.flv');
 
 const TITLE = '0xf4efe9';
 const TEXT = '0xb3a99f';
@@ -20,7 +20,7 @@ const SIGNAL = [255, 180, 92];
 
 /**
  * Everything has to stay within the middle square of the picture, which is all that an upright program shows.
- * @param {import('../shared/irl/card-profile.ts').CardProfile} profile
+ * @param {import('../shared/irl/cards/card-profile.ts').CardProfile} profile
  * @param {number} seconds
  */
 function drawing({ width, height, fps, padColor }, seconds) {
@@ -72,8 +72,8 @@ function load(path) {
   return import(`data:text/javascript,${encodeURIComponent(outputFiles[0]?.text ?? '')}`);
 }
 
-const { CANON, buildCardArgs } = await load('shared/irl/card-profile.ts');
-const { CONNECTION_CARD_SEC, ENDLESS } = await load('shared/irl/connection-card.ts');
+const { CANON, buildCardArgs } = await load('shared/irl/cards/card-profile.ts');
+const { CONNECTION_CARD_SEC, ENDLESS } = await load('shared/irl/cards/connection-card.ts');
 const folder = mkdtempSync(join(tmpdir(), 'card-'));
 const drawn = join(folder, 'drawn.mkv');
 const graph = ['-filter_complex', drawing(CANON, CONNECTION_CARD_SEC), '-map', '[card]'];

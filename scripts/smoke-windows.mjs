@@ -53,7 +53,7 @@ async function installApp() {
   const { buildAll, forNode } = await import('./build.mjs');
   await buildAll();
   rmSync(app, { recursive: true, force: true });
-  for (const path of ['package.json', 'dist/media-process.js', 'shared/irl/assets']) {
+  for (const path of ['package.json', 'dist/media-process.js', 'shared/irl/cards/assets']) {
     cpSync(join(root, path), join(app, path), { recursive: true });
   }
   cpSync(join(programs, '@ffmpeg-installer/win32-x64/ffmpeg.exe'), join(app, 'vendor/ffmpeg.exe'));

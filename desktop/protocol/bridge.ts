@@ -3,8 +3,8 @@
  * pushed to pages. The page's object `zorv`, the handlers' types and the check that no handler is missing follow from
  * here. Pages see from the members that exist what this build can do, so members are only ever added.
  */
-import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
-import type { DrainNotice } from '#shared/irl/drain-notice.ts';
+import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
+import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
 import type { ParsedObsCollection } from '#shared/obs-import/parse-collection.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ApiResult } from './api-result.ts';

@@ -1,6 +1,6 @@
 /** The calls between the main process and the streaming engine, in both directions. */
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
-import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay-pipe.ts';
+import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestinationAnswer } from '#shared/streaming/destination.ts';

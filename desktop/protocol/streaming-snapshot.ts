@@ -1,6 +1,6 @@
 /** The media process's whole state as one record, sent with every change. */
-import type { DelayState } from '#shared/irl/delay-pipe.ts';
-import type { DrainNotice } from '#shared/irl/drain-notice.ts';
+import type { DelayState } from '#shared/irl/delay/delay-pipe.ts';
+import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
 import type { SwitchEvent } from '#shared/irl/irl-session.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { MemoryDelaySpool } from './delay-spool-memory.ts';
+import { MemoryDelaySpool } from './delay/delay-spool-memory.ts';
 import { IrlSession, type IrlSessionOptions, type SwitchEvent } from './irl-session.ts';
 import { SOUND_HEADER, body, tag, videoHeader } from './testing/tags.ts';
 

@@ -4,7 +4,7 @@
  * Lost card or the delay running. Its owner feeds it and ends it.
  */
 import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
-import { DEFAULT_RECONNECT_GRACE_SEC } from './connection-card.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from './cards/connection-card.ts';
 import {
   DelayPipe,
   NO_DELAY,
@@ -13,8 +13,8 @@ import {
   type DelayReply,
   type DelayState,
   type DelayVerdict,
-} from './delay-pipe.ts';
-import type { DelaySpool } from './delay-spool.ts';
+} from './delay/delay-pipe.ts';
+import type { DelaySpool } from './delay/delay-spool.ts';
 import type { FlvTag } from './flv.ts';
 import { isHealthy, type HealthSample } from './health.ts';
 import { isRealKeyframe } from './program-output.ts';

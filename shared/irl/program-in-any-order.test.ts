@@ -6,7 +6,7 @@
  */
 import { test } from 'vitest';
 import { seededRandom } from '../testing/random.ts';
-import { MemoryDelaySpool } from './delay-spool-memory.ts';
+import { MemoryDelaySpool } from './delay/delay-spool-memory.ts';
 import { parseAvcConfig, parseSpsDimensions, type FlvTag } from './flv.ts';
 import { IrlSession, type ProgramPublisher } from './irl-session.ts';
 import type { CompositeCanvas } from './source-switcher.ts';

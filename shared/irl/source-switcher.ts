@@ -3,7 +3,7 @@
  * keeps out pictures of another size, and loops the Connection Lost card while no source can carry the program. It
  * decides nothing: its owner says where to go, feeds every source's tags and drives the card.
  */
-import { CardLoop } from './card-loop.ts';
+import { CardLoop } from './cards/card-loop.ts';
 import { classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';

@@ -4,7 +4,7 @@
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
-import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { endsBroadcast, parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 

@@ -9,7 +9,7 @@ import type { Engine, HostCalls, Remote, StartResult, SwitcherState } from '#pro
 import type { EngineState, StatusEvent, StatusMeta, StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
-import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';

@@ -1,7 +1,7 @@
 /** Every feature as it answers without a session, so that the engine is the same with and without it. */
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { NO_DELAY, NO_STUDIO } from '#shared/irl/delay-pipe.ts';
+import { NO_DELAY, NO_STUDIO } from '#shared/irl/delay/delay-pipe.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type {
   BroadcastSession,

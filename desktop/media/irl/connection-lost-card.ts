@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { sharedFile } from '#platform/os/app-folders.ts';
 import { startFfmpeg } from '#platform/os/ffmpeg.ts';
 import { errorText } from '#shared/error-text.ts';
-import { fitConnectionCardArgs } from '#shared/irl/connection-card.ts';
+import { fitConnectionCardArgs } from '#shared/irl/cards/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 
@@ -24,7 +24,7 @@ export function loadConnectionLostCard(): ConnectionLostCard {
   let cardPath = '';
   let builtIn: readonly FlvTag[] = [];
   try {
-    cardPath = sharedFile('irl', 'assets', 'connection-lost.flv');
+    cardPath = sharedFile('irl', 'cards', 'assets', 'connection-lost.flv');
     builtIn = parseFlvFile(readFileSync(cardPath));
     console.log(`[irl-desktop] loaded Connection Lost card: ${builtIn.length} tags`);
   } catch (error) {

@@ -6,7 +6,7 @@
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { SwitcherState } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
-import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/connection-card.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import {
   NO_DELAY,
   NO_STUDIO,
@@ -14,8 +14,8 @@ import {
   type DelayReply,
   type DelayState,
   type DelayVerdict,
-} from '#shared/irl/delay-pipe.ts';
-import type { DelaySpool } from '#shared/irl/delay-spool.ts';
+} from '#shared/irl/delay/delay-pipe.ts';
+import type { DelaySpool } from '#shared/irl/delay/delay-spool.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
 import { IrlSession, type ProgramPublisher, type SwitchEvent } from '#shared/irl/irl-session.ts';
 import { FALLBACK } from '#shared/irl/source-policy.ts';

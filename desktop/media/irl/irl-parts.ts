@@ -3,7 +3,7 @@ import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
 import { PROGRAM_APP, SOURCE_A, SOURCE_A_HEALTH } from '#shared/ingest/local-ingest.ts';
-import { MemoryDelaySpool } from '#shared/irl/delay-spool-memory.ts';
+import { MemoryDelaySpool } from '#shared/irl/delay/delay-spool-memory.ts';
 import type { Parts, PhonePulls } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';
 import { loadConnectionLostCard } from './connection-lost-card.ts';

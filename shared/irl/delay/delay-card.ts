@@ -2,9 +2,9 @@
  * The card that viewers see while the delay builds. It loops until the delayed program takes over; another clip, such
  * as a countdown, takes its place only at the end of a round, where every clip starts on a key frame.
  */
-import { CardLoop } from './card-loop.ts';
-import type { FlvTag } from './flv.ts';
-import type { ProgramOutput } from './program-output.ts';
+import { CardLoop } from '../cards/card-loop.ts';
+import type { FlvTag } from '../flv.ts';
+import type { ProgramOutput } from '../program-output.ts';
 
 /** The countdown that comes with the card counts down this last part of the build. */
 export const COUNTDOWN_LEAD_SEC = 60;

@@ -1,6 +1,6 @@
 /** Plays a clip over and over as part of the program, at the pace of the wall clock and in the clip's own timing. */
-import type { FlvTag } from './flv.ts';
-import type { ProgramOutput } from './program-output.ts';
+import type { FlvTag } from '../flv.ts';
+import type { ProgramOutput } from '../program-output.ts';
 
 /** The time that a clip's last frame is shown before the clip starts again. */
 const FRAME_MS = 33;

@@ -1,8 +1,8 @@
 /** The part of the program that its viewers have not seen yet: what a spool holds, and where it can be played from. */
-import { errorText } from '../error-text.ts';
+import { errorText } from '../../error-text.ts';
 import type { DelaySpool } from './delay-spool.ts';
-import { writeFlvTag, type FlvTag } from './flv.ts';
-import { isRealKeyframe, type SequenceHeaders } from './program-output.ts';
+import { writeFlvTag, type FlvTag } from '../flv.ts';
+import { isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
 
 export interface HeldKeyframe {
   readonly at: number;

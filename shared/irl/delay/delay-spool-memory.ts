@@ -1,6 +1,6 @@
 /** Holds a short delay in memory. */
 import type { DelaySpool } from './delay-spool.ts';
-import { parseFlvFile, writeFlvHeader, type FlvTag } from './flv.ts';
+import { parseFlvFile, writeFlvHeader, type FlvTag } from '../flv.ts';
 
 /** About three minutes of a program at 6 Mbit/s. */
 export const DEFAULT_MAX_BYTES = 128 * 1024 * 1024;

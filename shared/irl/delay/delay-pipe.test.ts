@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { DelayPipe, type DelayPipeOptions } from './delay-pipe.ts';
 import { MemoryDelaySpool } from './delay-spool-memory.ts';
-import type { FlvTag } from './flv.ts';
-import { body, frame, keyframe, sound, tag } from './testing/tags.ts';
+import type { FlvTag } from '../flv.ts';
+import { body, frame, keyframe, sound, tag } from '../testing/tags.ts';
 
 /** The pictures of a program and of clips carry a number, so that it can be told what went out. */
 const CARD = 200;

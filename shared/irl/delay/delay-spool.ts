@@ -1,5 +1,5 @@
 /** Where the stream delay holds the program. A spool refuses what it can't take; it never throws. */
-import type { FlvTag } from './flv.ts';
+import type { FlvTag } from '../flv.ts';
 
 export interface DelaySpool {
   /** Adds one complete FLV tag (`writeFlvTag`) at the end; false when it doesn't fit or can't be kept. */

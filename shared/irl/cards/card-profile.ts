@@ -3,7 +3,7 @@
  * platforms already receive, so it has the program's own size and rate, a key frame every 2 s, no B-frames and one AAC
  * track: wherever it loops or gives way to another card, decoders just go on.
  */
-import type { CompositeCanvas } from './source-switcher.ts';
+import type { CompositeCanvas } from '../source-switcher.ts';
 
 export interface CardProfile {
   /** Whole and even, as the encoder wants them. */

@@ -3,7 +3,7 @@
  * its picture, on the colour that cards are padded with, so that it fills an upright picture as well as a wide one.
  */
 import { encoderArgs, resolveProfile, videoChain } from './card-profile.ts';
-import type { CompositeCanvas } from './source-switcher.ts';
+import type { CompositeCanvas } from '../source-switcher.ts';
 
 /** How long viewers see the card while every source is gone, unless the service says otherwise. */
 export const DEFAULT_RECONNECT_GRACE_SEC = 300;

@@ -5,10 +5,10 @@
  */
 import { COUNTDOWN_LEAD_SEC, DelayCard, MAX_PENDING_CARD, type AppendReply, type DelayReply } from './delay-card.ts';
 import type { DelaySpool } from './delay-spool.ts';
-import { classifyAudio, classifyVideo, type FlvTag } from './flv.ts';
+import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
 import { HeldProgram, type HeldKeyframe } from './held-program.ts';
-import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from './program-output.ts';
-import { DELAY_MAX_SEC } from './switcher-mode.ts';
+import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
+import { DELAY_MAX_SEC } from '../switcher-mode.ts';
 
 export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendReply, type DelayReply };
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { MemoryDelaySpool } from './delay-spool-memory.ts';
-import { writeFlvTag } from './flv.ts';
-import { frame, keyframe, sound } from './testing/tags.ts';
+import { writeFlvTag } from '../flv.ts';
+import { frame, keyframe, sound } from '../testing/tags.ts';
 
 test('what is due leaves from the front, in the order it came', () => {
   const spool = new MemoryDelaySpool();

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { CONNECTION_CARD_SEC } from './connection-card.ts';
-import { classifyVideo, parseAvcConfig, parseFlvFile, parseSpsDimensions } from './flv.ts';
-import { isRealKeyframe } from './program-output.ts';
+import { classifyVideo, parseAvcConfig, parseFlvFile, parseSpsDimensions } from '../flv.ts';
+import { isRealKeyframe } from '../program-output.ts';
 
 test('the card that ships can be spliced into a program and loops without a seam', () => {
   const tags = parseFlvFile(readFileSync(new URL('assets/connection-lost.flv', import.meta.url)));
