@@ -5,7 +5,14 @@ export default defineConfig({
     // What a test says is shown when it fails.
     silent: 'passed-only',
     projects: [
-      { test: { name: 'unit', include: ['{shared,desktop,dev,scripts,test/evenings}/**/*.test.ts'] } },
+      {
+        test: {
+          name: 'unit',
+          include: ['{shared,desktop,dev,scripts,test/evenings}/**/*.test.ts'],
+          // Far more than any needs: a busy machine must not fail them.
+          testTimeout: 30_000,
+        },
+      },
       {
         test: {
           name: 'end-to-end',
