@@ -83,7 +83,13 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     onMainWindowClosed: () => canClickTray || app.quit(),
   });
   const tellStreamer = createTellStreamer(notify, windows.openStreamerWindow);
-  const delay = createDelay({ streaming, messageBox, mainWindow });
+  const delay = createDelay({
+    streaming,
+    messageBox,
+    mainWindow,
+    tellStreamer,
+    openStreamerWindow: windows.openStreamerWindow,
+  });
   const appFolders = [process.resourcesPath, app.userDataDir];
   const streamerObs = createStreamerObs({ config, preferences, apiFetch, pickPath, appFolders, listening, quitting });
   const managedObs = createManagedObs(preferences);
@@ -95,6 +101,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     isUserObsRunning: streamerObs.isUserObsRunning,
     tellStreamer,
     stopBroadcast: () => goLive.stopBroadcast(),
+    takeDelayRequest: delay.takeRequest,
     quitting,
   });
   const goLive = createGoLive({ streaming, postDesktopState: serviceLink.postDesktopState, tellStreamer });

@@ -3,6 +3,7 @@ import type { Config } from '#platform/os/config.ts';
 import type { Flags } from '#platform/os/flags.ts';
 import type { MediaPort } from '#protocol/media-protocol.ts';
 import { createBroadcastParts } from './broadcast-parts.ts';
+import { createDelayControl } from './delay/delay-control.ts';
 import { Streaming } from './engine/streaming.ts';
 import { createIrlParts } from './irl/irl-parts.ts';
 import { createMediaHost } from './media-host.ts';
@@ -21,10 +22,11 @@ export function createMediaPlane(port: MediaPort, { config, flags, flvOrigin }: 
       new Streaming({
         config,
         host,
-        parts: (engine) => ({
-          ...createIrlParts(engine, host, config.rtmpListenPort),
-          ...createBroadcastParts(engine, host, { config, hasLightCopy: flags.lightPreview }),
-        }),
+        parts(engine) {
+          const irl = createIrlParts(engine, host, config.rtmpListenPort, () => delay.drained());
+          const delay = createDelayControl(engine, irl.switcher, flags);
+          return { ...irl, delay, ...createBroadcastParts(engine, host, { config, hasLightCopy: flags.lightPreview }) };
+        },
         flvOrigin,
         multitrack: flags.multitrack,
       }),

@@ -79,6 +79,8 @@ export interface ShadowState {
   readonly runsLocalSwitcher: boolean;
   readonly irlWanted: boolean;
   readonly delayDraining: boolean;
+  /** The delay that every broadcast gets. */
+  readonly delayTargetSec: number;
   readonly isGoLiveOrdered: boolean;
   readonly streamerObs: StreamerObs;
   /** Tells the streamer why their OBS, which says LIVE itself, is not on air; null when there is nothing to tell. */

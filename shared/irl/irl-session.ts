@@ -97,7 +97,8 @@ export class IrlSession {
   readonly #now: () => number;
   readonly #log: Pick<Console, 'log' | 'warn'>;
   readonly #program: ProgramPublish;
-  readonly #delay: DelayPipe | undefined;
+  /** Between the switcher and the program. */
+  readonly delay: DelayPipe | undefined;
   readonly #policy: SourcePolicy;
   readonly #slots = new Map<string, SlotHealth>();
   readonly #decisions: RepeatingTimer;
@@ -121,8 +122,8 @@ export class IrlSession {
     this.#decisions = new RepeatingTimer(TICK_MS, () => this.#tick(), repeat);
     this.#cardPump = new RepeatingTimer(FB_FRAME_MS, () => this.switcher.pumpFB(), repeat);
     this.#delayPump = new RepeatingTimer(FB_FRAME_MS, () => this.#playDelay(), repeat);
-    this.#delay = options.delaySpool && this.#buildDelay(options.delaySpool);
-    const output = this.#delay ?? { push: (tag: FlvTag) => this.#program.send(tag) };
+    this.delay = options.delaySpool && this.#buildDelay(options.delaySpool);
+    const output = this.delay ?? { push: (tag: FlvTag) => this.#program.send(tag) };
     this.switcher = new SourceSwitcher({
       ...options,
       onOutput: (tag) => output.push(tag),
@@ -231,46 +232,46 @@ export class IrlSession {
   }
 
   setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
-    const verdict = this.#delay?.setTarget(sec, options);
+    const verdict = this.delay?.setTarget(sec, options);
     this.#updatePumps();
     return verdict ?? { ...NO_STUDIO, targetSec: 0, clamped: false };
   }
 
   delayState(): DelayState {
-    return this.#delay?.state() ?? NO_DELAY;
+    return this.delay?.state() ?? NO_DELAY;
   }
 
   drainDelay(): DelayReply {
-    const reply = this.#delay?.drain();
+    const reply = this.delay?.drain();
     this.#updatePumps();
     return reply ?? NO_STUDIO;
   }
 
   cutDelay(): DelayReply {
-    return this.#delay?.cutNow() ?? NO_STUDIO;
+    return this.delay?.cutNow() ?? NO_STUDIO;
   }
 
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
-    return this.#delay?.setCardTags(tags) ?? NO_STUDIO;
+    return this.delay?.setCardTags(tags) ?? NO_STUDIO;
   }
 
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply {
-    return this.#delay?.setCountdownTags(tags) ?? NO_STUDIO;
+    return this.delay?.setCountdownTags(tags) ?? NO_STUDIO;
   }
 
   appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply {
-    return this.#delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
+    return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
   /** The delay decides what viewers see. */
   delayActive(): boolean {
-    return this.#delay?.isActive() ?? false;
+    return this.delay?.isActive() ?? false;
   }
 
   /** Ends the session for good, also when called from one of its own callbacks. */
   stop(): void {
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
-    this.#delay?.stop();
+    this.delay?.stop();
     this.#program.stop();
   }
 
@@ -362,7 +363,7 @@ export class IrlSession {
   }
 
   #playDelay(): void {
-    this.#delay?.tick();
+    this.delay?.tick();
     this.#updatePumps();
   }
 

@@ -32,7 +32,13 @@ export function startApp(pc: PaperPc, service: PaperService) {
   });
   const { streaming } = media;
   const tellStreamer = () => {};
-  const delay = createDelay({ streaming, messageBox: () => Promise.resolve(1), mainWindow: () => undefined });
+  const delay = createDelay({
+    streaming,
+    messageBox: () => Promise.resolve(1),
+    mainWindow: () => undefined,
+    tellStreamer,
+    openStreamerWindow: () => {},
+  });
   const serviceLink = createServiceLink({
     apiFetch,
     apiBaseUrl: API,
@@ -41,6 +47,7 @@ export function startApp(pc: PaperPc, service: PaperService) {
     isUserObsRunning: () => false,
     tellStreamer,
     stopBroadcast: () => goLive.stopBroadcast(),
+    takeDelayRequest: delay.takeRequest,
     quitting,
   });
   const goLive = createGoLive({ streaming, postDesktopState: serviceLink.postDesktopState, tellStreamer });

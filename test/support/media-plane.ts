@@ -16,6 +16,7 @@ import { apiFetchTo } from './api-fetch.ts';
 import { eventually } from './eventually.ts';
 import { freePort } from './free-port.ts';
 import { platformsAt } from './platforms.ts';
+import { temporaryFolder } from './temporary-folder.ts';
 
 export interface MediaPlane {
   readonly streaming: StreamingProxy;
@@ -70,7 +71,13 @@ export async function startMediaPlane({
       return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),
-    env: { ...process.env, RERUDUDI_RTMP_PORT: String(rtmpPort), RERUDUDI_FLV_PORT: String(flvPort) },
+    // A media process removes the delay buffers that others have left in the temporary folder.
+    env: {
+      ...process.env,
+      TMPDIR: temporaryFolder(),
+      RERUDUDI_RTMP_PORT: String(rtmpPort),
+      RERUDUDI_FLV_PORT: String(flvPort),
+    },
   });
   const isLogLine = (text: string) => !text.startsWith('{');
   onTestFailed(() => console.error(said.filter(isLogLine).slice(-50).join('')));

@@ -17,10 +17,14 @@ export interface TestPictureOptions {
   readonly firstFrame?: number;
   /** The time from key frame to key frame. */
   readonly keyframeSec?: number;
+  /** Reference frames. ffmpeg complains about a card that uses more of them than the program around it. */
+  readonly refs?: number;
 }
 
 export interface TestPicture {
   readonly process: ChildProcess;
+  /** The number of the frame that it sends now, a tenth of a second at most behind. */
+  frame(): number;
   /** What ffmpeg complained about. */
   errors(): string;
   /** Ends the publish as a streamer does. */
@@ -39,23 +43,29 @@ function drawFrameNumber(firstFrame: number): string {
 /** Publishes H.264 and AAC to an RTMP address, in real time, until it is stopped. */
 export function publishTestPicture(
   url: string,
-  { size = '1280x720', fps = 30, firstFrame = 0, keyframeSec = 1 }: TestPictureOptions = {},
+  { size = '1280x720', fps = 30, firstFrame = 0, keyframeSec = 1, refs = 1 }: TestPictureOptions = {},
 ): TestPicture {
   const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
   const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
   const rate = ['-b:v', '2500k', '-maxrate', '2500k', '-bufsize', '2500k'];
-  const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0'];
+  const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
   const audio = ['-c:a', 'aac', '-b:a', '128k'];
   const encode = [...video, ...rate, ...groups, ...audio];
-  const args = ['-v', 'error', '-nostdin', ...picture, ...tone, ...encode, '-f', 'flv', url];
+  const report = ['-progress', 'pipe:1', '-stats_period', '0.1'];
+  const args = ['-v', 'error', '-nostdin', ...report, ...picture, ...tone, ...encode, '-f', 'flv', url];
 
-  const child = spawn('ffmpeg', args, { stdio: ['ignore', 'ignore', 'pipe'] });
+  const child = spawn('ffmpeg', args, { stdio: ['ignore', 'pipe', 'pipe'] });
   let errors = '';
   child.stderr.setEncoding('utf8').on('data', (text: string) => {
     errors += text;
   });
-  return { process: child, errors: () => errors, stop: () => endProcess(child, 'SIGINT') };
+  let frame = firstFrame;
+  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    const sent = /^frame=(\d+)/m.exec(text)?.[1];
+    if (sent) frame = firstFrame + Number(sent);
+  });
+  return { process: child, frame: () => frame, errors: () => errors, stop: () => endProcess(child, 'SIGINT') };
 }
 
 /** The ffmpeg filter that leaves one grey pixel of each block. */

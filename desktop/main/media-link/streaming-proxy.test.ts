@@ -67,6 +67,12 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
   ["the streamer's OBS comes back by itself", { ...LIVE, streamerObs: 'publishing' }, () => {}, [EXPECT_OBS]],
   ['OBS that was stopped stays off air', { ...STOPPED, streamerObs: 'stopped' }, () => {}, [EXPECT_OBS, STOP]],
   [
+    'the delay is in force before a broadcast comes back',
+    { ...LIVE, isGoLiveOrdered: true, delayTargetSec: 20 },
+    () => {},
+    ['restoreDelay 20', GO_LIVE],
+  ],
+  [
     'a Stop that was draining the delay is a Stop',
     { ...LIVE, isGoLiveOrdered: true, delayDraining: true },
     () => {},

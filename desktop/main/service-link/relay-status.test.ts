@@ -12,6 +12,7 @@ function setUp(status: object) {
     apiFetch: () => service.answer(),
     streaming: { setCloudRelayConfig: (config) => void told.push(config), setReconnectCardConfig: () => undefined },
     stopBroadcast: () => void told.push('stop'),
+    takeDelayRequest: () => undefined,
   });
   return { told, service, relayStatus };
 }

@@ -12,6 +12,8 @@ export interface RelayStatusWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig'>;
   readonly stopBroadcast: () => void;
+  /** Hears what the service wants of the stream delay. */
+  readonly takeDelayRequest: (request: unknown) => void;
 }
 
 export interface RelayStatus {
@@ -20,7 +22,12 @@ export interface RelayStatus {
   readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
 }
 
-export function createRelayStatus({ apiFetch, streaming, stopBroadcast }: RelayStatusWorld): RelayStatus {
+export function createRelayStatus({
+  apiFetch,
+  streaming,
+  stopBroadcast,
+  takeDelayRequest,
+}: RelayStatusWorld): RelayStatus {
   /** The service's latest answer. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
@@ -39,6 +46,7 @@ export function createRelayStatus({ apiFetch, streaming, stopBroadcast }: RelayS
     const { reconnectCardEnabled, reconnectGraceSec } = recordOf(data.shared);
     const graceSec = typeof reconnectGraceSec === 'number' ? reconnectGraceSec : DEFAULT_RECONNECT_GRACE_SEC;
     streaming.setReconnectCardConfig(reconnectCardEnabled !== false, graceSec);
+    takeDelayRequest(data.delay);
   };
 
   return {

@@ -50,7 +50,10 @@ export class Broadcast {
     this.fanOut = new FanOut({
       ...world,
       permittedPath: () => (this.permit.isGiven ? this.programPath : null),
-      onAllEnded: () => (this.#isStopRequested = false),
+      onAllEnded: () => {
+        this.#isStopRequested = false;
+        world.parts.delay.broadcastEnded();
+      },
     });
   }
 
@@ -161,6 +164,7 @@ export class Broadcast {
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
     this.permit.orderGoLive(isOrdered);
     if (isOrdered) this.#resumeSwitching();
+    if (isOrdered) this.world.parts.delay.takeBackStop();
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
     if (this.fanOut.isSending) {
@@ -299,6 +303,7 @@ export class Broadcast {
   #putOnAir(): void {
     this.#isStopRequested = false;
     this.permit.broadcastBegan();
+    this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();
   }
 

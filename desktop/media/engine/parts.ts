@@ -48,10 +48,21 @@ export interface DelayControl {
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
+  /** A broadcast goes on air. Nothing of the program may pass before its delay is in force. */
+  broadcastBegins(): void;
+  /** The last destination has ended. */
+  broadcastEnded(): void;
   /** True when the Stop has to wait until delayed viewers have seen the end; it is then repeated by itself. */
   beginDrainOnStop(): boolean;
+  /** The streamer pressed Go Live while the Stop was waiting. */
+  takeBackStop(): void;
   stopFullCountdown(): void;
-  setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict;
+  /** The delay that every broadcast gets, until it is set to 0 or cut. */
+  readonly targetSec: number;
+  /** The delay that the media process before this one kept. */
+  restoreDelay(targetSec: number): void;
+  /** May have to wait for a card in the size of the program. */
+  setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict | Promise<DelayVerdict>;
   delayState(): DelayState;
   drainNotice(): DrainNotice | null;
   drainDelay(): DelayReply;

@@ -217,6 +217,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   setDelay = (seconds: number, options?: { jumpCutConfirmed?: boolean }) =>
     this.#parts.delay.setDelay(seconds, options);
+  restoreDelay = (targetSec: number): void => this.#parts.delay.restoreDelay(targetSec);
   delayState = () => this.#parts.delay.delayState();
   drainDelay = () => this.#parts.delay.drainDelay();
   cutDelay = () => this.#parts.delay.cutDelay();
@@ -241,6 +242,11 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   /** A publish on the local ingest, to be read as it comes in. */
   getSession(publishId: string): PublishSession | undefined {
     return this.#server?.getSession(publishId);
+  }
+
+  /** Ends the program for all who read it. An ffmpeg that waits for more of it would not hear that it is to end. */
+  endProgramReaders(): void {
+    this.#server?.publishOn(this.broadcast.programPath ?? '')?.endReaders();
   }
 
   /** The local address of the program, on air or not. */
@@ -296,6 +302,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         runsLocalSwitcher: this.mode() === '2b',
         irlWanted: phone.irlWanted,
         delayDraining: delay.isDraining,
+        delayTargetSec: delay.targetSec,
         isGoLiveOrdered: permit.isGoLiveOrdered,
         streamerObs: permit.streamerObs,
         obsHeldBecause,

@@ -15,12 +15,13 @@ import {
   type DelayState,
   type DelayVerdict,
 } from '#shared/irl/delay/delay-pipe.ts';
-import type { DelaySpool } from '#shared/irl/delay/delay-spool.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
 import { IrlSession, type ProgramPublisher, type SwitchEvent } from '#shared/irl/irl-session.ts';
 import { FALLBACK } from '#shared/irl/source-policy.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { DELAY_MAX_SEC } from '#shared/irl/switcher-mode.ts';
+import type { DelayHost } from '../delay/delay-host.ts';
+import type { DiskDelaySpool } from '../delay/disk-spool.ts';
 import type { SwitcherHost } from '../engine/parts.ts';
 import type { ConnectionLostCard } from './connection-lost-card.ts';
 import { PhoneJudge } from './phone-judge.ts';
@@ -46,7 +47,7 @@ export interface DesktopIrlOptions {
   /** Only in studio mode: every source is dark and the card holds the broadcast. */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
-  readonly delaySpoolFactory?: () => DelaySpool | undefined;
+  readonly delaySpoolFactory?: () => DiskDelaySpool | undefined;
   readonly delayMaxSec?: number;
   readonly onDelayDrained?: (notice: { at: number }) => void;
 }
@@ -64,7 +65,7 @@ interface AppliedState {
   autoPreemptOnRecovery: boolean;
 }
 
-export class DesktopIrl implements SwitcherHost {
+export class DesktopIrl implements SwitcherHost, DelayHost {
   #session: IrlSession | undefined;
   #reconnectCardEnabled = true;
   #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
@@ -83,9 +84,11 @@ export class DesktopIrl implements SwitcherHost {
   });
   /** Kept from one session to the next. */
   #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
-  #delaySpool: DelaySpool | undefined;
+  #delaySpool: DiskDelaySpool | undefined;
   /** The card that the app ships, in the size of the program. */
   #card: readonly FlvTag[] = [];
+  /** Until a card for a program of another size is there. */
+  #fitting: Promise<void> | undefined;
   #delayCardTags: readonly FlvTag[] = [];
   #delayCountdownTags: readonly FlvTag[] = [];
 
@@ -96,7 +99,7 @@ export class DesktopIrl implements SwitcherHost {
   }
 
   /** The live session's buffer, whose drive is checked before the delay grows. */
-  get delaySpool(): DelaySpool | undefined {
+  get delaySpool(): DiskDelaySpool | undefined {
     return this.#delaySpool;
   }
 
@@ -135,6 +138,7 @@ export class DesktopIrl implements SwitcherHost {
     this.#phoneJudge = new PhoneJudge();
     this.#delaySpool = this.#newDelaySpool();
     this.#card = options.card.builtIn;
+    this.#fitting = undefined;
     const session: IrlSession = new IrlSession({
       ...this.#state,
       sessionId: SESSION_ID,
@@ -156,7 +160,9 @@ export class DesktopIrl implements SwitcherHost {
         options.onCommit(slot);
       },
       onSwitch: (event) => this.#onSwitch(event),
-      onCardNeeded: (canvas) => void this.#fitCard(session, canvas),
+      onCardNeeded: (canvas) => {
+        this.#fitting = this.#fitCard(session, canvas);
+      },
       ...(options.onDelayDrained && { onDelayDrained: options.onDelayDrained }),
     });
     return session;
@@ -202,6 +208,7 @@ export class DesktopIrl implements SwitcherHost {
       session.setFallbackTags(card);
       session.setDelayCardTags(this.#delayCard);
     } catch (error) {
+      session.setDelayCardTags([]); // a delay behind a card of the wrong size would break every destination
       console.warn(
         `[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${errorText(error)}`,
       );
@@ -219,8 +226,11 @@ export class DesktopIrl implements SwitcherHost {
     this.options.onSwitch(event);
   }
 
+  /** Delayed viewers first see all that the sources have sent. */
   #lostEverySource(how: string): void {
-    if (this.#reconnectCardEnabled) {
+    if (this.#unseenMs > 0) {
+      this.#grace.postpone(this.#unseenMs, () => this.#lostEverySource(how));
+    } else if (this.#reconnectCardEnabled) {
       this.#grace.begin(how);
     } else {
       this.#log(`${how} + reconnect card disabled — tearing down (no card)`);
@@ -262,12 +272,19 @@ export class DesktopIrl implements SwitcherHost {
   /** Nothing is left of a program that ended with source A: no connection was lost that the card could wait for. */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
-    if (isOver) this.stop();
+    if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());
+    else if (isOver) this.stop();
     return isOver;
+  }
+
+  get #unseenMs(): number {
+    const { phase, activeSec } = this.delayState();
+    return phase === 'live' || phase === 'draining' ? activeSec * 1000 : 0;
   }
 
   stop(): void {
     const [session, spool] = [this.#session, this.#delaySpool];
+    const wasDraining = this.delayState().phase === 'draining';
     this.#grace.end();
     this.#session = undefined;
     this.#delaySpool = undefined;
@@ -277,6 +294,7 @@ export class DesktopIrl implements SwitcherHost {
     this.#phone = undefined;
     session?.stop();
     spool?.destroy();
+    if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() }); // a Stop waits for it
   }
 
   // Settings
@@ -369,6 +387,24 @@ export class DesktopIrl implements SwitcherHost {
     return this.#session?.delayActive() ?? false;
   }
 
+  /** There is a picture that can be delayed. */
+  get hostsDelay(): boolean {
+    return this.#session?.delay !== undefined && this.lockedCanvas() !== null;
+  }
+
+  get programKbps(): number | undefined {
+    return this.#session?.delay?.programKbps;
+  }
+
+  holdBack(isHeldBack: boolean): void {
+    this.#session?.delay?.holdBack(isHeldBack);
+  }
+
+  async cardFits(): Promise<void> {
+    await Promise.resolve(); // the session asks for a card right after it has told of the source on air
+    await this.#fitting;
+  }
+
   /** Without tags, the card that the app ships is used. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#delayCardTags = tags;
@@ -389,7 +425,7 @@ export class DesktopIrl implements SwitcherHost {
   }
 
   /** A drive that can't hold the buffer never stops a broadcast, which just can't be delayed then. */
-  #newDelaySpool(): DelaySpool | undefined {
+  #newDelaySpool(): DiskDelaySpool | undefined {
     try {
       return this.options.delaySpoolFactory?.();
     } catch (error) {

@@ -3,8 +3,9 @@ import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
 import { PROGRAM_APP, SOURCE_A, SOURCE_A_HEALTH } from '#shared/ingest/local-ingest.ts';
-import { MemoryDelaySpool } from '#shared/irl/delay/delay-spool-memory.ts';
-import type { Parts, PhonePulls } from '../engine/parts.ts';
+import { BackgroundFiles } from '../delay/chunk-files.ts';
+import { DiskDelaySpool } from '../delay/disk-spool.ts';
+import type { PhonePulls } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';
 import { loadConnectionLostCard } from './connection-lost-card.ts';
 import { DesktopIrl } from './desktop-irl.ts';
@@ -14,15 +15,17 @@ export function createIrlParts(
   engine: Streaming,
   host: Remote<HostCalls>,
   rtmpListenPort: number,
-): Pick<Parts, 'switcher' | 'phone'> {
+  onDelayDrained: () => void,
+): { switcher: DesktopIrl; phone: PhonePulls } {
   const switcher = new DesktopIrl({
     rtmpListenPort,
     rtmpClient: RtmpPushClient,
     getSession: (publishId) => engine.getSession(publishId),
     studioMode: () => engine.mode() === 'studio',
     card: loadConnectionLostCard(),
-    delaySpoolFactory: () => new MemoryDelaySpool(),
     mayShow: (slot) => engine.broadcast.mayShow(slot),
+    delaySpoolFactory: () => new DiskDelaySpool({ files: new BackgroundFiles() }),
+    onDelayDrained,
     onCommit: (slot) => engine.broadcast.sourceCommitted(slot),
     onSwitch(event) {
       const isSlot = /^[A-Z]$/.test(event.to);

@@ -24,6 +24,11 @@ export class ReconnectGrace {
     this.#wait(seconds * 1000, () => this.giveUp());
   }
 
+  /** Something else has to be over first. */
+  postpone(ms: number, then: () => void): void {
+    if (!this.#timer) this.#wait(ms, then);
+  }
+
   /** Ends the wait, but not in the moment in which a picture comes. */
   giveUp(): void {
     if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);

@@ -101,6 +101,8 @@ function show(snapshot) {
   find('#command').textContent =
     'ffmpeg -re -f lavfi -i testsrc2=size=1280x720:rate=30 -f lavfi -i sine=frequency=440 ' +
     `-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 30 -c:a aac -f flv ${listenAddress}/${streamKey}`;
+  const { activeSec = 0, resumeInSec = 0 } = snapshot.delay ?? {};
+  find('#delay .hint').textContent = resumeInSec ? `back in ${resumeInSec} s` : `${activeSec} s late`;
   showDestinations(snapshot);
   showError(lastError);
 }
@@ -133,6 +135,14 @@ async function toggleBroadcast(zorv) {
 }
 
 /** @param {Zorv} zorv */
+async function setDelay(zorv) {
+  const field = find('#delay input');
+  const seconds = field instanceof HTMLInputElement ? Number(field.value) : 0;
+  const { ok, reason, message } = await zorv.delay.set(seconds, { jumpCutConfirmed: true });
+  showError(ok ? null : (message ?? `The delay could not be set: ${reason}`));
+}
+
+/** @param {Zorv} zorv */
 async function connect(zorv) {
   const answer = await fetch('/api/streaming/destinations');
   if (!answer.ok) {
@@ -147,6 +157,10 @@ async function connect(zorv) {
   show(await zorv.streaming.snapshot());
   for (const selector of ['main', '#state', '#broadcast']) find(selector).hidden = false;
   find('#broadcast').addEventListener('click', () => void toggleBroadcast(zorv));
+  find('#delay').addEventListener('submit', (event) => {
+    event.preventDefault();
+    void setDelay(zorv);
+  });
   find('#popout').addEventListener('click', () => void zorv.studio.previewPopout());
   find('#copy').addEventListener('click', () => void navigator.clipboard.writeText(find('#command').textContent));
   showPreview(zorv, find('#preview'));

@@ -290,3 +290,39 @@ describe('the card', () => {
     expect(seen()).toEqual([CARD, COUNTDOWN]);
   });
 });
+
+test('after a lost chunk viewers go on at once with the next key frame that is left', () => {
+  class LossySpool extends MemoryDelaySpool {
+    override readInto(ms: number): FlvTag[] {
+      const tags = super.readInto(ms);
+      // The seconds 4 and 5 are gone; both begin in the middle of what one key frame leads.
+      return tags.filter(({ timestamp }) => timestamp < 4500 || timestamp >= 6500);
+    }
+  }
+  pipe = build({ spool: new LossySpool() });
+  pipe.push(tag('video', 0, HEADER_A));
+  pipe.setTarget(10);
+  run(11);
+  aired = [];
+  run(8);
+  const program = aired.filter(({ mark }) => typeof mark === 'number');
+  const isSmeared = program.some(
+    ({ mark, isKeyframe }, at) => !isKeyframe && Number(mark) - Number(program[at - 1]?.mark) > 1,
+  );
+  expect(isSmeared).toBe(false);
+  expect(Math.max(...program.map(({ at }, index) => at - (program[index - 1]?.at ?? at)))).toBeLessThan(300);
+  expect(program.map(({ mark }) => mark)).toContain(8);
+});
+
+test('a program that is held back goes on from a key frame, with its headers', () => {
+  pipe.push(tag('video', 0, HEADER_A));
+  run(1);
+  pipe.holdBack(true);
+  aired = [];
+  run(1);
+  expect(aired).toEqual([]);
+  run(1);
+  pipe.holdBack(false);
+  run(2);
+  expect(aired.slice(0, 2)).toMatchObject([{ mark: 'header A' }, { mark: 4, isKeyframe: true }]);
+});

@@ -4,6 +4,7 @@
  * pace of the clock. Whatever fails, the program goes on without a delay.
  */
 import { COUNTDOWN_LEAD_SEC, DelayCard, MAX_PENDING_CARD, type AppendReply, type DelayReply } from './delay-card.ts';
+import { BitrateMeter } from './bitrate-meter.ts';
 import type { DelaySpool } from './delay-spool.ts';
 import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
 import { HeldProgram, type HeldKeyframe } from './held-program.ts';
@@ -108,6 +109,8 @@ export class DelayPipe {
    */
   #build: 'armed' | 'filling' | 'returning' = 'filling';
   #isStopped = false;
+  #isHeldBack = false;
+  readonly #rate = new BitrateMeter();
   #targetMs = 0;
   #unavailableReason: string;
   #headers: SequenceHeaders = {};
@@ -133,6 +136,8 @@ export class DelayPipe {
   push(tag: FlvTag): void {
     if (this.#isStopped) return;
     this.#rememberHeader(tag);
+    this.#rate.add(tag);
+    if (this.#isHeldBack) return;
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
@@ -182,6 +187,17 @@ export class DelayPipe {
     if (this.#isStopped) return { ...STOPPED, pending: 0 };
     if (this.#phase === PHASE.DRAINING) return { ok: false, reason: 'draining', pending: 0 };
     return this.#card.append(tags, countdown);
+  }
+
+  /** Takes nothing of the program while this holds; later it goes on from a key frame. */
+  holdBack(isHeldBack: boolean): void {
+    this.#isHeldBack = isHeldBack;
+    if (this.#phase === PHASE.OFF) this.#build = 'returning';
+  }
+
+  /** The program's bitrate as it comes in; none before it has been measured. */
+  get programKbps(): number | undefined {
+    return this.#rate.kbps;
   }
 
   /** The pipe, not its owner, decides what viewers see. */
@@ -314,7 +330,7 @@ export class DelayPipe {
   }
 
   #playFrom({ at, headers }: HeldKeyframe, now: number): void {
-    this.#held.takeUpTo(at - 1);
+    this.#held.dropUpTo(at - 1);
     this.#card.leaveAir();
     this.#program.splice(at, headers);
     this.#position = at;
@@ -337,11 +353,31 @@ export class DelayPipe {
     const playhead = this.#playhead(now);
     const holdAt = this.#holdAt !== undefined && playhead >= this.#holdAt ? this.#holdAt : undefined;
     this.#position = holdAt === undefined ? playhead : holdAt - 1;
-    for (const { kind, payload, timestamp } of this.#held.takeUpTo(this.#position)) {
-      this.#program.send(kind, payload, timestamp);
-    }
+    const { tags, isComplete } = this.#held.takeUpTo(this.#position);
+    if (!isComplete) return this.#goOnAfterLoss(now);
+    this.#send(tags);
     if (holdAt !== undefined) this.#buildFrom(holdAt, now);
     else if (this.#held.bytes === 0) this.#ranDry(now);
+  }
+
+  /** Part of what was held is gone. Goes on at once with the next key frame that is still there. */
+  #goOnAfterLoss(now: number): void {
+    for (let keyframe; (keyframe = this.#held.keyframeFrom(this.#position));) {
+      const { at, headers } = keyframe;
+      const { tags } = this.#held.takeUpTo(at);
+      const first = tags.findIndex(({ kind, timestamp }) => kind === 'video' && timestamp === at);
+      if (first === -1) continue;
+      this.#program.splice(at, headers);
+      this.#position = at;
+      this.#pace = { position: at, at: now };
+      return this.#send(tags.slice(first));
+    }
+    this.#held.dropUpTo(this.#held.end);
+    this.#ranDry(now);
+  }
+
+  #send(tags: readonly FlvTag[]): void {
+    for (const { kind, payload, timestamp } of tags) this.#program.send(kind, payload, timestamp);
   }
 
   #ranDry(now: number): void {

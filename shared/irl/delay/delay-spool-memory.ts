@@ -1,11 +1,9 @@
 /** Holds a short delay in memory. */
-import type { DelaySpool } from './delay-spool.ts';
-import { parseFlvFile, writeFlvHeader, type FlvTag } from '../flv.ts';
+import { readRecord, type DelaySpool } from './delay-spool.ts';
+import type { FlvTag } from '../flv.ts';
 
 /** About three minutes of a program at 6 Mbit/s. */
 export const DEFAULT_MAX_BYTES = 128 * 1024 * 1024;
-
-const FILE_HEADER = writeFlvHeader();
 
 export class MemoryDelaySpool implements DelaySpool {
   readonly #maxBytes: number;
@@ -19,7 +17,7 @@ export class MemoryDelaySpool implements DelaySpool {
 
   append(record: Uint8Array): boolean {
     const hasRoom = this.#bytes + record.length <= this.#maxBytes;
-    const tag = hasRoom && !this.#isDestroyed ? readTag(record) : undefined;
+    const tag = hasRoom && !this.#isDestroyed ? readRecord(record) : undefined;
     if (!tag) return false;
     this.#records.push({ length: record.length, tag });
     this.#bytes += record.length;
@@ -46,11 +44,4 @@ export class MemoryDelaySpool implements DelaySpool {
     this.#isDestroyed = true;
     this.reset();
   }
-}
-
-function readTag(record: Uint8Array): FlvTag | undefined {
-  const file = new Uint8Array(FILE_HEADER.length + record.length);
-  file.set(FILE_HEADER);
-  file.set(record, FILE_HEADER.length);
-  return parseFlvFile(file)[0];
 }

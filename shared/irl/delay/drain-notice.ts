@@ -6,3 +6,10 @@ export interface DrainNotice {
   readonly startedAt: number;
   readonly message: string;
 }
+
+export function drainNotice(activeSec: number, startedAt: number): DrainNotice {
+  const secondsLeft = Math.max(0, activeSec);
+  const left = `${Math.floor(secondsLeft / 60)}:${String(secondsLeft % 60).padStart(2, '0')}`;
+  const message = `Still sending the last ${left} to your viewers. Closing Vesk now cuts them off.`;
+  return { active: true, secondsLeft, startedAt, message };
+}

@@ -1,6 +1,6 @@
 /** The part of the program that its viewers have not seen yet: what a spool holds, and where it can be played from. */
 import { errorText } from '../../error-text.ts';
-import type { DelaySpool } from './delay-spool.ts';
+import { recordBytes, type DelaySpool } from './delay-spool.ts';
 import { writeFlvTag, type FlvTag } from '../flv.ts';
 import { isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
 
@@ -60,10 +60,18 @@ export class HeldProgram {
     return this.#keyframes.find(({ at }) => at >= time);
   }
 
-  /** Takes out all up to this time. */
-  takeUpTo(time: number): FlvTag[] {
-    while (this.#keyframes[0] && this.#keyframes[0].at <= time) this.#keyframes.shift();
-    return orElse(() => this.#spool.readInto(time), []);
+  /** Takes out all up to this time. `isComplete` is false when the spool has lost a part of it. */
+  takeUpTo(time: number): { tags: FlvTag[]; isComplete: boolean } {
+    this.#forgetKeyframesUpTo(time);
+    const before = this.bytes;
+    const tags = orElse(() => this.#spool.readInto(time), []);
+    const taken = tags.reduce((sum, tag) => sum + recordBytes(tag), 0);
+    return { tags, isComplete: before - this.bytes <= taken };
+  }
+
+  dropUpTo(time: number): void {
+    this.#forgetKeyframesUpTo(time);
+    orElse(() => (this.#spool.dropUpTo ? this.#spool.dropUpTo(time) : this.#spool.readInto(time)), undefined);
   }
 
   clear(): void {
@@ -74,6 +82,11 @@ export class HeldProgram {
 
   destroy(): void {
     orElse(() => this.#spool.destroy(), undefined);
+  }
+
+  #forgetKeyframesUpTo(time: number): void {
+    const firstLater = this.#keyframes.findIndex(({ at }) => at > time);
+    this.#keyframes.splice(0, firstLater === -1 ? this.#keyframes.length : firstLater);
   }
 
   /**

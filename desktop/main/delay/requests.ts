@@ -1,0 +1,75 @@
+/**
+ * The delay that the streamer sets at the service. Its status repeats the same request every few seconds: each one is
+ * carried out once, also when it is refused.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import { errorText } from '#shared/error-text.ts';
+import { finiteNumber, isRecord } from '#shared/outside-data.ts';
+import type { StreamingProxy } from '../media-link/index.ts';
+
+type DelayEngine = Pick<StreamingProxy, 'setDelay' | 'setDelayCard' | 'setDelayDrainOnStop' | 'cutDelay'>;
+
+interface DelayRequest {
+  readonly targetSec: number;
+  readonly jumpCutConfirmed: boolean;
+  readonly drainOnStop: boolean;
+  readonly card: unknown;
+}
+
+/** Takes the `delay` block of each status. */
+export function createDelayRequests(engine: DelayEngine): (block: unknown) => Promise<void> {
+  let latest: DelayRequest | undefined;
+  let isCutSeen = false;
+  /** Counts requests and cuts: a request that waits for its card gives way to what comes later. */
+  let turn = 0;
+
+  return async (block) => {
+    if (!isRecord(block)) return;
+    const isCut = block.cutNow === true && !isCutSeen;
+    isCutSeen = block.cutNow === true;
+    const request = readRequest(block.intent);
+    if (request && !isDeepStrictEqual(request, latest)) {
+      latest = request;
+      const ownTurn = ++turn;
+      await carryOut(engine, request, () => ownTurn === turn);
+    }
+    if (!isCut) return;
+    turn++;
+    console.log('[delay] Cut now — abandoning the buffer and ending immediately');
+    await engine.cutDelay().catch((error: unknown) => console.warn(`[delay] cutDelay threw: ${errorText(error)}`));
+  };
+}
+
+function readRequest(intent: unknown): DelayRequest | undefined {
+  if (!isRecord(intent)) return undefined;
+  return {
+    targetSec: finiteNumber(intent.targetSec) ?? 0,
+    jumpCutConfirmed: intent.jumpCutConfirmed === true,
+    drainOnStop: intent.drainOnStop !== false,
+    card: intent.card ?? null,
+  };
+}
+
+/** The card comes first: one that arrives after the delay would miss the wait that it is made for. */
+async function carryOut(engine: DelayEngine, request: DelayRequest, isLatest: () => boolean): Promise<void> {
+  const { targetSec, jumpCutConfirmed, drainOnStop, card } = request;
+  engine.setDelayDrainOnStop(drainOnStop);
+  try {
+    const { error } = await engine.setDelayCard(card);
+    if (error && card) console.warn(`[delay] card: ${error} (using the built-in card)`);
+  } catch (error) {
+    console.warn(`[delay] card render threw (built-in card stands): ${errorText(error)}`);
+  }
+  if (!isLatest()) return;
+  try {
+    const verdict = await engine.setDelay(targetSec, { jumpCutConfirmed });
+    const why = verdict.message ? `${verdict.reason} — ${verdict.message}` : verdict.reason;
+    if (!verdict.ok) console.warn(`[delay] studio refused ${targetSec}s: ${why}`);
+    else
+      console.log(
+        `[delay] target ${verdict.targetSec}s applied${verdict.clamped ? ' (clamped to the 60 minute cap)' : ''}`,
+      );
+  } catch (error) {
+    console.warn(`[delay] setDelay threw: ${errorText(error)}`);
+  }
+}

@@ -1,0 +1,24 @@
+/** What holds the delay of the program that is on air now. */
+import type { AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
+import type { FlvTag } from '#shared/irl/flv.ts';
+import type { DiskDelaySpool } from './disk-spool.ts';
+
+export interface DelayHost {
+  /** There is a picture that can be delayed. */
+  readonly hostsDelay: boolean;
+  /** The program's bitrate, once it has been measured. */
+  readonly programKbps: number | undefined;
+  readonly delaySpool: DiskDelaySpool | undefined;
+  setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict;
+  delayState(): DelayState;
+  drainDelay(): DelayReply;
+  cutDelay(): DelayReply;
+  delayActive(): boolean;
+  /** Lets nothing more of the program pass; afterwards it goes on from a key frame. */
+  holdBack(isHeldBack: boolean): void;
+  /** Settles once the card has the size of the program, or can't be had. */
+  cardFits(): Promise<void>;
+  setDelayCardTags(tags: readonly FlvTag[]): DelayReply;
+  setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply;
+  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply;
+}
