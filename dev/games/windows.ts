@@ -3,7 +3,7 @@
  * that it looks for by its Windows path. The PowerShell there lists the real processes.
  */
 import { spawn, type ChildProcess } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 export interface WindowsPc {
@@ -21,28 +21,29 @@ export interface WindowsPc {
   readonly breakPowershell: (commands?: string) => void;
 }
 
-/** Games carry it, so that a PC sees those of no other test. */
-const OWNER = 'VESK_GAMES_OF';
-
 export function layWindows(folder: string): WindowsPc {
   const powershell = join(folder, 'win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   const inFront = join(folder, 'in-front');
+  /** Where Linux tells the names of the games of this PC, a line each. */
+  const games = join(folder, 'games');
   const listProcesses = `
-    printf '%s\\r\\n' System Registry smss csrss wininit services lsass svchost
+    printf '%s\\n' System Registry smss csrss wininit services lsass svchost
     cat /proc/[0-9]*/comm 2>/dev/null
-    for owned in $(grep -lsaz '^${OWNER}=${folder}$' /proc/[0-9]*/environ 2>/dev/null); do
-      tr '\\0' '\\n' <"\${owned%environ}cmdline" 2>/dev/null | head -n 1
-    done`;
+    head -qz -n 1 $(cat '${games}') 2>/dev/null | tr '\\0' '\\n'`;
   const work = `
     case "$4" in
       *GetForegroundWindow*) printf 'VESK-FG:%s\\r\\n' "$(cat '${inFront}')" ;;
-      *) ${listProcesses} ;;
+      *) printf '%s\\r\\n' "$(${listProcesses})" ;;
     esac`;
   const layPowershell = (commands = work) => {
     writeFileSync(powershell, `#!/bin/sh\n${commands}\n`, { mode: 0o755 });
   };
   const putInFront = (name: string) => writeFileSync(inFront, name);
-  const env = { ...process.env, [OWNER]: folder };
+  const own = (game: ChildProcess) => {
+    appendFileSync(games, `/proc/${game.pid}/cmdline\n`);
+    return game;
+  };
+  appendFileSync(games, '');
   layPowershell();
   putInFront('explorer');
   return {
@@ -55,13 +56,9 @@ export function layWindows(folder: string): WindowsPc {
     },
     fortniteLog: join(folder, 'Local\\FortniteGame\\Saved\\Logs\\FortniteGame.log'),
     leagueLockfile: join(folder, 'C:\\Riot Games\\League of Legends\\lockfile'),
-    run: (name) => spawn('sleep', ['600'], { argv0: name, stdio: 'ignore', env }),
+    run: (name) => own(spawn('sleep', ['600'], { argv0: name, stdio: 'ignore' })),
     start: (name, module, args) =>
-      spawn(process.execPath, [module, ...args], {
-        argv0: name,
-        env,
-        stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-      }),
+      own(spawn(process.execPath, [module, ...args], { argv0: name, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })),
     putInFront,
     breakPowershell: layPowershell,
   };

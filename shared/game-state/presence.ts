@@ -48,9 +48,12 @@ export function gameForProcess(name: string): string {
 
 const powershellArgs = (script: string) => ['-NoProfile', '-NonInteractive', '-Command', script];
 
-/** Unfiltered, so that a short list always means a failed run. */
+/**
+ * Unfiltered, so that a short list always means a failed run. One text, since the app would be woken for each name that
+ * PowerShell writes by itself.
+ */
 export function buildPresencePsScript(): string {
-  return 'Get-Process | ForEach-Object { $_.ProcessName }';
+  return '(Get-Process).ProcessName -join [char]10';
 }
 
 export function buildPresencePsArgs(): string[] {
