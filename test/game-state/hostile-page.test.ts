@@ -7,6 +7,7 @@ import { startSteamGame } from '../../dev/games/steam-game.ts';
 import { startService } from '../../dev/service/service.ts';
 import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
 import { createTestShell } from '../shell/start-shell.ts';
+import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { askPage, layGamingPc, startWatching } from './start-app.ts';
 
@@ -64,7 +65,7 @@ test('the game is heard and pages are answered while another page floods the add
 
   const page = await openPage();
   await page.evaluate(flood((await status())!.port));
-  await eventually(async () => Number(await page.evaluate('posts')) > 100);
+  await eventually(async () => Number(await page.evaluate('posts')) > 100, START);
   const logged = app.log();
   const game = startSteamGame('cs2', pc.cs2);
   onTestFinished(game.close);
