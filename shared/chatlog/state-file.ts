@@ -30,7 +30,10 @@ export function createStateFile({ root, fs, pid, warn }: StateFileWorld): StateF
       const state = readJsonObject(fs, path);
       const channels = recordOf(state?.channels);
       const entry = Object.hasOwn(channels, key) ? recordOf(channels[key]) : undefined;
-      const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...members(entry) } } };
+      const changes = members(entry);
+      // Most pulls bring nothing new, and each write waits for the disk.
+      if (state && entry && Object.entries(changes).every(([name, value]) => entry[name] === value)) return;
+      const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...changes } } };
       try {
         fs.mkdirSync(root, { recursive: true });
         fs.writeFileSync(next, JSON.stringify(changed), { flush: true });
