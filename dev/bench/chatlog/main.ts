@@ -48,12 +48,12 @@ async function measure(): Promise<void> {
   await measurePages(folder);
 }
 
-/** Answers how long ripgrep took in the middle. */
-function compareSearches(root: string, month: string): number | undefined {
+/** Answers how long ripgrep took for a word, on average. */
+function compareSearches(root: string, month: string): number {
   const archive = createArchive({ root, fs });
   const hasRipgrep = !spawnSync('rg', ['--version']).error;
   if (!hasRipgrep) print('No ripgrep to compare with; install it with: apt-get install ripgrep');
-  const all: number[] = [];
+  let total = 0;
   for (const word of WORDS) {
     const ours: number[] = [];
     const theirs: number[] = [];
@@ -61,24 +61,26 @@ function compareSearches(root: string, month: string): number | undefined {
       ours.push(timed(() => archive.search('twitch', 'bench', { q: word })));
       if (hasRipgrep) theirs.push(timed(() => spawnSync('rg', ['-i', '-c', word, month])));
     }
-    all.push(...theirs);
-    const beside = hasRipgrep ? ` / ${median(theirs).toFixed(0)} = ${(median(ours) / median(theirs)).toFixed(2)}` : '';
-    print(`search for ${word}, ms`.padEnd(TITLE_LENGTH) + median(ours).toFixed(0) + beside);
+    printBeside(`search for ${word}, ms`, fastest(ours), fastest(theirs));
+    total += fastest(theirs);
   }
-  return hasRipgrep ? median(all) : undefined;
+  return total / WORDS.length;
 }
 
-async function measureFirstAppend(root: string, ripgrepMs: number | undefined): Promise<void> {
+async function measureFirstAppend(root: string, ripgrepMs: number): Promise<void> {
   const results: FirstAppend[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     const { child, report } = await start<FirstAppend>('first append', root);
     results.push(report);
     await stop(child);
   }
-  const ms = median(results.map((result) => result.ms));
-  const beside = ripgrepMs === undefined ? '' : ` / ${ripgrepMs.toFixed(0)} = ${(ms / ripgrepMs).toFixed(2)}`;
-  print('first append, ms'.padEnd(TITLE_LENGTH) + ms.toFixed(0) + beside);
+  printBeside('first append, ms', fastest(results.map(({ ms }) => ms)), ripgrepMs);
   print('its memory, MB'.padEnd(TITLE_LENGTH) + Math.max(...results.map(({ megabytes }) => megabytes)).toFixed(0));
+}
+
+function printBeside(title: string, ms: number, ripgrepMs: number): void {
+  const beside = Number.isFinite(ripgrepMs) ? ` / ${ripgrepMs.toFixed(0)} = ${(ms / ripgrepMs).toFixed(2)}` : '';
+  print(title.padEnd(TITLE_LENGTH) + ms.toFixed(0) + beside);
 }
 
 /** A program that has just been started, and a page of the service's export. */
@@ -137,7 +139,8 @@ function timed(run: () => unknown): number {
   return performance.now() - begin;
 }
 
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
+/** Whatever else runs on this machine only makes a round slower. Infinity when there was none. */
+const fastest = (values: readonly number[]) => Math.min(...values);
 
 /** The most memory that this process has had. */
 const peakMegabytes = () => Number(/VmHWM:\s+(\d+)/.exec(fs.readFileSync('/proc/self/status', 'utf8'))?.[1]) / 1024;
