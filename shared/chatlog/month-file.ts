@@ -11,7 +11,10 @@ import { PIECE_BYTES, type Scanner } from './scanner.ts';
 const LINE_FEED = 10;
 
 export class MonthFile {
-  /** Of the message ids in the file. A million texts would take 100 MB, their hashes take 8. */
+  /**
+   * Of the message ids in the file. A million texts would take 100 MB, their hashes take 8. Two ids of such a month have
+   * the same hash once in 18,000 months; then one message is missing.
+   */
   #hashes = new Float64Array(1024);
   #count = 0;
   /** The end of the last whole line that was read. */

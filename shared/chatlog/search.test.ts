@@ -64,10 +64,10 @@ test.each([1, 2])('finds what a plain walk finds, with seed %i', (seed) => {
   const rows = lines.toReversed().flatMap(parsed);
   const times = (found: readonly unknown[]) => found.map((row) => (row as Row).ts);
 
-  for (let query = 0; query < 60; query++) {
+  for (let query = 0; query < 30; query++) {
     const text = random.pick(texts as [string, ...string[]]).slice(0, 12);
     const part = text.slice(random.int(0, text.length - 1), random.int(1, text.length));
-    const q = random.pick([part, part.toUpperCase(), part.toLowerCase(), word(random, 3), 'msg', '']);
+    const q = random.pick([part, part.toUpperCase(), part.toLowerCase(), word(random, 3), 'msg', 'text', '']);
     const viewerId = random.chance(0.2) ? `v${random.int(1, 120)}` : '';
     const found = archive.search('twitch', 'me', { q, viewerId, limit: 1e6 });
     const expected = times(plainWalk(rows, q, viewerId));

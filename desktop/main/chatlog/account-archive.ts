@@ -29,17 +29,17 @@ export type AccountArchive = ReturnType<typeof openAccountArchive>;
 
 export function openAccountArchive(accountId: string, service: ArchiveService) {
   const { apiFetch, chatlogAccountId, appDataDir, now = Date.now } = service;
-  const root = sharedChatlogRoot(appDataDir, accountId);
-  const lockPath = joinPath(root, '.sync-lock');
+  const chatlogRoot = sharedChatlogRoot(appDataDir, accountId);
+  const lockPath = joinPath(chatlogRoot, '.sync-lock');
   const warn = (line: string) => console.warn(line);
-  const archive = createArchive({ root, fs: patientFs, warn });
-  const lock = createSyncLock({ lockPath, fs: patientFs, now, warn });
+  const archive = createArchive({ root: chatlogRoot, fs: patientFs, warn });
+  const chatlogLock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
   /** While the PC slept the lease lapsed, and the sibling may hold it or have given it back by now. */
   const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;
   const keepLease = () => {
     if (!isHolder()) throw new Error('lease_lost');
-    lock.renew();
+    chatlogLock.renew();
   };
 
   const apiGet = async (path: string): Promise<unknown> => {
@@ -53,15 +53,15 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
     return data;
   };
 
-  console.log(`[chatlog] using shared root at ${root}`);
+  console.log(`[chatlog] using shared root at ${chatlogRoot}`);
   return {
     accountId,
-    root,
+    root: chatlogRoot,
     archive,
     sync: createSync({ archive, apiGet, log: (line) => console.log(line) }),
-    acquireLease: lock.acquire,
+    acquireLease: chatlogLock.acquire,
     releaseLease() {
-      if (isHolder()) lock.release();
+      if (isHolder()) chatlogLock.release();
     },
   };
 }

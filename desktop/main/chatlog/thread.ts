@@ -9,7 +9,7 @@ export type MainThread = Pick<KeeperWorld, 'apiFetch'> & Pick<Account, 'chatlogA
 
 if (!parentPort) throw new Error('the chat archive runs in a thread of the app');
 const keeper = createKeeper({
-  appDataDir: workerData as string,
+  appDataDir: String(workerData),
   apiFetch: (path) => main.ask('apiFetch', path),
   chatlogAccountId: () => main.ask('chatlogAccountId'),
   chatlogChannels: () => main.ask('chatlogChannels'),
