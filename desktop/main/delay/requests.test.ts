@@ -13,7 +13,7 @@ beforeEach(() => {
   asked = [];
   cardIsReady = undefined;
   warnings.mockClear();
-  takeRequest = createDelayRequests({
+  ({ take: takeRequest } = createDelayRequests({
     setDelayDrainOnStop: (on) => asked.push(`drain ${on}`),
     async setDelayCard(card) {
       asked.push(`card ${JSON.stringify(card)}`);
@@ -30,7 +30,7 @@ beforeEach(() => {
       asked.push('cut');
       return { ok: true, reason: '' };
     },
-  });
+  }));
 });
 
 test('a request that the service repeats is carried out once, the card before the delay', async () => {

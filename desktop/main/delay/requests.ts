@@ -16,14 +16,14 @@ interface DelayRequest {
   readonly card: unknown;
 }
 
-/** Takes the `delay` block of each status. */
-export function createDelayRequests(engine: DelayEngine): (block: unknown) => Promise<void> {
+export function createDelayRequests(engine: DelayEngine) {
   let latest: DelayRequest | undefined;
   let isCutSeen = false;
   /** Counts requests and cuts: a request that waits for its card gives way to what comes later. */
   let turn = 0;
 
-  return async (block) => {
+  /** Takes the `delay` block of each status. */
+  const take = async (block: unknown): Promise<void> => {
     if (!isRecord(block)) return;
     const isCut = block.cutNow === true && !isCutSeen;
     isCutSeen = block.cutNow === true;
@@ -38,6 +38,12 @@ export function createDelayRequests(engine: DelayEngine): (block: unknown) => Pr
     console.log('[delay] Cut now — abandoning the buffer and ending immediately');
     await engine.cutDelay().catch((error: unknown) => console.warn(`[delay] cutDelay threw: ${errorText(error)}`));
   };
+
+  /** For a new media process, which knows the delay already. */
+  const repeatCard = async (): Promise<void> => {
+    if (latest?.card) await setCard(engine, latest.card);
+  };
+  return { take, repeatCard };
 }
 
 function readRequest(intent: unknown): DelayRequest | undefined {
@@ -54,12 +60,7 @@ function readRequest(intent: unknown): DelayRequest | undefined {
 async function carryOut(engine: DelayEngine, request: DelayRequest, isLatest: () => boolean): Promise<void> {
   const { targetSec, jumpCutConfirmed, drainOnStop, card } = request;
   engine.setDelayDrainOnStop(drainOnStop);
-  try {
-    const { error } = await engine.setDelayCard(card);
-    if (error && card) console.warn(`[delay] card: ${error} (using the built-in card)`);
-  } catch (error) {
-    console.warn(`[delay] card render threw (built-in card stands): ${errorText(error)}`);
-  }
+  await setCard(engine, card);
   if (!isLatest()) return;
   try {
     const verdict = await engine.setDelay(targetSec, { jumpCutConfirmed });
@@ -71,5 +72,14 @@ async function carryOut(engine: DelayEngine, request: DelayRequest, isLatest: ()
       );
   } catch (error) {
     console.warn(`[delay] setDelay threw: ${errorText(error)}`);
+  }
+}
+
+async function setCard(engine: DelayEngine, card: unknown): Promise<void> {
+  try {
+    const { error } = await engine.setDelayCard(card);
+    if (error && card) console.warn(`[delay] card: ${error} (using the built-in card)`);
+  } catch (error) {
+    console.warn(`[delay] card render threw (built-in card stands): ${errorText(error)}`);
   }
 }

@@ -1,6 +1,7 @@
 /** What holds the delay of the program that is on air now. */
 import type { AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
+import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { DiskDelaySpool } from './disk-spool.ts';
 
 export interface DelayHost {
@@ -8,6 +9,9 @@ export interface DelayHost {
   readonly hostsDelay: boolean;
   /** The program's bitrate, once it has been measured. */
   readonly programKbps: number | undefined;
+  /** The card that the app ships, as a file. */
+  readonly builtInCardPath: string;
+  lockedCanvas(): CompositeCanvas | null;
   readonly delaySpool: DiskDelaySpool | undefined;
   setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict;
   delayState(): DelayState;

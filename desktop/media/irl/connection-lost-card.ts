@@ -14,6 +14,7 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 const RENDER_LIMIT_MS = 60_000;
 
 export interface ConnectionLostCard {
+  readonly path: string;
   readonly builtIn: readonly FlvTag[];
   /** Takes some seconds for a size that has not been asked for before. */
   readonly fitTo: (canvas: CompositeCanvas) => Promise<readonly FlvTag[]>;
@@ -32,6 +33,7 @@ export function loadConnectionLostCard(): ConnectionLostCard {
   }
 
   return {
+    path: cardPath,
     builtIn,
     fitTo(canvas) {
       const size = `${canvas.width}x${canvas.height}`;

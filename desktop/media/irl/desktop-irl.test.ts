@@ -36,7 +36,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
         },
       }) as unknown as PublishSession,
     studioMode: () => studio.isActive,
-    card: { builtIn: [], fitTo: () => Promise.resolve([]) },
+    card: { path: '', builtIn: [], fitTo: () => Promise.resolve([]) },
     mayShow: (slot) => slot !== barred.slot,
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),

@@ -208,7 +208,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
       session.setFallbackTags(card);
       session.setDelayCardTags(this.#delayCard);
     } catch (error) {
-      session.setDelayCardTags([]); // a delay behind a card of the wrong size would break every destination
+      this.#card = []; // a delay behind a card of the wrong size would break every destination
+      session.setDelayCardTags(this.#delayCard);
       console.warn(
         `[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${errorText(error)}`,
       );
@@ -394,6 +395,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
 
   get programKbps(): number | undefined {
     return this.#session?.delay?.programKbps;
+  }
+
+  get builtInCardPath(): string {
+    return this.options.card.path;
   }
 
   holdBack(isHeldBack: boolean): void {

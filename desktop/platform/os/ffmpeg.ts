@@ -1,6 +1,7 @@
 /** The one way ffmpeg is run: its messages come masked, its end comes once, and it is given time to finish. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
+import { constants, setPriority } from 'node:os';
 import type { Readable } from 'node:stream';
 import { errorText } from '#shared/error-text.ts';
 import { ffmpegPath } from './ffmpeg-path.ts';
@@ -15,6 +16,10 @@ export interface FfmpegOptions {
   /** Connects standard output to `output`, which must then be read; otherwise it is discarded. */
   readonly pipeOutput?: boolean;
   readonly program?: string;
+  /** The working folder. */
+  readonly cwd?: string | undefined;
+  /** Leaves the processor to the broadcast. */
+  readonly isBackground?: boolean | undefined;
   /** Every line of standard error that isn't blank, trimmed and masked. */
   readonly onLine?: ((line: string) => void) | undefined;
   /** Comes exactly once, after the last line and never before `startFfmpeg` has returned. */
@@ -49,6 +54,7 @@ export type StartFfmpeg = (options: FfmpegOptions) => Ffmpeg;
 
 export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
   const { args, secrets = [], pipeOutput = false, program = ffmpegPath(), onLine, onExit } = options;
+  const { cwd, isBackground = false } = options;
   let sentSignal: NodeJS.Signals | null = null;
   let child: ChildProcess | undefined;
 
@@ -64,7 +70,8 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
   };
 
   try {
-    child = spawn(program, args, { stdio: ['pipe', pipeOutput ? 'pipe' : 'ignore', 'pipe'], windowsHide: true });
+    child = spawn(program, args, { stdio: ['pipe', pipeOutput ? 'pipe' : 'ignore', 'pipe'], windowsHide: true, cwd });
+    if (isBackground) lowerPriority(child.pid);
     const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
     child.on('error', (error) => {
       // A signal that can't be delivered is reported here as well.
@@ -95,6 +102,14 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     },
     kill: () => send('SIGKILL'),
   };
+}
+
+function lowerPriority(pid: number | undefined): void {
+  try {
+    if (pid !== undefined) setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  } catch (error) {
+    console.warn(`[ffmpeg] could not lower the priority: ${errorText(error)}`);
+  }
 }
 
 /** Answers when the last line has been handed out. */

@@ -27,6 +27,8 @@ export interface CardItem {
   readonly durationSec?: unknown;
   /** Repeats a video until its duration is filled. */
   readonly loop?: boolean;
+  /** A video without a sound track; in a card with sound it gets silence. */
+  readonly isSilent?: boolean;
 }
 
 export interface CardRender {
@@ -179,15 +181,15 @@ function inputArgs({ kind, loop, seconds, file }: CardInput): string[] {
 
 /**
  * A card always has sound, because a platform may end a publish without any. A silent card has one silent input behind
- * its items; one with sound takes each video's own (`sounds` tells the input of each item) and silence for each image.
+ * its items; one with sound takes each video's own (`sounds` tells the input of each item) and silence for what has none.
  */
 function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSound: boolean) {
   const silence = ['-i', anullsrc(profile)];
   if (!hasSound) return { sounds: [], soundInputs: ['-f', 'lavfi', ...silence] };
-  const images = items.filter(({ kind }) => kind === 'image');
+  const silent = items.filter(({ kind, isSilent }) => kind === 'image' || isSilent);
   return {
-    sounds: items.map((item, at) => (item.kind === 'image' ? items.length + images.indexOf(item) : at)),
-    soundInputs: images.flatMap(({ seconds }) => ['-f', 'lavfi', '-t', `${seconds}`, ...silence]),
+    sounds: items.map((item, at) => (silent.includes(item) ? items.length + silent.indexOf(item) : at)),
+    soundInputs: silent.flatMap(({ seconds }) => ['-f', 'lavfi', '-t', `${seconds}`, ...silence]),
   };
 }
 
