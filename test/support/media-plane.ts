@@ -27,6 +27,8 @@ export interface MediaPlane {
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;
+  /** The temporary folder of the media process. */
+  readonly temporaryDir: string;
   /** The media process that runs now. */
   readonly child: () => UtilityProcess;
   /** All that was logged and all that windows were told, as text. */
@@ -50,6 +52,7 @@ export async function startMediaPlane({
   const sinks = await Promise.all(Array.from({ length: platforms }, () => startSink(recordTo ? { recordTo } : {})));
   service.state.destinations = platformsAt(sinks);
 
+  const temporaryDir = temporaryFolder();
   const said: string[] = [];
   let child: UtilityProcess | undefined;
   const [rtmpPort, flvPort] = [await freePort(), await freePort()];
@@ -74,7 +77,7 @@ export async function startMediaPlane({
     // A media process removes the delay buffers that others have left in the temporary folder.
     env: {
       ...process.env,
-      TMPDIR: temporaryFolder(),
+      TMPDIR: temporaryDir,
       RERUDUDI_RTMP_PORT: String(rtmpPort),
       RERUDUDI_FLV_PORT: String(flvPort),
     },
@@ -100,6 +103,7 @@ export async function startMediaPlane({
     ingestUrl: `rtmp://127.0.0.1:${rtmpPort}/live/rerududi`,
     rtmpPort,
     flvPort,
+    temporaryDir,
     child: () => {
       if (!child) throw new Error('no media process');
       return child;
