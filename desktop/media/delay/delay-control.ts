@@ -25,6 +25,8 @@ import { preflight } from './preflight.ts';
 const UNMEASURED_KBPS = 8000;
 /** Viewers wait this long at most for a broadcast whose card is still being made. */
 const CARD_DUE_MS = 15_000;
+const NOT_DELAYED =
+  'Your viewers see you without the delay that you set: a broadcast that goes to the cloud relay can not be delayed yet.';
 const CONFIRMED = { jumpCutConfirmed: true };
 
 export type DelayEngine = Pick<Streaming, 'emitStatus' | 'endProgramReaders' | 'fanoutAudioTrackCount'> & {
@@ -64,6 +66,11 @@ export class StreamDelay implements DelayControl {
 
   get targetSec(): number {
     return this.#targetSec;
+  }
+
+  get trouble(): string | null {
+    const isMissing = this.#targetSec > 0 && !this.#host && this.engine.broadcast.isLive;
+    return isMissing ? NOT_DELAYED : null;
   }
 
   get isDraining(): boolean {
@@ -195,10 +202,7 @@ export class StreamDelay implements DelayControl {
     this.#isEnding = false;
     this.#buildsAnewWhenDrained = false;
     const host = this.#host;
-    if (!host) {
-      if (this.#targetSec > 0) console.warn(`[delay] this broadcast has no delay: ${NO_STUDIO.reason}`);
-      return;
-    }
+    if (!host) return;
     if (host.delayActive()) host.cutDelay();
     if (this.#targetSec > 0) void this.#buildAnew(host);
     else host.holdBack(false);

@@ -57,6 +57,8 @@ export interface DelayControl {
   /** The streamer pressed Go Live while the Stop was waiting. */
   takeBackStop(): void;
   stopFullCountdown(): void;
+  /** Tells the streamer that this broadcast goes out without the delay that was set; null when all is well. */
+  readonly trouble: string | null;
   /** The delay that every broadcast gets, until it is set to 0 or cut. */
   readonly targetSec: number;
   /** The delay that the media process before this one kept. */

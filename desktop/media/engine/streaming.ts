@@ -285,7 +285,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       streamKey: config.rtmpStreamKey,
       destinations: fanOut.records.map(destinationRow),
       skippedDestinations: fanOut.skipped,
-      lastError: this.#lastError ?? obsHeldBecause ?? relay.trouble,
+      lastError: this.#lastError ?? obsHeldBecause ?? relay.trouble ?? delay.trouble,
       lastProgress: progressTotals(fanOut.records, Date.now()),
       delay: unlessItFails(() => delay.delayState()),
       delayDrain: unlessItFails(() => delay.drainNotice()),

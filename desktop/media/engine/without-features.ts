@@ -52,6 +52,7 @@ const noDelay: DelayControl = {
   beginDrainOnStop: () => false,
   takeBackStop: nothing,
   stopFullCountdown: nothing,
+  trouble: null,
   targetSec: 0,
   restoreDelay: nothing,
   setDelay: () => ({ ...NO_STUDIO, targetSec: 0, clamped: false }),
