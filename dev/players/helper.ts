@@ -55,7 +55,7 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  if (command.cmd === 'snapshot') look(); // The others can do without, and a pause is urgent.
+  if (command.cmd === 'snapshot') look(); // To pause a player it need not be asked first, which takes a while.
   const player = find(command.session);
   if (!player) return 'session_not_found';
   switch (command.cmd) {

@@ -20,7 +20,7 @@ export type LocalMediaHelperCommand = { readonly id?: number } & (
   | { readonly cmd: 'setVolume'; readonly pid: number; readonly volume: number }
 );
 
-/** Nothing but one of Windows' words stands in `status`, but a newer Windows may have more of them. */
+/** `status` is Windows' word for it; a newer Windows may know more words. */
 export interface HelperSession {
   readonly id: string;
   readonly status: string;
