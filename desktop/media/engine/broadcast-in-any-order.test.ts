@@ -158,6 +158,11 @@ function createScenario(seed: number) {
     stopped();
     how();
   };
+  const endBySwitcher = () =>
+    // An OBS on air without it is none of its business.
+    broadcast.programPath === STREAMER_OBS
+      ? broadcast.endStudioBroadcast('grace_expired')
+      : stop(() => broadcast.endStudioBroadcast('grace_expired'));
   const stopAtService = () => {
     broadcast.stopFanOutOnly();
     broadcast.setRelayConfig(ENDED_AT_SERVICE);
@@ -198,7 +203,7 @@ function createScenario(seed: number) {
     ['Stop', 2, () => stop(() => broadcast.stopFanOutOnly())],
     ['Stop at the service', 1, () => stop(stopAtService)],
     ['End for everyone', 1, () => switching.isActive && stop(() => broadcast.forceEnd())],
-    ['the switcher ends the broadcast', 1, () => stop(() => broadcast.endStudioBroadcast('grace_expired'))],
+    ['the switcher ends the broadcast', 1, endBySwitcher],
     ['the studio is there', 2, beginStudio],
     ['the studio is gone', 2, () => (studio.isActive = false)],
     ['the relay is set', 3, changeRelay],

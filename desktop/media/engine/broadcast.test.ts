@@ -103,6 +103,31 @@ test.each<[string, SwitcherMode]>([
   expect(running.size).toBe(0);
 });
 
+test('an OBS that is on air without the switcher outlives a studio whose sources are gone', async () => {
+  const { broadcast, world, running, settled } = createBroadcast();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  world.mode = 'studio';
+  broadcast.endStudioBroadcast('grace_expired');
+  await settled();
+  expect(running.size).toBe(2);
+  broadcast.endStudioBroadcast('force_end');
+  await settled();
+  expect(running.size).toBe(0);
+});
+
+test.each([
+  ['covers an OBS that was already trying to connect', 10_000, 0],
+  ['says nothing about an OBS that starts later', 60_000, 2],
+])('a Stop soon after the start of the process %s', async (_, obsComesAfterMs, sent) => {
+  const { broadcast, running, settled } = createBroadcast();
+  broadcast.stopFanOutOnly();
+  await vi.advanceTimersByTimeAsync(obsComesAfterMs);
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  expect(running.size).toBe(sent);
+});
+
 test('after a Stop only a Go Live or a new publish of OBS goes out', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   world.activeSource = 'B';

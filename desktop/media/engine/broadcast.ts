@@ -224,6 +224,7 @@ export class Broadcast {
     const { parts, emitStatus } = this.world;
     if (parts.delay.beginDrainOnStop()) return;
     parts.delay.stopFullCountdown();
+    this.permit.expectObsOnItsWay();
     this.#withdraw('user_stop');
     emitStatus({ reason: 'user_stop' });
   }
@@ -236,8 +237,9 @@ export class Broadcast {
     if (isUntold) this.stopFanOutOnly();
   }
 
-  /** The switcher says that the studio's broadcast is over. */
+  /** The switcher says that the studio's broadcast is over. An OBS that is on air without the switcher goes on. */
   endStudioBroadcast(reason: string): void {
+    if (reason !== 'force_end' && this.#program?.isSwitched === false) return;
     console.log(`[streaming] studio broadcast ending (${reason}) — tearing down fan-out`);
     this.#withdraw('studio_ended');
     this.world.emitStatus({ reason: 'studio-ended' });

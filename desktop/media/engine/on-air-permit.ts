@@ -21,6 +21,8 @@ export class OnAirPermit {
   /** The publish that lost its connection; the next one carries on its broadcast. */
   #returning: ObsPublish | undefined;
   #limit: NodeJS.Timeout | undefined;
+  /** Until then, or until OBS has come, an OBS may be on its way that connected in vain before this process began. */
+  #newUntil = Date.now() + RECONNECT_MS;
 
   /** `onObsGone` hears of an OBS that was expected back and has not come. */
   constructor(private readonly onObsGone: () => void) {}
@@ -57,6 +59,7 @@ export class OnAirPermit {
   streamerObsBegan(publishId: string): void {
     const isStopped = this.#returning?.isStopped ?? false;
     this.#expect(undefined);
+    this.#newUntil = 0;
     this.#publishes.set(publishId, { isStopped, isHeld: isStopped });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
   }
@@ -70,6 +73,11 @@ export class OnAirPermit {
   /** The streamer's OBS published to the media process before this one, and connects again by itself. */
   expectStreamerObs(): void {
     this.#expect({ isStopped: false, isHeld: false });
+  }
+
+  /** Lets a Stop also cover an OBS that could not connect yet. */
+  expectObsOnItsWay(): void {
+    if (this.#all.length === 0 && Date.now() < this.#newUntil) this.expectStreamerObs();
   }
 
   /** Whether the program may go on air while it shows `source`. Only "A" and the streamer's OBS, "B", ever can. */
