@@ -103,6 +103,14 @@ test.each<[string, SwitcherMode]>([
   expect(running.size).toBe(0);
 });
 
+test('every Go Live is confirmed, or a new process would repeat one that has been stopped since', () => {
+  const { broadcast, reasons } = createBroadcast('studio');
+  broadcast.orderGoLive(true);
+  const told = reasons.length;
+  broadcast.orderGoLive(true);
+  expect(reasons.length).toBe(told + 1);
+});
+
 test('an OBS that is on air without the switcher outlives a studio whose sources are gone', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');

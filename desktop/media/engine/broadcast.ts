@@ -178,8 +178,8 @@ export class Broadcast {
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
     }
-    // The main process repeats the order to the next media process, and pages offer to take it back.
-    if (isNew) this.world.emitStatus({ reason: 'progress' });
+    // The main process repeats the order to the next media process until it hears that this one has followed it.
+    this.world.emitStatus({ reason: 'progress' });
   }
 
   /**
@@ -256,6 +256,7 @@ export class Broadcast {
   /** Takes the service's relay settings, which come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher } = this.world.parts;
+    const { hostname } = relay.config;
     const isToggled = relay.setConfig(config);
     if (this.permit.covers('B')) this.#resumeSwitching();
     const publishes = [...this.#publishes.values()];
@@ -266,6 +267,8 @@ export class Broadcast {
       // After a Stop the delay may still play out on the relay.
       if (endsBroadcast(config)) console.log('[streaming] cloud toggle off + off desired-state — stop in progress');
       else this.fanOut.restart('cloud_config_changed');
+    } else if (config.hostname !== hostname) {
+      this.fanOut.retryStart();
     }
   }
 

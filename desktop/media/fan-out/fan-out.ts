@@ -96,6 +96,11 @@ export class FanOut {
     else await this.#begin(this.#answers.askAnew());
   }
 
+  /** What a start has failed for may be there now. */
+  retryStart(): void {
+    if (this.#timer && !this.#isRestarting && !this.#senders.isSupplying) void this.start();
+  }
+
   /** Ends every destination and starts afresh once the last one is gone. */
   restart(reason: string): void {
     this.#endAll(reason);

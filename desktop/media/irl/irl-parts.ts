@@ -59,10 +59,12 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
       if (!relayStudioUrl || phone.isWanted) return;
       console.log(`[streaming] IRL armed → ${relayHost(relayStudioUrl)} (pull into ${SOURCE_A} when phone goes live)`);
       phone.start(relayStudioUrl);
+      engine.emitStatus({ reason: 'progress' });
     },
     stopIrl() {
       phone.stop();
       switcher.sourceATurnedOff();
+      engine.emitStatus({ reason: 'progress' });
     },
     startHealthPull(relayStudioUrl) {
       if (!relayStudioUrl || !health.start(relayStudioUrl)) return;
