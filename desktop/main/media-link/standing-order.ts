@@ -29,9 +29,9 @@ export class StandingOrder {
 
   /** How the streamer's OBS stands once the engine has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObs {
-    if (streamerObs === 'absent') return streamerObs;
+    // It also covers an OBS that has begun to publish in this moment.
     if (this.#latest === 'stop') return 'stopped';
-    return this.#latest === 'go live' ? 'publishing' : streamerObs;
+    return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }
 
   /** What the next media process has to hear. Takes the last word of the one before. */
