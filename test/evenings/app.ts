@@ -63,7 +63,6 @@ export function startApp(pc: PaperPc, service: PaperService) {
       channel: Channel,
       argument: Parameters<(typeof handlers)[Channel]>[0],
     ) => main.enter(() => void (handlers[channel] as (argument: unknown) => unknown)(argument)),
-    isQuitting: () => quitting.aborted,
     quit: () =>
       main.enter(() => {
         quit.abort();

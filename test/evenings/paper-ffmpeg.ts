@@ -89,6 +89,8 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
+    // Left out: one that connects only after its process has died would read from the next process.
+    if (!this.owner.isAlive) return this.end({ code: 1 });
     const [host, path] = splitAddress(this.input);
     const from = this.world.serverAt(host);
     if (!from || (this.#isPull && !from.publishOn(path))) return this.end({ code: 1 });

@@ -11,6 +11,11 @@ import { PHONE_URL, type Stage } from './stage.ts';
 export const HANG_MS = 3000;
 /** The longest that an ffmpeg may take to end, after both processes have stood still. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
+/**
+ * In place of a phone on air the studio is shown at once, which ends a broadcast that OBS began. To a source that is new
+ * the switcher goes only after 8 s.
+ */
+const TAKEOVER_MS = 4000 + HANG_MS;
 
 export class Streamer {
   app: App | undefined;
@@ -23,6 +28,7 @@ export class Streamer {
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
+  #hasQuit = false;
 
   constructor(
     private readonly stage: Stage,
@@ -31,7 +37,8 @@ export class Streamer {
 
   mayShow(origin: Origin): boolean {
     const isAsked = this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio');
-    return isAsked || Date.now() <= this.#offAirBy;
+    const isTakeover = origin === 'the studio' && Date.now() - this.stage.studio.startedAt < TAKEOVER_MS;
+    return isAsked || isTakeover || Date.now() <= this.#offAirBy;
   }
 
   // The app
@@ -42,6 +49,7 @@ export class Streamer {
     service.answers.clear();
     const app = startApp(pc, service);
     this.app = app;
+    this.#hasQuit = false;
     app.streaming.on('status', (status) => this.#take(status));
     app.process.onEnd(() => {
       this.app = undefined;
@@ -56,6 +64,7 @@ export class Streamer {
       this.#isObsAsked = (this.#isObsAsked || this.goLive !== 'none') && this.stage.obs.isStreaming;
       this.goLive = 'none';
       this.#goOffAir();
+      this.#hasQuit = true;
       app.quit();
     });
   }
@@ -63,6 +72,7 @@ export class Streamer {
   pressGoLive(): boolean {
     return this.#inApp(({ ask }) => {
       this.goLive = 'ordered';
+      this.#followedAt = Date.now();
       ask('golive.start', { mode: 'local' });
     });
   }
@@ -159,7 +169,9 @@ export class Streamer {
     this.onStatus(status);
     // The broadcast that OBS began can go on without it, but once it is over only OBS can begin another.
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
-    if (isOver) this.#isObsAsked &&= this.stage.obs.isStreaming;
+    if (!isOver) return;
+    if (this.#isObsAsked) this.#goOffAir();
+    this.#isObsAsked &&= this.stage.obs.isStreaming;
   }
 
   #goOffAir(): void {
@@ -167,7 +179,7 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    if (!this.app || this.app.isQuitting()) return false;
+    if (!this.app || this.#hasQuit) return false;
     act(this.app);
     return true;
   }

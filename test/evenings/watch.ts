@@ -98,10 +98,10 @@ export class Watch {
 
   /** What the program can show now, each with the feeds that it takes. */
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
-    const { obs, phone, studio, service, isReachable } = this.stage;
+    const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
     const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
     const relay = recordOf(JSON.parse(service.answers.get('/api/streaming/relay/status') ?? '{}'));
-    const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod'));
+    const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod') && !serverOf('pod').isStuck);
     if (isPodMissing) return {};
     const needed = { OBS: [obs.feed] };
     // An OBS that is on air without the switcher stays there for as long as it is connected.
@@ -114,8 +114,11 @@ export class Watch {
 
   /** Another size than the program's has to wait until no source in the program's own is expected any more. */
   #patienceWith({ encoder: { size } }: Feed): number {
+    const { obs, phone, studio } = this.stage;
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
-    const isOther = shown.some(({ encoder }) => encoder.size.width !== size.width);
+    // A program that has not been on air yet has a size all the same.
+    const sending = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
+    const isOther = [...shown, ...sending].some(({ encoder }) => encoder.size.width !== size.width);
     return SHOWN_AFTER_MS + (isOther ? GRACE_SEC * 1000 : 0);
   }
 }

@@ -80,6 +80,7 @@ test(
     const disturb = () => void (calmSince = Date.now());
 
     const goLive = async () => {
+      if (!asked.goLive) disturb();
       asked.goLive = true;
       await inPage('zorv.golive.start()');
     };
@@ -90,6 +91,11 @@ test(
     const startObs = () => {
       asked.obs ||= !obs.isOn;
       return obs.start(random.pick(SIZES));
+    };
+    /** Another source may have to wait until the card gives up this one. */
+    const leave = (happen: () => unknown) => () => {
+      disturb();
+      return happen();
     };
     const kill = (...words: readonly string[]) => {
       const pid = pidOf(...words);
@@ -108,12 +114,12 @@ test(
     };
     const events: Readonly<Record<string, readonly [weight: number, happen: () => unknown]>> = {
       'OBS starts streaming': [8, startObs],
-      'OBS stops streaming': [2, () => obs.stop()],
-      'OBS loses its connection': [2, () => obs.lose()],
-      'OBS freezes': [1, () => obs.freeze()],
+      'OBS stops streaming': [2, leave(() => obs.stop())],
+      'OBS loses its connection': [2, leave(() => obs.lose())],
+      'OBS freezes': [1, leave(() => obs.freeze())],
       'the phone goes live': [4, () => phone.start(random.pick(SIZES))],
-      'the phone ends': [2, () => phone.stop()],
-      'the phone is in a tunnel': [1, () => phone.freeze()],
+      'the phone ends': [2, leave(() => phone.stop())],
+      'the phone is in a tunnel': [1, leave(() => phone.freeze())],
       'Go Live': [6, goLive],
       Stop: [2, stop],
       'the media process is killed': [1, () => kill('media-process')],
@@ -188,6 +194,7 @@ test(
     }
     tell('the end');
     await allIsWell();
+    await pass(5);
     await stop();
     await pass(2 * (OFF_AIR_MS / 1000));
     await decodeWhatEnded();
