@@ -28,6 +28,7 @@ export function startApp(pc: PaperPc, service: PaperService) {
     startUtilityProcess: pc.startMediaProcess,
     pushToPages: () => {},
     pageOrigin: API,
+    beforeListening: async () => {},
     quitting,
   });
   const { streaming } = media;
