@@ -337,6 +337,28 @@ static void take_over_interrupt(void)
     sigaction(SIGINT, &action, &obs_action);
 }
 
+/* ---- An OBS that has started badly: it answers questions, and hangs on the first scene that it is to make ---- */
+
+static pthread_t start_thread;
+
+static void hang_on_scene(void *unused, calldata_t *data)
+{
+  UNUSED_PARAMETER(unused);
+  /* OBS makes its first scene by itself, on the thread that has loaded this plugin. */
+  while (obs_source_is_scene(calldata_ptr(data, "source")) && !pthread_equal(pthread_self(), start_thread))
+    sleep(1);
+}
+
+/* For the one start after a test has laid the file there. */
+static void start_badly_if_told(void)
+{
+  char file[4096];
+  snprintf(file, sizeof file, "%s/hangs-on-scenes", getenv("XDG_RUNTIME_DIR"));
+  start_thread = pthread_self();
+  if (unlink(file) == 0)
+    signal_handler_connect(obs_get_signal_handler(), "source_create", hang_on_scene, NULL);
+}
+
 /* ---- The module ---- */
 
 bool obs_module_load(void)
@@ -344,6 +366,7 @@ bool obs_module_load(void)
   for (size_t i = 0; i < LENGTH(kinds); i++)
     register_input(&kinds[i]);
   register_camera();
+  start_badly_if_told();
   return true;
 }
 

@@ -8,6 +8,7 @@ export default async function buildForTests(): Promise<void> {
     ...forNode,
     entryPoints: {
       'test-app': 'test/support/run-app.ts',
+      'test-studio': 'test/studio/studio-process.ts',
       'test-archiver': 'test/chatlog/archiver.ts',
       games: 'dev/games/main.ts',
     },

@@ -1,0 +1,20 @@
+/** An app that does nothing but run the studio, for the test that kills it. */
+import { HangRecovery } from '../../desktop/main/managed-obs/build/hang-recovery.ts';
+import {
+  startStudio,
+  type StudioInputs,
+  type StudioWorld,
+} from '../../desktop/main/managed-obs/launch/start-studio.ts';
+import { apiFetchTo } from '../support/api-fetch.ts';
+
+interface Order {
+  readonly world: StudioWorld;
+  readonly inputs: StudioInputs;
+  readonly serviceUrl: string;
+}
+
+// Without a listener nothing would keep this process alive.
+process.on('disconnect', () => process.exit());
+const { world, inputs, serviceUrl } = JSON.parse(process.env.TEST_STUDIO ?? '') as Order;
+await startStudio({ ...inputs, apiFetch: apiFetchTo(serviceUrl) }, { ...world, hangs: new HangRecovery() });
+process.send?.('started');
