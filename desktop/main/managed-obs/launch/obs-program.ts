@@ -1,6 +1,7 @@
 /** A managed OBS as processes: OBS itself, and the watchdog that ends it when the app is gone. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sleep } from '#platform/os/sleep.ts';
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -32,7 +33,7 @@ export interface ObsProgram {
 
 const EXIT_LIMIT_MS = 2000;
 
-export function startObsProgram(start: ObsStart): ObsProgram {
+export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   const { baseDir, port, password, ownProgram, log, alsoReaped = [] } = start;
   const program = obsExePath(baseDir);
   const websocket = ['--websocket_port', String(port), '--websocket_password', password];
@@ -50,6 +51,8 @@ export function startObsProgram(start: ObsStart): ObsProgram {
   });
   obs.once('exit', () => ended.abort());
   obs.unref();
+  // Each start of a program holds up the app for a moment.
+  await nextTurn();
   const watchdog = startWatchdog(start, obs.pid);
 
   return {

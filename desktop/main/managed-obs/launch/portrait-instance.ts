@@ -53,7 +53,7 @@ export async function startPortraitInstance(inputs: PortraitInputs, world: Portr
   resetSceneCollection(baseDir);
 
   console.log(`[studio:portrait] launching 2nd managed OBS (portrait): ${obsExePath(baseDir)} port ${port}`);
-  const program = startObsProgram({ ...world, baseDir, port, password, log: '[studio:portrait]' });
+  const program = await startObsProgram({ ...world, baseDir, port, password, log: '[studio:portrait]' });
   try {
     const ws = await connectWithRetry({ port, password, signal: program.ended });
     if (!ws) throw new Error('portrait OBS websocket did not come up');

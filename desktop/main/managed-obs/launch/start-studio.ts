@@ -1,4 +1,5 @@
 /** Starts the studio: a hidden OBS that composes the streamer's scenes and publishes the picture to the local ingest. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ManagedObsFlags } from '#platform/os/flags.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
 import type { OwnProgram } from '#platform/shell/shell.ts';
@@ -118,12 +119,13 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
     showsWindow: launch.flags.showsWindow,
   });
   const prepared = prepareScenes({ ...launch, baseDir, isVertical });
+  await nextTurn();
   throwIfCalledOff(launch);
 
   console.log(
     `[studio] launching OBS (${isFirst ? 'cold-fast first attempt' : 'warm relaunch'}): ${obsExePath(baseDir)}`,
   );
-  const program = startObsProgram({
+  const program = await startObsProgram({
     baseDir,
     alsoReaped: [physicalBaseDir],
     port,
@@ -136,6 +138,7 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
   const callOff = () => void program.obs.kill('SIGKILL');
   signal?.addEventListener('abort', callOff);
   try {
+    throwIfCalledOff(launch);
     const client = await connectWithRetry({ port, password, signal: program.ended });
     if (!client) throw new Error('OBS websocket did not come up');
     const established = await bringUp({
