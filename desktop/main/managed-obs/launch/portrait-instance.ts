@@ -16,6 +16,7 @@ import { endObs } from '../output/end-obs.ts';
 import { startStream } from '../output/stream.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
+import { hideObsWindowByPid } from '../window/obs-window.ts';
 import type { SecondInstancePlan } from './multicanvas-plan.ts';
 import { type ObsProgram, startObsProgram } from './obs-program.ts';
 import { prepareProfile } from './prepare-profile.ts';
@@ -31,6 +32,8 @@ export interface PortraitWorld {
   readonly landscapeBaseDir: string;
   readonly ownProgram: OwnProgram;
   readonly watchdogScript?: string;
+  /** Its window stays visible, for developers. */
+  readonly showsWindow?: boolean;
 }
 
 export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
@@ -49,7 +52,7 @@ export async function startPortraitInstance(inputs: PortraitInputs, world: Portr
   if (!instanceDir || !port) throw new Error('startPortraitInstance: invalid plan');
   const baseDir = await copyInstanceAhead(world.landscapeBaseDir, instanceDir);
   await reapManagedObs([baseDir]);
-  await prepareProfile({ baseDir, port, password, video });
+  await prepareProfile({ baseDir, port, password, video, showsWindow: world.showsWindow ?? false });
   resetSceneCollection(baseDir);
 
   console.log(`[studio:portrait] launching 2nd managed OBS (portrait): ${obsExePath(baseDir)} port ${port}`);
@@ -58,6 +61,7 @@ export async function startPortraitInstance(inputs: PortraitInputs, world: Portr
     const ws = await connectWithRetry({ port, password, signal: program.ended });
     if (!ws) throw new Error('portrait OBS websocket did not come up');
     await bringUp(ws, inputs);
+    void hideObsWindowByPid(program.obs.pid, world);
     const stop = async () => {
       await endObs(program, ws);
       await maskObsLogs(baseDir);

@@ -16,6 +16,7 @@ import type { SoundWish } from '../output/recording-settings.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
 import type { VideoProfile } from '../profile/video.ts';
+import { hideObsWindowByPid } from '../window/obs-window.ts';
 import { bringUp, type Established } from './bring-up.ts';
 import { type Budget, COLD_FAST, PATIENT, PATIENT_WITH_PLUGIN } from './budget.ts';
 import { type ObsProgram, startObsProgram } from './obs-program.ts';
@@ -78,6 +79,8 @@ export async function startStudio(inputs: StudioInputs, world: StudioWorld): Pro
     console.warn(`[studio] the first attempt failed: ${errorText(error)}`);
     return attempt(launch, false);
   });
+  // Only now: OBS deadlocks when its window is hidden while it starts to draw.
+  void hideObsWindowByPid(running.program.obs.pid, launch.flags);
   const onStopped = () => maskObsLogs(install.baseDir);
   return createStudioHandle({ ...running, studioUrl, baseUrl, apiFetch, onStopped });
 }

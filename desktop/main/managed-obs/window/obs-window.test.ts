@@ -1,0 +1,53 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { buildHideSchedule, hideObsWindowByPid, minimizeObsWindowByPid, showObsWindowByPid } from './obs-window.ts';
+import { buildHidePsScript, readPid } from './window-scripts.ts';
+
+const log = vi.spyOn(console, 'log');
+const spawnImpl = vi.fn<(args: readonly string[]) => Promise<unknown>>();
+
+beforeEach(() => {
+  log.mockReset();
+  spawnImpl.mockReset().mockRejectedValue(new Error('no PowerShell'));
+});
+
+test.each([
+  [{}, [...Array<number>(9).fill(120), 750, 750, 750, 750]],
+  [{ attempts: 0 }, []],
+  [{ attempts: 3, fastWindowMs: 0 }, [750, 750]],
+  [{ attempts: 3, fastMs: 1.5 }, [120, 120]],
+])('the waits of %j', (schedule, waits) => {
+  expect(buildHideSchedule(schedule)).toEqual(waits);
+});
+
+test.each([
+  [7, 7],
+  ['123abc', 123],
+  [0, undefined],
+  [-5, undefined],
+  ['abc', undefined],
+  [undefined, undefined],
+])('the process %s is %s', (pid, id) => {
+  expect(readPid(pid)).toBe(id);
+});
+
+test('each command acts on Windows alone, and a run that fails stops nothing', async () => {
+  const options = { spawnImpl, platform: 'win32' } as const;
+  await hideObsWindowByPid(7, { ...options, schedule: [1, 1] });
+  expect(spawnImpl).toHaveBeenCalledTimes(3);
+  expect(spawnImpl).toHaveBeenLastCalledWith(['-NoProfile', '-NonInteractive', '-Command', buildHidePsScript(7)]);
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('3 attempts'));
+  await showObsWindowByPid(7, options);
+  await minimizeObsWindowByPid(7, options);
+  expect(spawnImpl).toHaveBeenCalledTimes(5);
+
+  log.mockClear();
+  for (const command of [hideObsWindowByPid, showObsWindowByPid, minimizeObsWindowByPid]) {
+    await command(7, { ...options, showsWindow: true });
+    await command(undefined, options);
+    expect(log).toHaveBeenCalledTimes(2);
+    log.mockClear();
+    await command(7, { ...options, platform: 'linux' });
+    expect(log).not.toHaveBeenCalled();
+  }
+  expect(spawnImpl).toHaveBeenCalledTimes(5);
+});
