@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { resolveInputTracks, routeEveryInput } from './input-tracks.ts';
+import { startRecording } from './recording.ts';
 import { matrixTrackCount } from './recording-settings.ts';
 import { StudioSound } from './studio-sound.ts';
 
@@ -43,4 +44,20 @@ test('a studio without a choice about sound gets no request at all', async () =>
 test('OBS sends as many tracks as any input feeds', () => {
   const inputTracks = [assignTracks('a', 0b101), assignTracks('b', 0b10)];
   expect([matrixTrackCount({ inputTracks }), matrixTrackCount(undefined)]).toEqual([3, 1]);
+});
+
+test.each([
+  ['ffmpeg_muxer', true, false],
+  ['ffmpeg_output', true, true],
+  ['ffmpeg_output', false, false],
+  ['ffmpeg_muxer', false, true],
+])('a recording by %s that is to be sent: %s', async (outputKind, isSent, isKept) => {
+  let outputActive = false;
+  const request = async (type: string) => {
+    if (type === 'StartRecord') outputActive = true;
+    if (type === 'StopRecord') outputActive = false;
+    return { outputActive, outputs: [{ outputKind, outputActive }] };
+  };
+  expect(await startRecording({ request, gone: new AbortController().signal }, isSent)).toBe(isKept);
+  expect(outputActive).toBe(isKept);
 });
