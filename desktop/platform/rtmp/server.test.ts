@@ -181,7 +181,7 @@ test('time goes on past 24 and past 32 bits', async () => {
 });
 
 test('peers that fall silent or stop reading are dropped, and nobody else loses a frame', async () => {
-  const { server, events } = await startServer({ pingMs: 20, timeoutMs: 100 });
+  const { server, events } = await startServer({ pingMs: 20, timeoutMs: 500 });
   const silent = connectRaw(server, connect, command('publish', 2, null, 'silent')).pause();
   await nextSession(server);
   await eventually(() => events).toContain('end 1 /live/silent');
