@@ -231,6 +231,15 @@ test('a source in another size waits for the lost one until the grace is over, a
   expect(told.at(-1)).toBe('commit B');
 });
 
+test('without the card a studio that leaves in the middle of its picture ends the session', () => {
+  const { host, told, play } = createHost(true);
+  host.setReconnectCardConfig(false, 10);
+  host.onRolePublish('composite', 'A', 'content');
+  play('composite', 4);
+  host.onRoleDone('composite', 'A');
+  expect([host.active, told.at(-1)]).toEqual([false, 'studio card_disabled']);
+});
+
 test('the studio waits behind an OBS that is on air by itself, and outlives that broadcast', () => {
   const { host, barred, told, play } = createHost(true);
   host.setReconnectCardConfig(true, 10);

@@ -78,7 +78,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
     graceSec: () => this.#reconnectGraceSec,
-    isPictureThere: () => this.#slots.size > 0 && (this.#session?.hasPicture ?? false),
+    isPictureThere: () => this.#isPictureThere,
     onOver: () => this.#giveUp(),
     log: (text) => this.#log(text),
   });
@@ -242,10 +242,15 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #giveUp(): void {
     const wasStudio = this.options.studioMode();
     // The broadcast was that of the streamer's OBS alone, and the studio goes on composing.
-    if (wasStudio && this.#session?.hasPicture) return this.forceEnd();
+    if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
+  }
+
+  /** The session remembers the picture of a source that has just gone. */
+  get #isPictureThere(): boolean {
+    return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
   }
 
   /** The streamer ended the broadcast for everyone. The studio goes on composing, ready for the next one. */
