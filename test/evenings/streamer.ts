@@ -145,9 +145,10 @@ export class Streamer {
   }
 
   /** There is a good reason to end the broadcast, of which the program may hear late, or which doesn't concern it. */
-  mayEnd(): void {
+  mayEnd({ byItself = false } = {}): void {
     this.#mayEnd = true;
-    this.#isObsAskedSince = false;
+    // An OBS that still tries to connect has not been stopped by anybody.
+    this.#isObsAskedSince = byItself && this.#isObsAsked;
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 

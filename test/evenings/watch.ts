@@ -71,7 +71,7 @@ export class Watch {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
     const missed = this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
-    this.streamer.mayEnd();
+    this.streamer.mayEnd({ byItself: true });
   }
 
   /** Read once in this run of the app, they serve while the service has a bad day. */
