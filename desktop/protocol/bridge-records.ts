@@ -204,6 +204,26 @@ export interface Screenshot {
   readonly quality?: number;
 }
 
+/** A change of what the managed OBS composes. Of a burst of the same changes only the last is told. */
+export type NormalizedObsEvent =
+  | (SceneEvent & { readonly kind: 'program-scene-changed' | 'scene-created' | 'scene-removed' })
+  | (SceneEvent & { readonly kind: 'scene-renamed'; readonly oldSceneName: string | undefined })
+  | (ItemEvent & { readonly kind: 'scene-item-created' | 'scene-item-removed' | 'scene-item-transformed' })
+  | (ItemEvent & { readonly kind: 'scene-item-enabled'; readonly enabled: boolean })
+  | { readonly kind: 'input-created' | 'input-removed' | 'input-settings-changed'; readonly inputName: string }
+  | { readonly kind: 'input-renamed'; readonly inputName: string; readonly oldInputName: string | undefined }
+  | { readonly kind: 'collection-changed'; readonly collectionName: string };
+
+interface SceneEvent {
+  readonly sceneName: string | undefined;
+  /** The digits of the service's id; null for a scene that the streamer has made in OBS. */
+  readonly zorvSceneId: string | null;
+}
+
+interface ItemEvent extends SceneEvent {
+  readonly sceneItemId: number;
+}
+
 // The streamer's OBS and Streamlabs
 
 export interface StreamingSoftware {

@@ -9,6 +9,8 @@ import { type ObsInstall, prepareInstall } from './install/install.ts';
 import { reapManagedObs } from './install/reaper.ts';
 import { portraitInstanceDir } from './launch/multicanvas-plan.ts';
 
+export { createLiveObs, type LiveObs } from './live/live-obs.ts';
+
 export interface ManagedObsWorld {
   readonly app: Pick<ShellApp, 'userDataDir' | 'isStoreBuild'>;
   readonly flags: Pick<ManagedObsFlags, 'relocatesConfig'>;

@@ -24,3 +24,8 @@ export function parseManagedSceneId(name: unknown): string | undefined {
 export function isManagedSceneName(name: unknown): boolean {
   return parseManagedSceneId(name) !== undefined;
 }
+
+/** Scenes and inputs that the app makes for a moment. OBS may have added a number to the name. */
+export function isInternalProbe(name: unknown): boolean {
+  return /zorv_(?:devicelist|mutate)_probe/.test(asText(name));
+}

@@ -1,0 +1,104 @@
+/** The inputs of the running OBS: their kinds, settings and sound. */
+import type { Choice, NamedInput, NewInput } from '#protocol/bridge-records.ts';
+import type { Untrusted } from '#protocol/bridge-rows.ts';
+import type { Result } from '#protocol/result.ts';
+import { asText, finiteNumber, isRecord, isWritten, listOf, recordOf } from '#shared/outside-data.ts';
+import { answering, refusal } from '../../bridge/answers.ts';
+import type { Ask } from '../build/build-scene.ts';
+import type { ObsData } from '../connection/obs-client.ts';
+import { kindLabel, requireNames, requireTexts, uniqueInputName } from './names.ts';
+
+export function inputOperations(ask: Ask) {
+  const listInputs = () => ask('GetInputList').then(shapeInputs, (): NamedInput[] => []);
+
+  const addInput = async ({ sceneName, inputKind, overrides, name }: Untrusted<NewInput>) => {
+    if (!sceneName) return refusal('no_scene');
+    if (!inputKind) return refusal('no_kind');
+    // Without them OBS takes its own.
+    const defaults = await ask('GetInputDefaultSettings', { inputKind }).catch((): ObsData => ({}));
+    const taken = (await listInputs()).map((input) => input.name);
+    const kind = asText(inputKind);
+    const inputName = uniqueInputName(isWritten(name) ? name.trim() : kindLabel(kind) || kind, taken);
+    const { sceneItemId } = await ask('CreateInput', {
+      ...requireTexts('buildCreateInput', { sceneName, inputName, inputKind }),
+      inputSettings: { ...recordOf(defaults.defaultInputSettings), ...recordOf(overrides) },
+      sceneItemEnabled: true,
+    });
+    return { ok: true as const, inputName, sceneItemId: finiteNumber(sceneItemId) ?? null };
+  };
+
+  return {
+    listInputs,
+    listInputKinds: () => ask('GetInputKindList').then(shapeInputKinds, (): Choice[] => []),
+    addInput: answering(addInput),
+    getInputSettings: answering(async (inputName: unknown) => {
+      const answer = await ask('GetInputSettings', requireNames('getInputSettings', { inputName }));
+      return { ok: true as const, settings: recordOf(answer.inputSettings), kind: asText(answer.inputKind ?? '') };
+    }),
+    getInputDefaults: answering(async (inputKind: unknown) => {
+      const answer = await ask('GetInputDefaultSettings', requireNames('getInputDefaults', { inputKind }));
+      return { ok: true as const, settings: recordOf(answer.defaultInputSettings) };
+    }),
+    /** Leaves the settings that aren't given as they are. */
+    setInputSettings: answering(async (inputName: unknown, settings: unknown): Promise<Result> => {
+      const input = requireNames('buildSetInputSettings', { inputName });
+      await ask('SetInputSettings', { ...input, inputSettings: recordOf(settings), overlay: true });
+      return { ok: true };
+    }),
+    /** The choices of a setting that is a list, such as that of a camera's device. */
+    listPropertyItems: (inputName: unknown, propertyName: unknown): Promise<Choice[]> =>
+      answering(async () => {
+        const property = requireNames('buildPropertyItemsReq', { inputName, propertyName });
+        return shapePropertyItems(await ask('GetInputPropertiesListPropertyItems', property));
+      })().then((items) => (Array.isArray(items) ? items : [])),
+    getInputVolume: answering(async (inputName: unknown) => {
+      const answer = await ask('GetInputVolume', inputRef(inputName));
+      return { ok: true as const, mul: Number(answer.inputVolumeMul), db: Number(answer.inputVolumeDb) };
+    }),
+    /** `mul` is 1 for the sound as it comes, and 0 for silence. */
+    setInputVolume: answering(async (inputName: unknown, mul: unknown): Promise<Result> => {
+      const inputVolumeMul = Math.max(0, finiteNumber(mul) ?? 0);
+      await ask('SetInputVolume', { ...inputRef(inputName), inputVolumeMul });
+      return { ok: true };
+    }),
+    getInputMute: answering(async (inputName: unknown) => {
+      const { inputMuted } = await ask('GetInputMute', inputRef(inputName));
+      return { ok: true as const, muted: inputMuted === true };
+    }),
+    setInputMute: answering(async (inputName: unknown, muted: unknown): Promise<Result> => {
+      await ask('SetInputMute', { ...inputRef(inputName), inputMuted: Boolean(muted) });
+      return { ok: true };
+    }),
+  };
+}
+
+/** Takes a name that is a number, as a page may send it. */
+function inputRef(inputName: unknown) {
+  if (!inputName) throw new Error('bad_args');
+  return { inputName: asText(inputName) };
+}
+
+const shapeInputKinds = ({ inputKinds }: ObsData): Choice[] => shapeKinds(inputKinds);
+
+/** Sorted by id. */
+export function shapeKinds(kinds: unknown): Choice[] {
+  const ids = listOf(kinds).filter(isWritten);
+  const unique = [...new Set(ids.map((id) => id.trim()))];
+  return unique.sort((a, b) => a.localeCompare(b)).map((id) => ({ id, label: kindLabel(id) }));
+}
+
+function shapeInputs({ inputs }: ObsData): NamedInput[] {
+  const byName = new Map<string, NamedInput>();
+  for (const { inputName, inputKind } of listOf(inputs).filter(isRecord)) {
+    const name = asText(inputName ?? '').trim();
+    if (name !== '' && !byName.has(name)) byName.set(name, { name, kind: asText(inputKind ?? '') });
+  }
+  return [...byName.values()];
+}
+
+function shapePropertyItems({ propertyItems }: ObsData): Choice[] {
+  return listOf(propertyItems)
+    .filter(isRecord)
+    .filter(({ itemEnabled, itemValue }) => itemEnabled !== false && (itemValue ?? '') !== '')
+    .map(({ itemName, itemValue }) => ({ id: asText(itemValue), label: asText(itemName ?? '') || asText(itemValue) }));
+}

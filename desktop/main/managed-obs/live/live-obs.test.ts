@@ -1,0 +1,122 @@
+import { expect, test, vi } from 'vitest';
+import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
+import { subscribeObsEvents } from './events.ts';
+import { createLiveObs, type LiveObs } from './live-obs.ts';
+
+/** An OBS with these answers; it refuses every other request. */
+function setUp(answers: Record<string, ObsData> = {}) {
+  const sent: [type: string, data: ObsData][] = [];
+  const request = async (type: string, data: ObsData = {}) => {
+    sent.push([type, data]);
+    const answer = answers[type];
+    if (!answer) throw new Error(`${type} refused`);
+    return answer;
+  };
+  return { sent, live: createLiveObs({ request }) };
+}
+
+const item = { sceneName: 'Game', sceneItemId: 0 };
+const filter = ['Mic', 'Gain'] as const;
+
+test.each<[string, (live: LiveObs) => Promise<unknown>, string]>([
+  ['an empty name', (live) => live.setProgramScene(''), 'bad_args'],
+  ['no input', (live) => live.setInputMute(undefined, true), 'bad_args'],
+  ['a filter without a name', (live) => live.removeFilter('Mic', ''), 'bad_args'],
+  ['a filter named by a number', (live) => live.removeFilter('Mic', 7), 'buildRemoveFilter: filterName required'],
+  [
+    'half a place',
+    (live) => live.setFilterIndex(...filter, 1.5),
+    'buildSetFilterIndex: index must be a non-negative integer',
+  ],
+  ['an input without a scene', (live) => live.addInput({ inputKind: 'image_source' }), 'no_scene'],
+  [
+    'an item id as text',
+    (live) => live.removeSceneItem({ ...item, sceneItemId: '1' }),
+    'sceneItemId required (finite number)',
+  ],
+  ['an item nowhere', (live) => live.removeSceneItem({ sceneItemId: 1 }), 'sceneName required'],
+  [
+    'no size',
+    (live) => live.setSceneItemTransform({ ...item, transform: { positionX: 5, scaleY: 0 } }),
+    'buildSetItemTransform: scaleY must be a finite non-zero number',
+  ],
+  [
+    'an empty move',
+    (live) => live.setSceneItemTransform({ ...item, transform: { positionX: null } }),
+    'buildSetItemTransform: transform must set at least one field',
+  ],
+])('%s is refused before OBS is asked', async (_case, run, error) => {
+  const { live, sent } = setUp();
+  expect(await run(live)).toEqual({ ok: false, error });
+  expect(sent).toEqual([]);
+});
+
+test.each([
+  [{}, { imageFormat: 'jpg', imageWidth: 640 }],
+  [
+    { format: 'PNG', width: 4000, quality: 150 },
+    { imageFormat: 'png', imageWidth: 960, imageCompressionQuality: 100 },
+  ],
+  [
+    { format: 'gif', width: 0.4, quality: 'x' },
+    { imageFormat: 'jpg', imageWidth: 1 },
+  ],
+  [
+    { width: 300, height: 2000 },
+    { imageFormat: 'jpg', imageHeight: 540 },
+  ],
+  [
+    { width: 'wide', height: 3 },
+    { imageFormat: 'jpg', imageHeight: 8 },
+  ],
+])('a still frame of %j', async (wanted, asked) => {
+  const { live, sent } = setUp({
+    GetCurrentProgramScene: { currentProgramSceneName: 'Game' },
+    GetSourceScreenshot: { imageData: 'data:image' },
+  });
+  expect(await live.screenshot(wanted)).toEqual({ ok: true, dataUri: 'data:image' });
+  expect(sent.at(-1)).toEqual(['GetSourceScreenshot', { sourceName: 'Game', ...asked }]);
+});
+
+test('without an answer of OBS lists are empty, and the rest says why', async () => {
+  const { live } = setUp();
+  expect(await live.listScenes()).toEqual({ scenes: [], currentProgramSceneName: null });
+  await expect(live.requestScenes()).rejects.toThrow('GetSceneList refused');
+  expect(await live.videoSettings()).toEqual({ baseWidth: 1920, baseHeight: 1080 });
+  expect(await live.listPropertyItems('Camera', 'device')).toEqual([]);
+  expect(await live.getInputVolume('Mic')).toEqual({ ok: false, error: 'GetInputVolume refused' });
+  expect(await live.screenshot({})).toEqual({ ok: false, error: 'no_scene' });
+});
+
+test('a drag is told once, each item by itself, and the consumer may fail', () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'warn').mockReturnValue();
+  let emit: (event: ObsEvent) => void = () => {};
+  const told: unknown[] = [];
+  const unsubscribe = subscribeObsEvents({ onEvent: (listener) => ((emit = listener), () => {}) }, (event) => {
+    told.push(event);
+    throw new Error('broken');
+  });
+  const drag = (sceneItemId: number) =>
+    emit({ eventType: 'SceneItemTransformChanged', eventData: { sceneName: 'VeskStream-12', sceneItemId } });
+  for (let step = 0; step < 30; step++) {
+    drag(0);
+    if (step < 3) drag(1);
+    vi.advanceTimersByTime(16);
+  }
+  emit({ eventType: 'SceneCreated', eventData: { sceneName: '__zorv_mutate_probe__' } });
+  emit({ eventType: 'SceneCreated', eventData: { sceneName: 'Group', isGroup: true } });
+  emit({ eventType: 'CurrentProgramSceneChanged', eventData: { sceneName: 'VeskStream-12b' } });
+  vi.advanceTimersByTime(250);
+  drag(0);
+  unsubscribe();
+  vi.runAllTimers();
+  vi.useRealTimers();
+
+  const moved = { kind: 'scene-item-transformed', sceneName: 'VeskStream-12', zorvSceneId: '12' };
+  expect(told).toEqual([
+    { ...moved, sceneItemId: 1 },
+    { ...moved, sceneItemId: 0 },
+    { kind: 'program-scene-changed', sceneName: 'VeskStream-12b', zorvSceneId: null },
+  ]);
+});

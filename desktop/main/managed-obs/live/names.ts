@@ -1,0 +1,40 @@
+/** Checks the names in what a page sends, before OBS is asked. */
+
+/** The names as they are. A missing one is answered with "bad_args", and one that is no text by `builder`. */
+export function requireNames<Field extends string>(
+  builder: string,
+  names: Readonly<Record<Field, unknown>>,
+): Record<Field, string> {
+  if (!Object.values(names).every(Boolean)) throw new Error('bad_args');
+  return requireTexts(builder, names);
+}
+
+export function requireTexts<Field extends string>(
+  builder: string,
+  names: Readonly<Record<Field, unknown>>,
+): Record<Field, string> {
+  const [wrong] = Object.entries(names).find(([, name]) => typeof name !== 'string' || name === '') ?? [];
+  if (wrong !== undefined) throw new Error(`${builder}: ${wrong} required`);
+  return names as Record<Field, string>;
+}
+
+/** The place in a stack of items or filters. */
+export function requireIndex(builder: string, value: unknown): number {
+  const index = value === null || value === '' ? 0 : Number(typeof value === 'object' ? Number.NaN : value);
+  if (!Number.isInteger(index) || index < 0) throw new Error(`${builder}: index must be a non-negative integer`);
+  return index;
+}
+
+/** "browser_source" reads as "Browser source". */
+export function kindLabel(kind: string): string {
+  const words = kind.replaceAll('_', ' ').trim();
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+/** OBS refuses a name that is taken: the next one is numbered, as OBS itself does it. */
+export function uniqueInputName(base: string, existingNames: readonly string[]): string {
+  const first = base || 'Source';
+  let name = first;
+  for (let count = 2; existingNames.includes(name); count++) name = `${first} ${count}`;
+  return name;
+}

@@ -1,0 +1,84 @@
+/** Reads a scene of the running OBS in the form in which scene collections are read, to be turned into one of ours. */
+import type { Size } from '#shared/obs-import/canvas-scaling.ts';
+import { CAMERA_KINDS, type ParsedObsCollection, type ParsedObsItem } from '#shared/obs-import/parse-collection.ts';
+import { asText, filledText, isHttpsUrl, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import type { Ask } from '../build/build-scene.ts';
+import { STUDIO_CAMERA } from '../build/compile-for-obs.ts';
+import type { ObsData } from '../connection/obs-client.ts';
+import { isInternalProbe } from '../scene-name.ts';
+
+export interface LiveScene {
+  /** It holds this one scene. */
+  readonly collection: ParsedObsCollection;
+  /** Of images, by the name of their source. */
+  readonly imageSizes: ReadonlyMap<string, Size>;
+}
+
+/** Fails when OBS doesn't answer, or has no such scene. */
+export async function readScene(ask: Ask, sceneName: string): Promise<LiveScene> {
+  const canvas = await ask('GetVideoSettings');
+  const { sceneItems } = await ask('GetSceneItemList', { sceneName });
+  const rawItems = listOf(sceneItems).filter(isRecord);
+  const settingsByName = new Map<unknown, ObsData>();
+  for (const { sourceName, inputKind } of rawItems) {
+    if (!filledText(inputKind) || sourceName === STUDIO_CAMERA) continue;
+    const { inputSettings } = await ask('GetInputSettings', { inputName: sourceName });
+    settingsByName.set(sourceName, recordOf(inputSettings));
+  }
+  const { items, imageSizes } = shapeLiveSceneItems(rawItems, settingsByName);
+  const baseCanvas = { w: Number(canvas.baseWidth), h: Number(canvas.baseHeight) };
+  return { collection: { baseCanvas, scenes: [{ name: sceneName, isActive: true, items }] }, imageSizes };
+}
+
+export function shapeLiveSceneItems(rawItems: readonly ObsData[], settingsByName: ReadonlyMap<unknown, ObsData>) {
+  const shown = rawItems.filter(({ sourceName }) => !isInternalProbe(sourceName));
+  const items = shown.map((item) => shapeItem(item, settingsByName.get(item.sourceName) ?? {}));
+  const images = shown.filter(({ inputKind }) => inputKind === 'image_source');
+  const imageSizes = new Map(images.map((item) => [asText(item.sourceName), sourceSize(item)] as const));
+  return { items, imageSizes };
+}
+
+function shapeItem(item: ObsData, settings: ObsData): ParsedObsItem {
+  const transform = recordOf(item.sceneItemTransform);
+  const { boundsType } = transform;
+  return {
+    sourceName: asText(item.sourceName ?? ''),
+    ...classify(item, settings),
+    pos: { x: Number(transform.positionX) || 0, y: Number(transform.positionY) || 0 },
+    bounds: { x: Number(transform.boundsWidth) || 0, y: Number(transform.boundsHeight) || 0 },
+    boundsType: boundsType !== undefined && boundsType !== 'OBS_BOUNDS_NONE' ? 1 : 0,
+    scale: { x: Number(transform.scaleX) || 1, y: Number(transform.scaleY) || 1 },
+    align: Number(transform.alignment) || 5,
+    visible: item.sceneItemEnabled !== false,
+  };
+}
+
+type Classified = Pick<
+  ParsedObsItem,
+  'kind' | 'classification' | 'reason' | 'url' | 'file' | 'browserSize' | 'obsKind' | 'nativeSettings'
+>;
+
+function classify(item: ObsData, settings: ObsData): Classified {
+  const kind = asText(item.inputKind ?? '');
+  if (kind === 'browser_source') {
+    const url = asText(settings.url ?? '');
+    const { w, h } = sourceSize(item);
+    if (isHttpsUrl(url)) return { kind, classification: 'browser', url, browserSize: { w: w || 800, h: h || 600 } };
+    return { kind, classification: 'unsupported', reason: 'browser source URL must be https', url };
+  }
+  if (kind === 'image_source') {
+    const file = filledText(settings.file) ?? filledText(settings.local_file);
+    if (file !== undefined) return { kind, classification: 'image', file };
+    return { kind, classification: 'unsupported', reason: 'image source has no file', file: '' };
+  }
+  // Only the studio's own camera: a video that loops, or a second webcam, is the streamer's.
+  if (item.sourceName === STUDIO_CAMERA && CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
+  if (kind === '') return { kind, classification: 'unsupported', reason: 'source isn’t supported' };
+  const browserSize = sourceSize(item);
+  return { kind, classification: 'obs-native', browserSize, obsKind: kind, nativeSettings: settings };
+}
+
+function sourceSize({ sceneItemTransform }: ObsData): Size {
+  const { sourceWidth, sourceHeight } = recordOf(sceneItemTransform);
+  return { w: Number(sourceWidth) || 0, h: Number(sourceHeight) || 0 };
+}

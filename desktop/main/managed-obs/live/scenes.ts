@@ -1,0 +1,51 @@
+/** The scenes of the running OBS, and which of them is on program. */
+import type { LiveScenes } from '#protocol/bridge-records.ts';
+import type { Result } from '#protocol/result.ts';
+import { asText, filledText, isRecord, listOf } from '#shared/outside-data.ts';
+import { answering } from '../../bridge/answers.ts';
+import type { Ask } from '../build/build-scene.ts';
+import type { ObsData } from '../connection/obs-client.ts';
+
+const NO_SCENES: LiveScenes = { scenes: [], currentProgramSceneName: null };
+
+export function sceneOperations(ask: Ask) {
+  const tell = (type: string) =>
+    answering(async (sceneName: unknown): Promise<Result> => {
+      if (!sceneName) throw new Error('bad_args');
+      await ask(type, { sceneName: asText(sceneName) });
+      return { ok: true };
+    });
+  /** Fails when OBS doesn't answer, which is not the same as an OBS without scenes. */
+  const requestScenes = () => ask('GetSceneList').then(shapeSceneList);
+  return {
+    requestScenes,
+    listScenes: () => requestScenes().catch(() => NO_SCENES),
+    currentProgramScene: () => ask('GetCurrentProgramScene').then(parseProgramScene, () => null),
+    setProgramScene: tell('SetCurrentProgramScene'),
+    /** Not for the scene on program: viewers would see another one. */
+    removeScene: tell('RemoveScene'),
+    /** The canvas in pixels. */
+    videoSettings: async () => {
+      const { baseWidth, baseHeight } = await ask('GetVideoSettings').catch((): ObsData => ({}));
+      return { baseWidth: Number(baseWidth) || 1920, baseHeight: Number(baseHeight) || 1080 };
+    },
+  };
+}
+
+/** Sorted by name. */
+export function shapeSceneList({ scenes, currentProgramSceneName }: ObsData): LiveScenes {
+  const listed = listOf(scenes)
+    .filter(isRecord)
+    .map(({ sceneName, sceneIndex }) => ({
+      name: asText(sceneName ?? ''),
+      index: Number.isFinite(sceneIndex) ? Number(sceneIndex) : 0,
+    }));
+  return {
+    scenes: listed.filter(({ name }) => name !== '').sort((a, b) => a.name.localeCompare(b.name)),
+    currentProgramSceneName: filledText(currentProgramSceneName) ?? null,
+  };
+}
+
+function parseProgramScene({ currentProgramSceneName, sceneName }: ObsData): string | null {
+  return filledText(currentProgramSceneName) ?? filledText(sceneName) ?? null;
+}

@@ -1,0 +1,45 @@
+/** A still picture of what OBS composes, also without a broadcast. Pages ask for one after the other as a preview. */
+import type { Screenshot } from '#protocol/bridge-records.ts';
+import type { Untrusted } from '#protocol/bridge-rows.ts';
+import { filledText, finiteNumber } from '#shared/outside-data.ts';
+import { answering, refusal } from '../../bridge/answers.ts';
+import type { Ask } from '../build/build-scene.ts';
+import { requireTexts } from './names.ts';
+
+const SCREENSHOT_FORMATS = ['jpg', 'jpeg', 'png', 'bmp'];
+const SCREENSHOT_DEFAULT_FORMAT = 'jpg';
+const SCREENSHOT_DEFAULT_WIDTH = 640;
+/** A frame of 960 x 540 keeps the picture of a large canvas from costing megabytes each time. */
+const SCREENSHOT_MAX_WIDTH = 960;
+const SCREENSHOT_MIN_HEIGHT = 8;
+const SCREENSHOT_MAX_HEIGHT = 540;
+
+export function takeScreenshot(ask: Ask, currentProgramScene: () => Promise<string | null>) {
+  return answering(async (wanted: Untrusted<Screenshot>) => {
+    const name = wanted.name || (await currentProgramScene());
+    if (!name) return refusal('no_scene');
+    const { imageData } = await ask('GetSourceScreenshot', buildScreenshotReq({ ...wanted, name }));
+    const dataUri = filledText(imageData);
+    return dataUri?.startsWith('data:') ? { ok: true as const, dataUri } : refusal('no_image');
+  });
+}
+
+export function buildScreenshotReq({ name, format, width, height, quality }: Untrusted<Screenshot>) {
+  requireTexts('buildScreenshotReq', { name });
+  const wantedFormat = filledText(format)?.toLowerCase() ?? '';
+  const wantedQuality = finiteNumber(quality);
+  return {
+    sourceName: name,
+    imageFormat: SCREENSHOT_FORMATS.includes(wantedFormat) ? wantedFormat : SCREENSHOT_DEFAULT_FORMAT,
+    ...frameSize(finiteNumber(width) ?? 0, finiteNumber(height) ?? 0),
+    ...(wantedQuality !== undefined && { imageCompressionQuality: within(0, wantedQuality, 100) }),
+  };
+}
+
+/** Only one side, so that OBS keeps the shape of the picture. */
+function frameSize(width: number, height: number) {
+  if (height > 0) return { imageHeight: within(SCREENSHOT_MIN_HEIGHT, height, SCREENSHOT_MAX_HEIGHT) };
+  return { imageWidth: within(1, width > 0 ? width : SCREENSHOT_DEFAULT_WIDTH, SCREENSHOT_MAX_WIDTH) };
+}
+
+const within = (least: number, value: number, most: number) => Math.min(Math.max(Math.round(value), least), most);
