@@ -35,6 +35,8 @@ export class ReceivedStream {
   readonly video = new ReceivedTrack();
   readonly audio = new ReceivedTrack();
   keyFrames = 0;
+  /** When each picture arrived, in ms of the wall clock. */
+  readonly pictureTimes: number[] = [];
   bytes = 0;
   end: StreamEnd | undefined;
   #lastAt = this.startedAt;
@@ -64,6 +66,7 @@ export class ReceivedStream {
     if (message.kind !== 'data' && hasContent(message)) {
       this[message.kind].add(message.timestamp);
       if (message.isKeyframe) this.keyFrames += 1;
+      if (message.kind === 'video') this.pictureTimes.push(this.#lastAt);
     }
     if (this.#recording !== undefined) writeSync(this.#recording, message.flv);
   }

@@ -1,17 +1,22 @@
-/** The streamer changes the delay while live. The platform sees one stream, and every frame as late as it should be. */
+/**
+ * The streamer changes the delay while live. Viewers keep their one stream and see every frame as late as the delay
+ * says, whether this PC sends the program to the platforms or to the cloud relay.
+ */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { eventually } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
-import { startMediaPlane } from '../support/media-plane.ts';
-import { temporaryFolder } from '../support/temporary-folder.ts';
-import { publishTestPicture } from '../support/test-picture.ts';
+import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
+import { startDelayedPlane, type DelayedPlane } from './delayed-plane.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
 /** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 1, timeout: 120_000 };
+const TIMED = { retry: 1, timeout: 180_000 };
 const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
+const PICTURE = { size: '640x360', fps: FPS, refs: 4 };
 
 /** The numbers of the program's frames, apart wherever the card was on air or frames were skipped. */
 function stretches(frames: readonly number[]): number[][] {
@@ -24,75 +29,103 @@ function stretches(frames: readonly number[]): number[][] {
   return found;
 }
 
-test('a delay is set, raised, lowered, and plays out after a Stop', TIMED, async () => {
-  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
-  const { streaming, sinks } = plane;
-  const isHeld = (sec: number) =>
-    eventually(
-      async () => {
-        const { phase, activeSec } = await streaming.delayState();
-        return phase === 'live' && Math.abs(activeSec - sec) <= 1;
-      },
-      { timeoutMs: 30_000 },
-    );
-  const obs = publishTestPicture(plane.ingestUrl, { size: '640x360', fps: FPS, refs: 4 });
-  const stream = await eventually(() => sinks[0]?.streams[0] ?? false);
-  await eventually(() => stream.keyFrames > 2);
+const lost = (before: number[] = [], after: number[] = []) => (after[0] ?? 0) - (before.at(-1) ?? 0) - 1;
 
-  expect(await streaming.setDelay(4)).toEqual({ ok: true, targetSec: 4, clamped: false, reason: '' });
-  await isHeld(4);
-  await streaming.setDelay(8);
-  await isHeld(8);
-  expect(await streaming.setDelay(3)).toMatchObject({ ok: false, reason: 'jump-cut-not-confirmed', targetSec: 8 });
-  await streaming.setDelay(3, CONFIRMED);
-  await isHeld(3);
+/** Asks every half second how late viewers see the program. */
+function watchDelay({ streaming }: DelayedPlane) {
+  const told: { at: number; sec: number }[] = [];
+  const timer = setInterval(() => {
+    void streaming.delayState().then(({ phase, activeSec }) => {
+      if (phase === 'live' || phase === 'off') told.push({ at: Date.now(), sec: activeSec });
+    });
+  }, 500);
+  return { told, stop: () => clearInterval(timer) };
+}
 
-  const [stoppedAt, lastFrame] = [Date.now(), obs.frame()];
-  streaming.stopFanOutOnly();
-  await eventually(() => streaming.shadow.delayDraining);
-  await obs.stop();
-  await eventually(() => stream.end !== undefined);
-  const end = stream.end;
+/** How late a picture was that viewers got around this time, in seconds. */
+function latenessAt(time: number, frames: readonly number[], { pictureTimes }: ReceivedStream): number | undefined {
+  const dueAt = (at: number) => (pictureTimes[at] ?? 0) - ((frames[at] ?? 0) * 1000) / FPS;
+  const undelayed = Math.min(...frames.slice(0, FPS).map((_, at) => dueAt(at)));
+  const at = pictureTimes.findIndex((arrivedAt) => arrivedAt >= time);
+  return at < 0 || frames[at] === 0 ? undefined : (dueAt(at) - undelayed) / 1000;
+}
 
-  expect(sinks[0]?.streams).toHaveLength(1);
-  expect(end?.how).toBe('unpublished');
-  expect((end?.at ?? 0) - stoppedAt).toBeGreaterThan(2000);
-  const { frames, errors } = await decode(stream.file ?? '');
-  expect(errors).toEqual([]);
-  const [live = [], first = [], raised = [], lowered = [], ...others] = stretches(frames);
-  expect(others).toEqual([]);
-  const lost = (before: number[], after: number[]) => (after[0] ?? 0) - (before.at(-1) ?? 0) - 1;
-  expect(lost(live, first)).toBeLessThan(FPS);
-  expect(lost(first, raised)).toBe(0);
-  expect(lost(raised, lowered)).toBeGreaterThan(3 * FPS);
-  // The end is complete, and nothing came after the Stop.
-  expect(Math.abs((lowered.at(-1) ?? 0) - lastFrame)).toBeLessThan(FPS / 2);
+test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async () => {
+  const changeDelay = async (way: 'platforms' | 'relay') => {
+    const plane = await startDelayedPlane(way);
+    const { streaming, streams, isHeld } = plane;
+    const obs = publishTestPicture(plane.ingestUrl, PICTURE);
+    await eventually(() => (streams()[0]?.keyFrames ?? 0) > 2);
+    const watch = watchDelay(plane);
+    for (const sec of [20, 40, 10, 0]) {
+      expect(await streaming.setDelay(sec, CONFIRMED)).toEqual({
+        ok: true,
+        targetSec: sec,
+        clamped: false,
+        reason: '',
+      });
+      await isHeld(sec);
+      await sleep(3000);
+    }
+    watch.stop();
+    streaming.stopFanOutOnly();
+    await eventually(() => streams()[0]?.end !== undefined);
+    await obs.stop();
+
+    const [stream, ...others] = streams();
+    expect([stream?.end?.how, others]).toEqual(['unpublished', []]);
+    const { frames, errors } = await decode(stream?.file ?? '');
+    expect(errors).toEqual([]);
+    expect(frames).toHaveLength(stream?.pictureTimes.length ?? 0);
+    const [live, at20, at40, at10, at0, ...more] = stretches(frames);
+    expect(more).toEqual([]);
+    expect(lost(live, at20)).toBeLessThan(FPS);
+    expect(lost(at20, at40)).toBe(0);
+    expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
+    expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
+
+    const errorsSec = watch.told.flatMap(({ at, sec }) => {
+      const seen = stream && latenessAt(at, frames, stream);
+      return seen === undefined ? [] : [Math.abs(seen - sec)];
+    });
+    expect(errorsSec.length).toBeGreaterThan(20);
+    // A group of pictures, and half a second by which the state is rounded.
+    expect(Math.max(...errorsSec)).toBeLessThan(1.5);
+  };
+  await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
 });
 
-test('every broadcast gets the delay that was set, and nothing from before its beginning', TIMED, async () => {
-  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
-  const { streaming, sinks } = plane;
-  const streams = () => sinks[0]?.streams ?? [];
-  const obs = publishTestPicture(plane.ingestUrl, { size: '640x360', fps: FPS, refs: 4 });
-  await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
-  await streaming.setDelay(3);
-  await eventually(async () => (await streaming.delayState()).phase === 'live');
-  streaming.stopFanOutOnly();
-  await eventually(() => streams()[0]?.end !== undefined);
-  await new Promise((resolve) => setTimeout(resolve, 2000));
+test('viewers see all between Go Live and Stop, and nothing else', TIMED, async () => {
+  const broadcastTwice = async (way: 'platforms' | 'relay' | 'studio') => {
+    const plane = await startDelayedPlane(way);
+    const { streaming, streams, isHeld } = plane;
+    const obs: TestPicture = publishTestPicture(plane.ingestUrl, PICTURE);
+    if (way === 'studio') streaming.setBroadcastIntent(true);
+    await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
+    await streaming.setDelay(3);
+    await isHeld(3);
+    streaming.stopFanOutOnly();
+    await eventually(() => streams()[0]?.end !== undefined);
+    await sleep(2000);
 
-  const frameAtGoLive = obs.frame();
-  streaming.setBroadcastIntent(true);
-  await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0);
-  await eventually(async () => (await streaming.delayState()).phase === 'live');
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  streaming.setDelayDrainOnStop(false);
-  streaming.stopFanOutOnly();
-  await eventually(() => streams()[1]?.end !== undefined);
-  await obs.stop();
+    const frameAtGoLive = obs.frame();
+    streaming.setBroadcastIntent(true);
+    await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0);
+    await isHeld(3);
+    await sleep(1000);
+    const frameAtStop = obs.frame();
+    streaming.stopFanOutOnly();
+    await eventually(() => streaming.shadow.delayDraining);
+    await obs.stop();
+    await eventually(() => streams()[1]?.end !== undefined);
 
-  const second = await decode(streams()[1]?.file ?? '');
-  expect(second.frames[0]).toBe(0);
-  const [program = []] = stretches(second.frames);
-  expect(program[0]).toBeGreaterThanOrEqual(frameAtGoLive);
+    expect(streams().map(({ end }) => end?.how)).toEqual(['unpublished', 'unpublished']);
+    const { frames, errors } = await decode(streams()[1]?.file ?? '');
+    expect([frames[0], errors]).toEqual([0, []]);
+    const [program = [], ...others] = stretches(frames);
+    expect(others).toEqual([]);
+    expect(program[0]).toBeGreaterThanOrEqual(frameAtGoLive);
+    expect(Math.abs((program.at(-1) ?? 0) - frameAtStop)).toBeLessThan(FPS / 2);
+  };
+  await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });

@@ -47,7 +47,12 @@ beforeEach(() => {
       emitStatus: () => {},
       endProgramReaders: () => {},
       fanoutAudioTrackCount: () => 1,
-      broadcast: { isLive: true, stopFanOutOnly: () => {}, fanOut: { hasProcesses: false } },
+      broadcast: {
+        isLive: true,
+        stopFanOutOnly: () => {},
+        programPlayedOut: () => false,
+        fanOut: { hasProcesses: false },
+      },
     },
     irl,
     { multitrack: false },

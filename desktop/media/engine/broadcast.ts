@@ -96,6 +96,13 @@ export class Broadcast {
     this.permit.streamerObsEnded(id, isLost);
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
     else if (this.#program?.publishId === id) this.#programPublishEnded(this.#program);
+    else if (publish && this.#isDelayedProgram(publish.path)) this.restart('the program begins anew');
+  }
+
+  /** A plain program that begins anew in another size shows it only behind its delay. */
+  #isDelayedProgram(path: string): boolean {
+    const delayedUrl = this.world.parts.delay.delayedSourceUrl;
+    return this.#program?.isSwitched === false && delayedUrl !== null && delayedUrl.endsWith(path);
   }
 
   /** Begins another session with the sources that the last one left behind. It never takes over a plain broadcast. */
@@ -112,6 +119,7 @@ export class Broadcast {
     const { parts, emitStatus } = this.world;
     if (program.path === this.programPath) {
       this.#program = program; // back after its publish had ended
+      if (!program.isSwitched) parts.delay.armForward(program.publishId);
       return;
     }
     const source = this.#sourceOf(program);
@@ -122,7 +130,8 @@ export class Broadcast {
     parts.relay.resetEpisode();
     if (program.isSwitched) parts.delay.disarmForward('publisher_done');
     else parts.delay.armForward(program.publishId);
-    if (isPermitted) {
+    // A Stop that was still playing out has taken the permit with it.
+    if (this.permit.covers(source)) {
       this.#putOnAir();
       return;
     }
@@ -136,12 +145,21 @@ export class Broadcast {
 
   /** The switcher begins its program anew when the picture changes its size. It is still the same broadcast. */
   #programPublishEnded(program: Program): void {
+    const { fanOut, world } = this;
+    if (!program.isSwitched && fanOut.isSending && world.parts.delay.outlivesSource()) return;
     const goesOn = program.isSwitched && this.world.parts.switcher.activeSource() !== null && this.fanOut.isSending;
     if (!goesOn) return this.#programEnded();
     this.fanOut.restart('the program begins anew');
     setTimeout(() => {
       if (program === this.#program) this.#programEnded();
     }, PROGRAM_BACK_MS).unref();
+  }
+
+  /** Delayed viewers have seen all of the program. True when its publish had ended before. */
+  programPlayedOut(): boolean {
+    const isOver = this.#program?.isSwitched === false && !this.#publishes.has(this.#program.publishId);
+    if (isOver) this.#programEnded();
+    return isOver;
   }
 
   #programEnded(): void {

@@ -43,11 +43,13 @@ export interface PhonePulls {
 }
 
 export interface DelayControl {
-  /** The local republish that the cloud forward reads while a delay stage is up. */
+  /** The local republish that all destinations read while a delay stage is up. */
   readonly delayedSourceUrl: string | null;
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
+  /** The plain program's publish has ended. True when delayed viewers still have to see the rest of it. */
+  outlivesSource(): boolean;
   /** A broadcast goes on air. Nothing of the program may pass before its delay is in force. */
   broadcastBegins(): void;
   /** The last destination has ended. */

@@ -246,7 +246,9 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   /** Ends the program for all who read it. An ffmpeg that waits for more of it would not hear that it is to end. */
   endProgramReaders(): void {
-    this.#server?.publishOn(this.broadcast.programPath ?? '')?.endReaders();
+    const { delayedSourceUrl } = this.#parts.delay;
+    const path = delayedSourceUrl === null ? this.broadcast.programPath : splitRtmpUrl(delayedSourceUrl)?.path;
+    this.#server?.publishOn(path ?? '')?.endReaders();
   }
 
   /** The local address of the program, on air or not. */

@@ -47,6 +47,7 @@ const noDelay: DelayControl = {
   isDraining: false,
   armForward: nothing,
   disarmForward: nothing,
+  outlivesSource: () => false,
   broadcastBegins: nothing,
   broadcastEnded: nothing,
   beginDrainOnStop: () => false,

@@ -68,7 +68,7 @@ export function chooseFanoutSource(choice: {
   return choice.renditionUrl || canvasUrl || programUrl;
 }
 
-/** The forward reads the delay stage from the start, so that setting a delay later restarts nothing. */
+/** All that goes out reads the delay stage from the start, so that setting a delay later restarts nothing. */
 export function chooseForwardSource(choice: {
   delayedUrl: string | null;
   sourceUrl: string;

@@ -18,6 +18,7 @@ import {
 import { planDestinations, type DestinationPlan, type PlannedDestinations } from './destination-plan.ts';
 import { readProgramSize } from './program-size.ts';
 import { retryDelayMs } from './retry-delay.ts';
+import { outgoingUrl } from './send-plan.ts';
 import { Senders } from './senders.ts';
 
 const RESTART_DELAY_MS = 300;
@@ -172,7 +173,7 @@ export class FanOut {
       return await planDestinations({
         ask,
         isPermitted,
-        masterUrl: program.sourceUrl,
+        masterUrl: outgoingUrl(program),
         canvas: parts.switcher.lockedCanvas(),
         readProgramSize: () => (publish ? readProgramSize(publish) : Promise.resolve(null)),
         canvasSources: program.canvasSources,

@@ -21,16 +21,11 @@ function plan(platform: string, change: Partial<ProgramSource>) {
   return { input, output: args.at(-1), tsUplink, notes };
 }
 
-test("a platform gets the program itself, the relay the delay stage's", () => {
+test.each(['twitch', 'cloud-relay'])('%s gets the program from the delay stage when there is one', (platform) => {
   const change = { multitrack: false };
   const output = 'rtmp://relay.example:1935/live/sk_12345';
-  expect(plan('twitch', change)).toEqual({ input: '/live/rerududi', output, tsUplink: null, notes: [] });
-  expect(plan('cloud-relay', change)).toEqual({
-    input: '/delayed/rerududi',
-    output,
-    tsUplink: null,
-    notes: ['cloud-relay forward reads the delay stage: rtmp://127.0.0.1:1935/delayed/rerududi'],
-  });
+  expect(plan(platform, change)).toEqual({ input: '/delayed/rerududi', output, tsUplink: null, notes: [] });
+  expect(plan(platform, { ...change, delayedSourceUrl: null }).input).toBe('/live/rerududi');
 });
 
 test('all tracks go to a relay over TCP and to a pod over RTSP', () => {

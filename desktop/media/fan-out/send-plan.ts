@@ -48,27 +48,29 @@ export interface TsTarget {
   readonly handshake: string;
 }
 
+/** Where all that goes out reads the main canvas. A source with several sound tracks goes past the delay. */
+export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
+  const available = !(multitrack && multitrackActive);
+  return chooseForwardSource({ delayedUrl: delayedSourceUrl, sourceUrl, available });
+}
+
 export function planSending(destination: ResolvedDestination, program: ProgramSource): SendPlan {
   const { platform, canvasId, renditionSourceUrl: renditionUrl, resolvedKey } = destination;
-  const sourceUrl = chooseFanoutSource({ ...program, singleTrackUrl: program.sourceUrl, renditionUrl, canvasId });
+  const sourceUrl = chooseFanoutSource({ ...program, singleTrackUrl: outgoingUrl(program), renditionUrl, canvasId });
   const isForward = platform === 'cloud-relay';
   const uplink = isForward ? planUplink(resolvedKey.streamKey, sourceUrl, program) : null;
   if (uplink) return uplink;
 
-  const forwardUrl = chooseForwardSource({ delayedUrl: program.delayedSourceUrl, sourceUrl, available: isForward });
   return {
-    inputUrl: forwardUrl,
+    inputUrl: sourceUrl,
     args: buildDestArgs({
-      sourceUrl: forwardUrl,
+      sourceUrl,
       url: composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey),
       audioPlan: destination.audioPlan,
       multitrack: program.multitrack,
     }),
     tsUplink: null,
-    notes: [
-      ...(isForward && program.multitrack ? [whyNoUplink(program)] : []),
-      ...(forwardUrl === sourceUrl ? [] : [`cloud-relay forward reads the delay stage: ${forwardUrl}`]),
-    ],
+    notes: isForward && program.multitrack ? [whyNoUplink(program)] : [],
   };
 }
 

@@ -3,6 +3,7 @@
  * ingest, and decides what the end of a source means: another source covers, the Connection Lost card holds the
  * broadcast for a while, or it is over.
  */
+import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { SwitcherState } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -447,16 +448,6 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #log(text: string): void {
     console.log(`[irl ${SESSION_ID}] ${text}`);
   }
-}
-
-/** The wall clock as it was at the start of the process: a correction of the PC's clock must not look like a drop. */
-function steadyNow(): number {
-  return Math.round(performance.timeOrigin + performance.now());
-}
-
-function repeat(ms: number, run: () => void): () => void {
-  const timer = setInterval(run, ms).unref();
-  return () => clearInterval(timer);
 }
 
 const REMEMBERED: DelayReply = { ok: true, reason: '' };

@@ -7,22 +7,27 @@ import { BackgroundFiles } from '../delay/chunk-files.ts';
 import { DiskDelaySpool } from '../delay/disk-spool.ts';
 import type { PhonePulls } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';
-import { loadConnectionLostCard } from './connection-lost-card.ts';
+import type { ConnectionLostCard } from './connection-lost-card.ts';
 import { DesktopIrl } from './desktop-irl.ts';
 import { RelayPull, relayHost } from './relay-pull.ts';
+
+export interface IrlPartsWorld {
+  readonly rtmpListenPort: number;
+  readonly card: ConnectionLostCard;
+  readonly onDelayDrained: () => void;
+}
 
 export function createIrlParts(
   engine: Streaming,
   host: Remote<HostCalls>,
-  rtmpListenPort: number,
-  onDelayDrained: () => void,
+  { rtmpListenPort, card, onDelayDrained }: IrlPartsWorld,
 ): { switcher: DesktopIrl; phone: PhonePulls } {
   const switcher = new DesktopIrl({
     rtmpListenPort,
     rtmpClient: RtmpPushClient,
     getSession: (publishId) => engine.getSession(publishId),
     studioMode: () => engine.mode() === 'studio',
-    card: loadConnectionLostCard(),
+    card,
     mayShow: (slot) => engine.broadcast.mayShow(slot),
     delaySpoolFactory: () => new DiskDelaySpool({ files: new BackgroundFiles() }),
     onDelayDrained,

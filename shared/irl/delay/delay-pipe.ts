@@ -191,6 +191,7 @@ export class DelayPipe {
 
   /** Takes nothing of the program while this holds; later it goes on from a key frame. */
   holdBack(isHeldBack: boolean): void {
+    if (isHeldBack === this.#isHeldBack) return;
     this.#isHeldBack = isHeldBack;
     if (this.#phase === PHASE.OFF) this.#build = 'returning';
   }

@@ -1,0 +1,34 @@
+/** The media process with a streamer who delays the broadcast, on each of the ways that a program can take. */
+import { onTestFinished } from 'vitest';
+import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { eventually } from '../support/eventually.ts';
+import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+export interface DelayedPlane extends MediaPlane {
+  /** What viewers got: from the platform, or over the relay. */
+  readonly streams: () => readonly ReceivedStream[];
+  /** Waits until the program is this late. */
+  readonly isHeld: (sec: number) => Promise<unknown>;
+}
+
+export async function startDelayedPlane(way: 'platforms' | 'relay' | 'studio'): Promise<DelayedPlane> {
+  const recordTo = temporaryFolder();
+  const relay = await startSink({ recordTo });
+  onTestFinished(() => relay.kill());
+  const forward = { hostname: '127.0.0.1', rtmpPort: relay.port, key: 'relay_secret_0815' };
+  const relayStatus = way === 'relay' ? forward : { enabled: false };
+  const plane = await startMediaPlane({ platforms: 1, recordTo, relayStatus });
+  if (way === 'studio') plane.streaming.setStudioActive(true);
+  const isHeld = (sec: number) =>
+    eventually(
+      async () => {
+        const { phase, activeSec } = await plane.streaming.delayState();
+        return phase === (sec === 0 ? 'off' : 'live') && Math.abs(activeSec - sec) <= 1;
+      },
+      { timeoutMs: 60_000 },
+    );
+  const ingestUrl = way === 'studio' ? `rtmp://127.0.0.1:${plane.rtmpPort}/irl/A` : plane.ingestUrl;
+  return { ...plane, ingestUrl, isHeld, streams: () => (way === 'relay' ? relay : plane.sinks[0])?.streams ?? [] };
+}
