@@ -3,8 +3,8 @@ import { publishTestPicture, type TestPicture } from '../support/test-picture.ts
 import { hasEnded } from '../support/end-process.ts';
 
 const RETRY_MS = 2000;
-/** An OBS that is away for a minute counts as started anew when it comes back, so a Stop no longer holds it. */
-const FROZEN_MS = 40_000;
+/** Long enough for the app to take the source for lost. */
+const FROZEN_MS = 90_000;
 
 export class Source {
   #picture: TestPicture | undefined;

@@ -6,8 +6,12 @@ import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
 
 /** How long the streamer's OBS may take to connect again after a crash or a lost connection. */
 const RECONNECT_MS = 60_000;
+/** How long a Stop counts for an OBS that lost its connection: it tries again in ever longer pauses. */
+const STOPPED_MS = 10 * 60_000;
 
 interface ObsPublish {
+  /** It reached this process, not only one before. */
+  readonly hasCome: boolean;
   isStopped: boolean;
   /** OBS came back to a broadcast that had been stopped before. */
   isHeld: boolean;
@@ -60,7 +64,7 @@ export class OnAirPermit {
     const isStopped = this.#returning?.isStopped ?? false;
     this.#expect(undefined);
     this.#newUntil = 0;
-    this.#publishes.set(publishId, { isStopped, isHeld: isStopped });
+    this.#publishes.set(publishId, { hasCome: true, isStopped, isHeld: isStopped });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
   }
 
@@ -72,7 +76,7 @@ export class OnAirPermit {
 
   /** The streamer's OBS published to the media process before this one, and connects again by itself. */
   expectStreamerObs(): void {
-    this.#expect({ isStopped: false, isHeld: false });
+    this.#expect({ hasCome: false, isStopped: false, isHeld: false });
   }
 
   /** Lets a Stop also cover an OBS that could not connect yet. */
@@ -102,6 +106,7 @@ export class OnAirPermit {
     this.#isGoLiveOrdered = false;
     this.#isOwnBroadcast = false;
     for (const publish of this.#all) publish.isStopped = true;
+    if (this.#returning) this.#expect(this.#returning);
   }
 
   get #all(): ObsPublish[] {
@@ -112,9 +117,10 @@ export class OnAirPermit {
     clearTimeout(this.#limit);
     this.#returning = publish;
     if (!publish) return;
+    const waitMs = publish.hasCome && publish.isStopped ? STOPPED_MS : RECONNECT_MS;
     this.#limit = setTimeout(() => {
       this.#returning = undefined;
       this.onObsGone();
-    }, RECONNECT_MS).unref();
+    }, waitMs).unref();
   }
 }
