@@ -3,6 +3,7 @@ import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { installNpmPackages, root } from './setup.mjs';
+import { buildVisionScripts } from './vision-scripts.mjs';
 
 const out = join(root, 'dist');
 
@@ -40,6 +41,7 @@ export async function buildAll() {
     },
   });
   await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
+  await buildVisionScripts(join(out, 'vision'));
   writeFileSync(join(out, 'pages/splash.html'), splashPage());
   chmodSync(join(out, 'dev/media-helper.js'), 0o755); // It is started as a program.
   cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));

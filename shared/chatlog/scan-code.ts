@@ -1,4 +1,4 @@
-/** Made by scripts/make-scan-code.mjs from the scan.wat with the SHA-256 615d6275a612012fef418bf5fbdc6279fb3ccb05e7109083cccfb08f76334adf. */
+/** Made by scripts/make-wasm-code.mjs from the source with the SHA-256 057d1576118be17ddd04946531912730f0a38be07555cb162e6d83da2047f5ba. */
 export const SCAN_CODE =
   'AGFzbQEAAAABGwRgA39/fwF/YAJ/fwF8YAN/f38Cf39gAX8BfwMFBAABAgMFAwEAAQceBAZtZW1vcnkCAARmaW5kAAAEaGFzaAABA2lkcwACCt' +
   'gFBP8BAgh7An8gAP0ABAAhAyAA/QAEECEEIAD9BwAAIQUgAP0HAAEhByAA/QcAECEGIAD9BwARIQgDQCABIAJPBEAgAg8LIAH9AAQAQdwA/Q/9' +

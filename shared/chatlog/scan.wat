@@ -1,6 +1,6 @@
 ;; Looks through chat archives 16 bytes at a time: a month can hold a million messages. Memory holds the patterns of a
 ;; search, then a piece of a file in whole lines; up to 64 bytes behind it may be read and never matter.
-;; `scripts/make-scan-code.mjs` puts the compiled module into scan-code.ts.
+;; `scripts/make-wasm-code.mjs` puts the compiled module into scan-code.ts.
 (module
   (memory (export "memory") 1)
 

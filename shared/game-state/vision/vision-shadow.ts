@@ -3,6 +3,7 @@
  * candidates, and each pair counts once, whichever came first. Pages call it too, so it takes any value and never throws.
  */
 import { filledText, isRecord } from '../../outside-data.ts';
+import { readNumber } from './numbers.ts';
 
 /** How far apart truth and candidate of one edge may lie. */
 export const SHADOW_TOLERANCE_MS = 5000;
@@ -89,7 +90,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
 
   function setPack(gameSlug: unknown, packVersion: unknown): boolean {
     const slug = filledText(gameSlug);
-    const version = numberOf(packVersion);
+    const version = readNumber(packVersion);
     if (!slug || !Number.isFinite(version) || version <= 0) return false;
     packs.set(slug, Math.floor(version));
     return true;
@@ -124,7 +125,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   function tick(nowMs: unknown): ShadowVerdict[] {
-    const horizon = numberOf(nowMs) - horizonMs;
+    const horizon = readNumber(nowMs) - horizonMs;
     if (!Number.isFinite(horizon)) return [];
     const isDue = ({ atMs }: Edge) => atMs <= horizon;
     const free = new Set(candidates);
@@ -160,7 +161,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   /** Without a version: the pack that the game uses now. */
   function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
     const slug = filledText(gameSlug) ?? '';
-    const given = numberOf(packVersion);
+    const given = readNumber(packVersion);
     const version = Number.isFinite(given) && given > 0 ? given : packOf(slug);
     const row = rows.get(`${slug}@${version}`);
     return { gameSlug: slug, packVersion: version, hits: 0, misses: 0, phantoms: 0, samples: 0, ...row };
@@ -217,21 +218,12 @@ function edgeOf(value: unknown) {
   if (!isRecord(value)) return undefined;
   const gameSlug = filledText(typeof value.gameSlug === 'string' ? value.gameSlug : value.game);
   const event = filledText(value.event);
-  const atMs = numberOf(value.atMs);
+  const atMs = readNumber(value.atMs);
   if (!gameSlug || !event || !Number.isFinite(atMs)) return undefined;
   return { gameSlug, event, atMs, packVersion: value.packVersion, signalId: value.signalId };
 }
 
-/** JavaScript's own conversion, which throws on some decoded JSON. */
-function numberOf(value: unknown): number {
-  try {
-    return Number(value);
-  } catch {
-    return NaN;
-  }
-}
-
 function countOr(value: unknown, fallback: number): number {
-  const count = value === undefined ? NaN : Math.floor(numberOf(value));
+  const count = value === undefined ? NaN : Math.floor(readNumber(value));
   return Number.isFinite(count) && count >= 0 ? count : fallback;
 }

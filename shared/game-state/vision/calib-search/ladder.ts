@@ -1,0 +1,25 @@
+/** The scales that the search can find. */
+import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
+
+const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
+
+/** From the smallest to the largest, with 1 in the middle. */
+export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>
+  toThousandths(1 + (index - REACH) * SCALE_STEP),
+);
+
+export const LEAST_SCALE = toThousandths(1 - SCALE_SPREAD);
+export const MOST_SCALE = toThousandths(1 + SCALE_SPREAD);
+
+export function toThousandths(value: number): number {
+  return Math.round(value * 1000) / 1000;
+}
+
+export function rungOf(scale: number): number {
+  return Math.min(Math.max(Math.round((scale - 1) / SCALE_STEP) + REACH, 0), RUNGS.length - 1);
+}
+
+/** The nearest to 1 first, the smaller of two before the larger. */
+export function scaleLadder(): number[] {
+  return RUNGS.toSorted((a, b) => Math.abs(rungOf(a) - REACH) - Math.abs(rungOf(b) - REACH) || a - b);
+}

@@ -1,0 +1,121 @@
+/**
+ * Where a template was found, as a change to the place that its pack gives. A find of the search and a box drawn by hand
+ * become the same `ChannelTransform`, and `applyTransform` moves the pack's place by it.
+ */
+import { isRecord } from '../../../outside-data.ts';
+import { readFinite } from '../numbers.ts';
+import { type PixelRect, readPicture } from '../picture.ts';
+import * as geometry from '../vision-roi.ts';
+import type { Roi } from '../vision-roi.ts';
+import { SEARCH_SPREAD_H } from './constants.ts';
+import { LEAST_SCALE, MOST_SCALE } from './ladder.ts';
+
+export interface ChannelTransform {
+  /** Frame pixels for each pixel of the template; 1 is the pack's own size. */
+  readonly scaleX: number;
+  readonly scaleY: number;
+  /** In pixels of the frame in which it was measured. */
+  readonly dx: number;
+  readonly dy: number;
+  readonly frameW: number;
+  readonly frameH: number;
+}
+
+/** With the evidence for it. */
+export interface Sighting extends ChannelTransform {
+  readonly r: number;
+  readonly margin: number;
+}
+
+/** In a page each module is a script of its own, and this one may be missing. */
+const { resolveRoi, ANCHORS }: Partial<typeof geometry> = geometry;
+
+/** The part of the frame to search: the pack's place and a little around it. */
+export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spread?: unknown): PixelRect | null {
+  const base = resolveRoi?.(roi, frameW, frameH);
+  if (!base) return null;
+  const [width, height] = [Math.floor(readFinite(frameW)), Math.floor(readFinite(frameH))];
+  const reach = Math.round(Math.abs(isFiniteNumber(spread) ? spread : SEARCH_SPREAD_H) * height);
+  const [x, y] = [Math.max(0, base.x - reach), Math.max(0, base.y - reach)];
+  const [right, bottom] = [Math.min(width, base.x + base.w + reach), Math.min(height, base.y + base.h + reach)];
+  return { x, y, w: right - x, h: bottom - y };
+}
+
+/** The template stands in the middle of its place, and a scaled place grows around the same corner. */
+export function scanToTransform(
+  scan: unknown,
+  region: unknown,
+  roi: unknown,
+  template: unknown,
+  frameW: unknown,
+  frameH: unknown,
+): Sighting | null {
+  const base = resolveRoi?.(roi, frameW, frameH);
+  const picture = readPicture(template);
+  if (!base || !picture || !isRecord(scan) || !isRecord(region) || scan.ok !== true) return null;
+  const { scaleX, scaleY, dx, dy, r, margin } = scan;
+  const { x, y } = region;
+  if (!isScale(scaleX) || !isScale(scaleY)) return null;
+  if (!isFiniteNumber(x) || !isFiniteNumber(y) || !isFiniteNumber(dx) || !isFiniteNumber(dy)) return null;
+  return {
+    scaleX,
+    scaleY,
+    dx: wholePixels(x + dx - base.x - (scaleX * (base.w - picture.w)) / 2),
+    dy: wholePixels(y + dy - base.y - (scaleY * (base.h - picture.h)) / 2),
+    r: isFiniteNumber(r) ? r : 0,
+    margin: isFiniteNumber(margin) ? margin : 0,
+    frameW: Math.floor(readFinite(frameW)),
+    frameH: Math.floor(readFinite(frameH)),
+  };
+}
+
+/** For a box in pixels of the frame, which must lie wholly inside it. The same box always gives the same answer. */
+export function hintToTransform(
+  roi: unknown,
+  rect: unknown,
+  frameW: unknown,
+  frameH: unknown,
+): ChannelTransform | null {
+  const base = resolveRoi?.(roi, frameW, frameH);
+  if (!base || !isRecord(rect)) return null;
+  const [width, height] = [Math.floor(readFinite(frameW)), Math.floor(readFinite(frameH))];
+  const [x, y, w, h] = [wholePixels(rect.x), wholePixels(rect.y), wholePixels(rect.w), wholePixels(rect.h)];
+  const isInside = x >= 0 && y >= 0 && w >= 1 && h >= 1 && x + w <= width && y + h <= height;
+  if (!isInside) return null;
+  const scale = (ratio: number) => Math.min(Math.max(ratio, LEAST_SCALE), MOST_SCALE);
+  return {
+    scaleX: scale(w / base.w),
+    scaleY: scale(h / base.h),
+    dx: x - base.x,
+    dy: y - base.y,
+    frameW: width,
+    frameH: height,
+  };
+}
+
+/** The moved place fits frames of any height, like the pack's own. */
+export function applyTransform(roi: unknown, transform: unknown): Roi | null {
+  if (!isRecord(roi) || !isRecord(transform)) return null;
+  const { anchor } = roi;
+  if (typeof anchor !== 'string' || !ANCHORS?.includes(anchor)) return null;
+  const height = Math.floor(readFinite(transform.frameH));
+  const [scaleX, scaleY] = [readFinite(transform.scaleX), readFinite(transform.scaleY)];
+  const moved = {
+    anchor,
+    dx: readFinite(roi.dx) + readFinite(transform.dx) / height,
+    dy: readFinite(roi.dy) + readFinite(transform.dy) / height,
+    w: readFinite(roi.w) * scaleX,
+    h: readFinite(roi.h) * scaleY,
+  };
+  const isSound = height >= 1 && isScale(scaleX) && isScale(scaleY) && moved.w > 0 && moved.h > 0;
+  return isSound && Number.isFinite(moved.dx + moved.dy) ? moved : null;
+}
+
+const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
+
+const isScale = (value: unknown): value is number => isFiniteNumber(value) && value > 0;
+
+/** Without the negative zero that rounding can give. */
+function wholePixels(value: unknown): number {
+  return Math.round(readFinite(value)) + 0;
+}

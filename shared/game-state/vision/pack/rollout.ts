@@ -1,0 +1,37 @@
+/** Who gets a pack, and what it is still worth when it is old. */
+import { isRecord } from '../../../outside-data.ts';
+import { isNumber } from './demand.ts';
+import { clamp01 } from '../numbers.ts';
+
+/** The most that a report by an old pack gets. */
+export const STALE_CAP = 0.84;
+
+/**
+ * Whether the user is in that share of all users: the same answer on every PC and at any time, and another one for each
+ * game. Who is in a small share is in every larger one.
+ */
+export function inRolloutBucket(userId: unknown, gameSlug: unknown, bucketPct: unknown): boolean {
+  if (!isNumber(bucketPct) || bucketPct <= 0) return false;
+  if (bucketPct >= 100) return true;
+  if (typeof userId !== 'string' || typeof gameSlug !== 'string' || gameSlug === '') return false;
+  return fnv1a32(`${userId}:${gameSlug}`) % 100 < bucketPct;
+}
+
+/** The FNV-1a hash over UTF-16 code units. */
+function fnv1a32(text: string): number {
+  let hash = 0x811c9dc5;
+  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
+  return hash >>> 0;
+}
+
+/** A pack that doesn't say until when it is good counts as expired. */
+export function isExpired(pack: unknown, nowMs: unknown): boolean {
+  const expiresAt = isRecord(pack) && typeof pack.expiresAt === 'string' ? Date.parse(pack.expiresAt) : NaN;
+  return !(expiresAt > (isNumber(nowMs) ? nowMs : Date.now()));
+}
+
+/** An old pack still detects. */
+export function effectiveEmitConfidence(claimed: unknown, pack: unknown, nowMs: unknown): number {
+  const claim = isNumber(claimed) ? clamp01(claimed) : 0;
+  return isExpired(pack, nowMs) ? Math.min(claim, STALE_CAP) : claim;
+}

@@ -1,0 +1,28 @@
+/** The confidence that a reading reports: what its pack claims, as far as the templates behind it were seen. */
+import { recordOf } from '../../outside-data.ts';
+import { clamp01 } from './numbers.ts';
+
+export { clamp01 } from './numbers.ts';
+
+/** What may lower a confidence. Nothing does so yet. */
+export const DEFAULT_FACTORS = Object.freeze({ roiClear: 1, geometryOk: 1, plausible: 1 });
+
+/** The weakest score counts: a perfect match must not lift a partner that was barely seen. */
+export function minCalibrated(calibratedR: unknown): number {
+  const scores = valuesOf(calibratedR) ?? [];
+  return scores.length > 0 ? scores.reduce<number>((least, score) => Math.min(least, clamp01(score)), 1) : 0;
+}
+
+export function factorProduct(factors: unknown): number {
+  if (factors == null) return 1;
+  return valuesOf(factors)?.reduce<number>((product, factor) => product * clamp01(factor), 1) ?? 0;
+}
+
+export function assemble(o: unknown): number {
+  const { claimed, calibratedR, factors } = recordOf(o);
+  return clamp01(clamp01(claimed) * minCalibrated(calibratedR) * factorProduct(factors));
+}
+
+function valuesOf(value: unknown): readonly unknown[] | undefined {
+  return typeof value === 'object' && value !== null ? Object.values(value) : undefined;
+}

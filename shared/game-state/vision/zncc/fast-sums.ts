@@ -1,0 +1,72 @@
+/** Adds up many places of one picture, 8 pixels at a time, in memory of its own. Pages may forbid such code. */
+import { isBytes, type GrayImage } from '../picture.ts';
+import type { Reach, ReadTemplate, SumsAt } from './score.ts';
+import { SUMS_CODE } from './sums-code.ts';
+
+const LANES = 8;
+/** The levels and the masks of 8 pixels. */
+const GROUP_WORDS = 2 * LANES;
+const OUT_BYTES = 24;
+const PAGE_BYTES = 64 * 1024;
+/** This memory is never given back. It holds templates of half a megapixel; larger ones are added up slowly. */
+const MAX_BYTES = 4 * 1024 * 1024;
+
+interface SumsCode {
+  readonly memory: WebAssembly.Memory;
+  readonly sums: (place: number, stride: number, template: number, width: number, height: number, out: number) => void;
+}
+
+let code: SumsCode | null | undefined;
+
+/** Nothing where it can't be done, or isn't worth the copies. */
+export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
+  const { w, h } = template;
+  const places = (across.last - across.first + 1) * (down.last - down.first + 1);
+  const areBytes = isBytes(image.data) && isBytes(template.data) && image.data.length >= image.w * image.h;
+  if (places < 4 || !areBytes) return undefined;
+  const width = Math.ceil(w / LANES) * LANES;
+  const stride = across.last - across.first + w;
+  const pictureAt = OUT_BYTES + width * h * 4;
+  // The last row is read up to the template's padding.
+  const bytes = pictureAt + stride * (down.last - down.first + h) + LANES;
+  if (bytes > MAX_BYTES) return undefined;
+  code = code === undefined ? compile() : code;
+  if (!code) return undefined;
+  const { memory, sums } = code;
+  const missing = bytes - memory.buffer.byteLength;
+  if (missing > 0) memory.grow(Math.ceil(missing / PAGE_BYTES));
+
+  layTemplate(template, width, new Int16Array(memory.buffer, OUT_BYTES, width * h * 2));
+  const picture = new Uint8Array(memory.buffer, pictureAt);
+  for (let y = down.first, to = 0; y < down.last + h; y++, to += stride) {
+    const from = y * image.w + across.first;
+    picture.set(image.data.subarray(from, from + stride), to);
+  }
+  const out = new Float64Array(memory.buffer, 0, 3);
+  return (x, y) => {
+    sums(pictureAt + (y - down.first) * stride + x - across.first, stride, OUT_BYTES, width, h, 0);
+    const [imageSum = NaN, squares = NaN, products = NaN] = out;
+    return { image: imageSum, squares, products };
+  };
+}
+
+function layTemplate({ data, mask, w, h }: ReadTemplate, width: number, words: Int16Array): void {
+  words.fill(0);
+  for (let y = 0, index = 0; y < h; y++) {
+    for (let x = 0; x < w; x++, index++) {
+      if (mask && !mask[index]) continue;
+      const at = ((y * width + x) >> 3) * GROUP_WORDS + (x & 7);
+      words[at] = data[index] ?? 0;
+      words[at + LANES] = -1;
+    }
+  }
+}
+
+function compile(): SumsCode | null {
+  try {
+    const bytes = Uint8Array.from(atob(SUMS_CODE), (char) => char.charCodeAt(0));
+    return new WebAssembly.Instance(new WebAssembly.Module(bytes)).exports as unknown as SumsCode;
+  } catch {
+    return null; // Forbidden by the page's policy, or a browser without it: the plain way gives the same sums.
+  }
+}

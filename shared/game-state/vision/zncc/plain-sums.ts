@@ -1,0 +1,22 @@
+/** Adds up one place at a time, with any kind of list. */
+import type { GrayImage } from '../picture.ts';
+import type { ReadTemplate, SumsAt } from './score.ts';
+
+export function plainSums(image: GrayImage, template: ReadTemplate): SumsAt {
+  const { data, mask, w, h } = template;
+  return (left, top) => {
+    let [sum, squares, products] = [0, 0, 0];
+    for (let y = 0, index = 0; y < h; y++) {
+      for (let at = (top + y) * image.w + left, end = at + w; at < end; at++, index++) {
+        if (mask && !mask[index]) continue;
+        const level = image.data[at];
+        // What the picture lacks is no black.
+        if (level === undefined) return { image: NaN, squares: NaN, products: NaN };
+        sum += level;
+        squares += level * level;
+        products += level * (data[index] ?? NaN);
+      }
+    }
+    return { image: sum, squares, products };
+  };
+}

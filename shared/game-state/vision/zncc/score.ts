@@ -1,0 +1,77 @@
+/**
+ * The correlation from sums over the counted pixels. Sums of 8-bit levels are whole numbers, so that equal places score
+ * equal, whoever added them up and in whatever order.
+ */
+import { isRecord } from '../../../outside-data.ts';
+import { levelsOf, type GrayImage } from '../picture.ts';
+
+/** The least variance of a place, in squared levels: noise on a flat wall must not be stretched until it looks like something. */
+export const IMAGE_VAR_FLOOR = 144;
+const LEAST_PIXELS = 8;
+
+/** Of the picture's levels, of their squares, and of their products with the template's. */
+export interface Sums {
+  readonly image: number;
+  readonly squares: number;
+  readonly products: number;
+}
+
+export type SumsAt = (x: number, y: number) => Sums;
+
+/** The first and the last place along one side. */
+export interface Reach {
+  readonly first: number;
+  readonly last: number;
+}
+
+export interface ReadTemplate {
+  readonly data: ArrayLike<number>;
+  readonly mask: ArrayLike<number> | null;
+  readonly w: number;
+  readonly h: number;
+  /** Down to the last row in which a pixel counts. */
+  readonly rows: number;
+  /** How many pixels count. */
+  readonly count: number;
+  readonly sum: number;
+  /** The variance times the count's square. */
+  readonly energy: number;
+}
+
+export function score({ count, sum, energy }: ReadTemplate, { image, squares, products }: Sums): number {
+  const imageEnergy = count * squares - image * image;
+  if (!(imageEnergy >= IMAGE_VAR_FLOOR * count * count)) return 0;
+  const r = (count * products - image * sum) / Math.sqrt(imageEnergy * energy);
+  return Number.isFinite(r) ? Math.min(Math.max(r, -1), 1) : 0;
+}
+
+export function readImage(value: unknown): GrayImage | undefined {
+  if (!isRecord(value) || !isSize(value.w) || !isSize(value.h)) return undefined;
+  return { data: levelsOf(value.data), w: value.w, h: value.h };
+}
+
+/** Nothing when it can't match anything: it is flat, lacks pixels, or hardly any of them count. */
+export function readTemplate(value: unknown): ReadTemplate | undefined {
+  if (!isRecord(value) || !isSize(value.w) || !isSize(value.h)) return undefined;
+  const { w, h } = value;
+  const data = levelsOf(value.data);
+  const mask = value.mask == null ? null : levelsOf(value.mask);
+  // Looks at no more pixels than there are, whatever the sizes say.
+  const end = Math.min(w * h, mask ? mask.length : data.length + 1);
+  let [last, count, sum, squares] = [0, 0, 0, 0];
+  for (let index = 0; index < end; index++) {
+    if (mask && !mask[index]) continue;
+    const level = data[index] ?? NaN;
+    last = index;
+    count += 1;
+    sum += level;
+    squares += level * level;
+  }
+  const energy = count * squares - sum * sum;
+  if (count < LEAST_PIXELS || !(energy > 0)) return undefined;
+  return { data, mask, w, h, rows: Math.floor(last / w) + 1, count, sum, energy };
+}
+
+function isSize(value: unknown): value is number {
+  return Number.isInteger(value);
+}

@@ -1,0 +1,40 @@
+;; Adds up a place in a picture for the correlation with a template, 8 pixels at a time.
+;; The template's rows are padded to 8 pixels. Each 8 pixels are their levels and then their masks, in words of 16 bits:
+;; -1 for a pixel that counts, 0 for one that doesn't. `scripts/make-wasm-code.mjs` puts the compiled module into sums-code.ts.
+(module
+  (memory (export "memory") 1)
+  ;; Writes three doubles to $out: the sum of the picture's levels, of their squares, and of their products with the template's.
+  (func (export "sums")
+    (param $place i32) (param $stride i32) (param $template i32) (param $width i32) (param $height i32) (param $out i32)
+    (local $sum f64) (local $squares f64) (local $products f64)
+    (local $rowSum v128) (local $rowSquares v128) (local $rowProducts v128)
+    (local $levels v128) (local $left i32) (local $at i32)
+    (loop $rows
+      (local.set $rowSum (v128.const i32x4 0 0 0 0))
+      (local.set $rowSquares (v128.const i32x4 0 0 0 0))
+      (local.set $rowProducts (v128.const i32x4 0 0 0 0))
+      (local.set $left (local.get $width))
+      (local.set $at (local.get $place))
+      (loop $columns
+        (local.set $levels (v128.and (v128.load8x8_u (local.get $at)) (v128.load offset=16 (local.get $template))))
+        (local.set $rowSum (i32x4.add (local.get $rowSum)
+          (i32x4.dot_i16x8_s (local.get $levels) (v128.const i16x8 1 1 1 1 1 1 1 1))))
+        (local.set $rowSquares (i32x4.add (local.get $rowSquares)
+          (i32x4.dot_i16x8_s (local.get $levels) (local.get $levels))))
+        (local.set $rowProducts (i32x4.add (local.get $rowProducts)
+          (i32x4.dot_i16x8_s (local.get $levels) (v128.load (local.get $template)))))
+        (local.set $at (i32.add (local.get $at) (i32.const 8)))
+        (local.set $template (i32.add (local.get $template) (i32.const 32)))
+        (br_if $columns (local.tee $left (i32.sub (local.get $left) (i32.const 8)))))
+      (local.set $sum (f64.add (local.get $sum) (call $total (local.get $rowSum))))
+      (local.set $squares (f64.add (local.get $squares) (call $total (local.get $rowSquares))))
+      (local.set $products (f64.add (local.get $products) (call $total (local.get $rowProducts))))
+      (local.set $place (i32.add (local.get $place) (local.get $stride)))
+      (br_if $rows (local.tee $height (i32.sub (local.get $height) (i32.const 1)))))
+    (f64.store (local.get $out) (local.get $sum))
+    (f64.store offset=8 (local.get $out) (local.get $squares))
+    (f64.store offset=16 (local.get $out) (local.get $products)))
+  (func $total (param $lanes v128) (result f64)
+    (f64.convert_i32_u (i32.add
+      (i32.add (i32x4.extract_lane 0 (local.get $lanes)) (i32x4.extract_lane 1 (local.get $lanes)))
+      (i32.add (i32x4.extract_lane 2 (local.get $lanes)) (i32x4.extract_lane 3 (local.get $lanes)))))))
