@@ -176,6 +176,11 @@ function createScenario(seed: number) {
     studio.isActive = true;
     broadcast.studioBegan();
   };
+  const endStudio = () => {
+    if (!studio.isActive) return;
+    studio.isActive = false;
+    broadcast.studioEnded();
+  };
   const trouble = () =>
     Object.assign(surroundings, {
       answersAfterMs: random.pick([0, 50, 4000]),
@@ -205,7 +210,7 @@ function createScenario(seed: number) {
     ['End for everyone', 1, () => switching.isActive && stop(() => broadcast.forceEnd())],
     ['the switcher ends the broadcast', 1, endBySwitcher],
     ['the studio is there', 2, beginStudio],
-    ['the studio is gone', 2, () => (studio.isActive = false)],
+    ['the studio is gone', 2, endStudio],
     ['the relay is set', 3, changeRelay],
     ['trouble', 3, trouble],
     ['all is well', 3, () => Object.assign(surroundings, ALL_IS_WELL)],

@@ -88,6 +88,8 @@ export class Broadcast {
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
     if (route.to === 'plain') this.#beginProgram({ publishId: id, path, isSwitched: false });
+    // The main process lets a warm studio make way for the streamer's OBS.
+    if (isStreamerObs(route)) emitStatus({ reason: 'progress' });
   }
 
   publishEnded(id: string, isLost = false): void {
@@ -97,6 +99,7 @@ export class Broadcast {
     if (publish?.route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, publish.route.role);
     else if (this.#program?.publishId === id) this.#programPublishEnded(this.#program);
     else if (publish && this.#isDelayedProgram(publish.path)) this.restart('the program begins anew');
+    if (publish && isStreamerObs(publish.route)) this.world.emitStatus({ reason: 'progress' });
   }
 
   /** A plain program that begins anew in another size shows it only behind its delay. */
@@ -232,9 +235,23 @@ export class Broadcast {
 
   /** Source A is the studio's picture from now on, no longer the phone's. */
   studioBegan(): void {
+    const isAnySource = [...this.#publishes.values()].some(({ route }) => route.to === 'switcher');
+    // What is left of an earlier broadcast would hold the studio's picture to that one's size.
+    if (!isAnySource && !this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.#program && this.#sourceOf(this.#program);
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
+  }
+
+  /** The studio is gone, and with it the size that its picture gave the program. */
+  studioEnded(): void {
+    const { switcher } = this.world.parts;
+    switcher.sourceATurnedOff();
+    if (this.fanOut.isSending || !switcher.active) return;
+    if (this.world.mode() === null) return this.#bypassSwitcher();
+    switcher.stop();
+    // Otherwise the end of the old program's publish begins the next session.
+    if (!this.#program) this.#resumeSwitching();
   }
 
   /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */

@@ -167,7 +167,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const hasEnded = this.#isStudioActive && !active;
     this.#isStudioActive = active;
     if (active) this.broadcast.studioBegan();
-    if (hasEnded) this.#parts.switcher.sourceATurnedOff();
+    if (hasEnded) this.broadcast.studioEnded();
   }
 
   setAudioMatrix(matrix: AudioMatrixConfig | null): void {
