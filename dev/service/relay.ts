@@ -1,5 +1,6 @@
 /** The cloud relay: what the desktop asks of it and tells it. */
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
+import { recordOf } from '#shared/outside-data.ts';
 import type { RoutedRequest } from './request.ts';
 
 export interface StudioKey {
@@ -29,6 +30,15 @@ const found = (body: unknown) =>
   body === undefined ? Response.json({ error: 'not_found' }, { status: 404 }) : Response.json(body);
 
 export const relayStatus = (relay: Relay): Response => Response.json(relay.relayStatus);
+
+/** The settings that all of the streamer's devices share stand in the relay status as well. */
+export const settings = ({ relayStatus: { shared } }: Relay): Response => Response.json({ shared: recordOf(shared) });
+
+export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
+  const shared = { ...recordOf(relay.relayStatus.shared), ...recordOf(body) };
+  relay.relayStatus = { ...relay.relayStatus, shared };
+  return Response.json({ ok: true });
+}
 
 export const studioKey = (relay: Relay): Response => found(relay.studioKey);
 

@@ -2,7 +2,16 @@
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
 import { appPage, appScript, chatScript, flvPlayer, musicScript, previewScript } from './pages.ts';
-import { type Relay, newRelay, relayRegion, relayStatus, sessionSummary, studioKey } from './relay.ts';
+import {
+  type Relay,
+  newRelay,
+  relayRegion,
+  relayStatus,
+  sessionSummary,
+  settings,
+  studioKey,
+  writeShared,
+} from './relay.ts';
 import type { RoutedRequest, ServiceRequest } from './request.ts';
 import { listScenes, newScenes, oneScene, type Scenes, textPage, twitchKey } from './scenes.ts';
 import {
@@ -61,6 +70,8 @@ const signedIn: Record<string, Handler> = {
   'GET /api/streaming/keys/twitch': twitchKey,
   'GET /api/streaming/scenes': listScenes,
   'GET /api/streaming/scenes/:id': oneScene,
+  'GET /api/streaming/settings': settings,
+  'PUT /api/streaming/settings/shared': writeShared,
   'GET /api/streaming/relay/status': relayStatus,
   'GET /api/streaming/relay/studio-key': studioKey,
   'GET /api/streaming/relay/region': relayRegion,

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { startApp, type App } from '../support/app.ts';
+import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -16,7 +16,7 @@ test('OBS that comes back after the restart is off air until Go Live, and the st
   const inPage = (app: App, expression: string) =>
     app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
   const publish = async (app: App) => {
-    await eventually(async () => expect(await inPage(app, 'document.body.innerText')).toMatch(/Ready/));
+    await eventually(async () => expect(await inPage(app, 'document.body.innerText')).toMatch(/Ready/), START);
     const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
     onTestFinished(() => picture.stop());
   };

@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { startApp } from '../support/app.ts';
+import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
@@ -19,10 +19,9 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
     eventually(async () => expect(await inPage('document.body.innerText')).toMatch(text));
   const pressButton = () => inPage('broadcast.click()');
 
-  await pageSays(/Ready\s+Go Live/);
-  await pressButton();
-  await pageSays(/Waiting to go live\s+Stop/);
-  await pressButton();
+  await eventually(async () => expect(await inPage('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
+  // There is nothing to go live with yet, and what comes later must not go on air for it.
+  expect(await inPage('zorv.golive.start()')).toMatchObject({ ok: false });
   await pageSays(/Ready\s+Go Live/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());

@@ -5,6 +5,7 @@ import { createDelay } from '../../desktop/main/delay/index.ts';
 import { createGoLive } from '../../desktop/main/go-live/index.ts';
 import { createMediaLink } from '../../desktop/main/media-link/index.ts';
 import { createServiceLink } from '../../desktop/main/service-link/index.ts';
+import { createStopReasons } from '../../desktop/main/studio/stop-reasons.ts';
 import type { PaperPc } from './paper-pc.ts';
 import type { PaperService } from './paper-service.ts';
 
@@ -28,7 +29,10 @@ export function startApp(pc: PaperPc, service: PaperService) {
     startUtilityProcess: pc.startMediaProcess,
     pushToPages: () => {},
     pageOrigin: API,
-    beforeListening: async () => {},
+    beforeListening: () => Promise.resolve(),
+    onStudioEnd: () => {},
+    onStudioBothDark: () => {},
+    onStudioActiveSource: () => {},
     quitting,
   });
   const { streaming } = media;
@@ -40,6 +44,19 @@ export function startApp(pc: PaperPc, service: PaperService) {
     tellStreamer,
     openStreamerWindow: () => {},
   });
+  /** The evening begins and ends the studio; a Go Live finds it as it is. */
+  const studio = {
+    isUp: () => true,
+    arm() {
+      streaming.setBroadcastIntent(true);
+      return Promise.resolve({ ok: true, already: true } as const);
+    },
+    turnOff: () => Promise.resolve({ ok: true } as const),
+    endRecording: () => {},
+    endedBySwitcher: () => {},
+    follow: () => {},
+    stopReasons: createStopReasons(),
+  };
   const serviceLink = createServiceLink({
     apiFetch,
     apiBaseUrl: API,
@@ -49,9 +66,14 @@ export function startApp(pc: PaperPc, service: PaperService) {
     tellStreamer,
     stopBroadcast: () => goLive.stopBroadcast(),
     takeDelayRequest: delay.takeRequest,
+    isStudioUp: () => false,
+    lastStopReason: () => null,
+    follow: (status) => goLive.follow(status),
+    onSignedOut: () => goLive.onSignedOut(),
     quitting,
   });
-  const goLive = createGoLive({ streaming, postDesktopState: serviceLink.postDesktopState, tellStreamer });
+  const { postDesktopState, refresh } = serviceLink;
+  const goLive = createGoLive({ apiFetch, streaming, studio, refresh, postDesktopState, tellStreamer });
   const features = [media, delay, serviceLink, goLive] as const;
   const handlers = { ...media.handlers, ...delay.handlers, ...serviceLink.handlers, ...goLive.handlers };
   main.enter(() => void startFeatures(features, () => quitting.aborted));

@@ -11,6 +11,8 @@ export interface Prefs {
   /** Absent means on. */
   obsAtLaunch: boolean;
   autoLaunchInitialized: boolean;
+  /** The sources that hung the managed OBS; its next start builds their scenes in a way that doesn't. */
+  quarantinedSources: readonly object[];
   obsWebsocketSecret: string;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;

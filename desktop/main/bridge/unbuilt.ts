@@ -12,10 +12,6 @@ export const unbuilt = {
   'cloudStudio.takeover': unavailable,
   'cloudStudio.cancelGoLive': unavailable,
 
-  'studio.start': unavailable,
-  'studio.arm': unavailable,
-  'studio.stop': unavailable,
-  'studio.status': () => ({ active: false }),
   'studio.setScene': unavailable,
   'studio.applyScene': unavailable,
   'studio.setOverlay': unavailable,

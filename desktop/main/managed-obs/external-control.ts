@@ -3,22 +3,35 @@ import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { generateWebsocketSecret, obsWebsocketSecret } from './controller-password.ts';
 
-export function externalControlHandlers(
-  preferences: Preferences,
-): Pick<BridgeHandlers, 'obs.externalControl.get' | 'obs.externalControl.regenerate'> {
+export interface ExternalControlWorld {
+  readonly preferences: Preferences;
+  readonly port: number;
+  /** The studio that runs or is being started, with its password once that is known. */
+  readonly studio: () => { readonly password: string | undefined } | undefined;
+}
+
+export function externalControlHandlers({
+  preferences,
+  port,
+  studio,
+}: ExternalControlWorld): Pick<BridgeHandlers, 'obs.externalControl.get' | 'obs.externalControl.regenerate'> {
   return {
-    'obs.externalControl.get': () => ({
-      ok: true,
-      host: '127.0.0.1',
-      port: 4455,
-      password: obsWebsocketSecret(preferences),
-      studioRunning: false,
-      pendingRestart: false,
-    }),
+    'obs.externalControl.get': () => {
+      const password = obsWebsocketSecret(preferences);
+      const startedWith = studio()?.password ?? password;
+      return {
+        ok: true,
+        host: '127.0.0.1',
+        port,
+        password,
+        studioRunning: studio() !== undefined,
+        pendingRestart: startedWith !== password,
+      };
+    },
     'obs.externalControl.regenerate': () => {
       const password = generateWebsocketSecret();
       preferences.writePref('obsWebsocketSecret', password);
-      return { ok: true, password, takesEffectNextStart: false };
+      return { ok: true, password, takesEffectNextStart: studio() !== undefined };
     },
   };
 }

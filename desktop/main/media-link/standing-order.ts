@@ -20,7 +20,7 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      'go live': isGoLiveOrdered,
+      'go live': isGoLiveOrdered || reason === 'studio-ended',
       withdrawal: !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };
@@ -32,6 +32,11 @@ export class StandingOrder {
     // It also covers an OBS that has begun to publish in this moment.
     if (this.#latest === 'stop') return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
+  }
+
+  /** Whether Go Live stands, also before the engine has said so. */
+  isGoLiveOrdered(shadow: ShadowState): boolean {
+    return this.#latest ? this.#latest === 'go live' : shadow.isGoLiveOrdered;
   }
 
   /** What the next media process has to hear. Takes the last word of the one before. */

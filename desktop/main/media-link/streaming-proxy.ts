@@ -95,6 +95,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
 
   command(method: keyof EngineCommands, args: readonly unknown[]): void {
     this.#standingOrder.note(method, args);
+    this.#noteOrder(this.shadow);
     const isRemembered = this.#memory.note(method, args);
     if (isRemembered && !this.#port) return;
     try {
@@ -123,9 +124,13 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   #onStatus(status: StatusEvent): void {
-    this.shadow = status._shadow;
     this.#standingOrder.noteStatus(status);
+    this.#noteOrder(status._shadow);
     this.emit('status', status);
+  }
+
+  #noteOrder(shadow: ShadowState): void {
+    this.shadow = { ...shadow, isGoLiveOrdered: this.#standingOrder.isGoLiveOrdered(shadow) };
   }
 
   async #answerHostCall(port: MediaPort, { method, args, reqId }: CallMessage): Promise<void> {

@@ -1,5 +1,6 @@
 /** What pages ask about the studio and this PC's broadcast as a whole. */
 import type { ApiFetch } from '#protocol/api-result.ts';
+import type { DesktopState } from '#protocol/bridge-records.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 import { studioState } from './studio-state.ts';
@@ -9,6 +10,8 @@ export interface DesktopStateWorld {
   readonly streaming: Pick<StreamingProxy, 'shadow' | 'liveSlots'>;
   readonly appVersion: string;
   readonly isUserObsRunning: () => boolean;
+  readonly isStudioUp: () => boolean;
+  readonly lastStopReason: () => DesktopState['lastStopReason'];
 }
 
 export function desktopStateHandlers({
@@ -16,15 +19,17 @@ export function desktopStateHandlers({
   streaming,
   appVersion,
   isUserObsRunning,
+  isStudioUp,
+  lastStopReason,
 }: DesktopStateWorld): Pick<BridgeHandlers, 'desktop.state' | 'studio.scenes'> {
   return {
     'desktop.state': async () => ({
       agent: true,
-      ...studioState(streaming.shadow),
+      ...studioState(streaming.shadow, isStudioUp()),
       liveSlots: await streaming.liveSlots().catch(() => []),
       obsRunning: isUserObsRunning(),
       appVersion,
-      lastStopReason: null,
+      lastStopReason: lastStopReason(),
       cloudStudioWaiting: false,
       cloudStudioWaitReason: null,
     }),

@@ -53,6 +53,7 @@ function setUp(statuses: number[] = []) {
     apiBaseUrl: 'https://vesk.example',
     streaming,
     noteLiveSlots,
+    isStudioUp: () => false,
     quitting: new AbortController().signal,
   });
   return { reports, events, media, heartbeat };

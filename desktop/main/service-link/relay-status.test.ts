@@ -10,9 +10,15 @@ function setUp(status: object) {
   const service = { status, answer: async (): Promise<ApiResult> => ({ ok: true, status: 200, data: service.status }) };
   const relayStatus = createRelayStatus({
     apiFetch: () => service.answer(),
-    streaming: { setCloudRelayConfig: (config) => void told.push(config), setReconnectCardConfig: () => undefined },
+    streaming: {
+      setCloudRelayConfig: (config) => void told.push(config),
+      setReconnectCardConfig: () => undefined,
+      applySwitcherState: () => undefined,
+    },
     stopBroadcast: () => void told.push('stop'),
     takeDelayRequest: () => undefined,
+    follow: () => undefined,
+    onSignedOut: () => undefined,
   });
   return { told, service, relayStatus };
 }

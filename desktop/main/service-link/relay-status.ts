@@ -3,17 +3,29 @@
  * and from pages, whose records may be partial or old; all of it passes through here.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
-import type { EngineCommands } from '#protocol/engine-methods.ts';
+import type { EngineCommands, SwitcherState } from '#protocol/engine-methods.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
-import { isRecord, recordOf } from '#shared/outside-data.ts';
+import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { endsBroadcast, parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
+
+/** The service's answer about what it wants of this PC. */
+export interface ServiceStatus {
+  readonly body: Readonly<Record<string, unknown>>;
+  /** The streamer's settings, the same on all devices. */
+  readonly shared: Readonly<Record<string, unknown>>;
+  /** On the clock of `performance.now`: whatever came later isn't in it. */
+  readonly askedAt: number;
+}
 
 export interface RelayStatusWorld {
   readonly apiFetch: ApiFetch;
-  readonly streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig'>;
+  readonly streaming: Pick<EngineCommands, 'setCloudRelayConfig' | 'setReconnectCardConfig' | 'applySwitcherState'>;
   readonly stopBroadcast: () => void;
   /** Hears what the service wants of the stream delay. */
   readonly takeDelayRequest: (request: unknown) => void;
+  /** Hears of each answer, once the engine has been told what it says. */
+  readonly follow: (status: ServiceStatus) => void;
+  readonly onSignedOut: () => void;
 }
 
 export interface RelayStatus {
@@ -22,12 +34,8 @@ export interface RelayStatus {
   readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
 }
 
-export function createRelayStatus({
-  apiFetch,
-  streaming,
-  stopBroadcast,
-  takeDelayRequest,
-}: RelayStatusWorld): RelayStatus {
+export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
+  const { apiFetch, streaming, stopBroadcast, takeDelayRequest, follow, onSignedOut } = world;
   /** The service's latest answer. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
@@ -35,7 +43,9 @@ export function createRelayStatus({
 
   const refresh = async () => {
     const turn = ++asked;
-    const { ok, data } = await apiFetch('/api/streaming/relay/status');
+    const askedAt = performance.now();
+    const { ok, status, data } = await apiFetch('/api/streaming/relay/status');
+    if (status === 401) onSignedOut();
     const isOvertaken = turn < answered;
     if (!ok || !isRecord(data) || isOvertaken) return;
     answered = turn;
@@ -43,10 +53,13 @@ export function createRelayStatus({
     if (full?.enabled === true && endsBroadcast(config)) stopBroadcast();
     full = data;
     streaming.setCloudRelayConfig(config);
-    const { reconnectCardEnabled, reconnectGraceSec } = recordOf(data.shared);
+    const shared = recordOf(data.shared);
+    const { reconnectCardEnabled, reconnectGraceSec } = shared;
     const graceSec = typeof reconnectGraceSec === 'number' ? reconnectGraceSec : DEFAULT_RECONNECT_GRACE_SEC;
     streaming.setReconnectCardConfig(reconnectCardEnabled !== false, graceSec);
     takeDelayRequest(data.delay);
+    streaming.applySwitcherState(switcherState(shared));
+    follow({ body: data, shared, askedAt });
   };
 
   return {
@@ -56,5 +69,19 @@ export function createRelayStatus({
       if (!full || ('enabled' in record && (record.enabled === true) !== (full.enabled === true))) await refresh();
       else streaming.setCloudRelayConfig(parseCloudRelayConfig({ ...full, ...record }));
     },
+  };
+}
+
+/** Which source the streamer wants to see, chosen on any device. */
+function switcherState({
+  sourcePriority,
+  manualActive,
+  autoPreemptOnRecovery,
+}: ServiceStatus['shared']): SwitcherState {
+  const priority = listOf(sourcePriority).filter((slot) => filledText(slot) !== undefined) as string[];
+  return {
+    sourcePriority: priority.length > 0 ? priority : ['A', 'B'],
+    manualActive: filledText(manualActive) ?? null,
+    autoPreemptOnRecovery: autoPreemptOnRecovery !== false,
   };
 }

@@ -2,15 +2,15 @@
 import type { DesktopState } from '#protocol/bridge-records.ts';
 import type { ShadowState } from '#protocol/streaming-snapshot.ts';
 
-export function studioState({
-  effectiveState,
-  cloudRelay,
-}: ShadowState): Pick<DesktopState, 'studioActive' | 'studioState' | 'studioLive' | 'cloudEnabled'> {
+export function studioState(
+  { effectiveState, cloudRelay }: ShadowState,
+  isStudioUp: boolean,
+): Pick<DesktopState, 'studioActive' | 'studioState' | 'studioLive' | 'cloudEnabled'> {
+  const isLive = effectiveState === 'live';
   return {
-    // There is no managed OBS yet.
-    studioActive: false,
-    studioState: 'offline',
-    studioLive: effectiveState === 'live',
+    studioActive: isStudioUp,
+    studioState: isStudioUp ? (isLive ? 'live' : 'warm') : 'offline',
+    studioLive: isLive,
     cloudEnabled: cloudRelay.enabled,
   };
 }

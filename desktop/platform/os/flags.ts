@@ -29,6 +29,8 @@ export interface ManagedObsFlags {
   readonly relocatesConfig: boolean;
   /** Its window stays visible, for developers. */
   readonly showsWindow: boolean;
+  /** Of its remote control, so that several apps can run on one machine. */
+  readonly port?: number;
 }
 
 type Variables = Readonly<Record<string, string | undefined>>;
@@ -48,6 +50,7 @@ export function readFlags(env: Variables = process.env, args: readonly string[] 
       twitchEnhanced: isSwitchedOn(env.VESK_TWITCH_EB),
       relocatesConfig: env.VESK_OBS_CONFIG_RELOCATE !== '0',
       showsWindow: env.RERUDUDI_OBS_NO_HIDE === '1',
+      ...(env.VESK_OBS_PORT && { port: Number(env.VESK_OBS_PORT) }),
     },
   };
 }

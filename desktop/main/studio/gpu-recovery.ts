@@ -1,0 +1,40 @@
+/**
+ * Pages that are drawn by the graphics card can keep OBS from changing its scenes. The app then starts again without
+ * that, once, and never while a broadcast is on.
+ */
+import type { ShellApp } from '#platform/shell/shell.ts';
+import type { StudioArmed } from '#protocol/bridge-records.ts';
+import { errorText } from '#shared/error-text.ts';
+import { isLaunchArmDeadlock } from '../managed-obs/index.ts';
+
+export interface GpuRecoveryWorld {
+  readonly app: Pick<ShellApp, 'isPackaged' | 'relaunch'>;
+  /** The graphics card draws the pages of this run. */
+  readonly isAccelerated: boolean;
+  readonly isOnAir: () => boolean;
+  readonly notice: (reason: string, text: string) => void;
+  readonly argv?: readonly string[];
+}
+
+const NO_ACCELERATION = '--no-hwaccel';
+
+/** Takes a failed launch of the studio. True: the app is on its way to a new start. */
+export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
+  const { app, isAccelerated, isOnAir, notice, argv = process.argv } = world;
+  let isRecovering = false;
+  return (failure) => {
+    if (isRecovering) return true;
+    if (!isAccelerated || !isLaunchArmDeadlock(failure) || isOnAir()) return false;
+    console.warn(
+      '[studio] OBS scene mutations deadlocked with GPU acceleration ON — restarting the app with GPU acceleration OFF (one-shot recovery).',
+    );
+    notice('gpu-deadlock-recover', 'GPU acceleration was deadlocking OBS — restarting with it off…');
+    try {
+      app.relaunch([...argv.slice(app.isPackaged ? 1 : 2), NO_ACCELERATION]);
+      isRecovering = true;
+    } catch (error) {
+      console.error(`[studio] relaunch failed: ${errorText(error)}`);
+    }
+    return isRecovering;
+  };
+}

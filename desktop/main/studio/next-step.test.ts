@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { nextStep, type Situation } from './next-step.ts';
+import { studioWish } from './wish.ts';
+
+const HD = { width: 1920, height: 1080, fps: 30 };
+const SMALL = { width: 1280, height: 720, fps: 30 };
+
+const QUIET: Situation = {
+  isDesired: false,
+  video: HD,
+  studioVideo: undefined,
+  isLive: false,
+  isGoLiveOrdered: false,
+  streamerObs: 'absent',
+  obsAtLaunch: true,
+  isTurnedOff: false,
+  hasMadeWay: false,
+};
+const UP = { studioVideo: HD };
+const ON_AIR = { ...UP, isLive: true, isGoLiveOrdered: true };
+const OWN_OBS = { isLive: true, streamerObs: 'publishing' } as const;
+
+test.each<[string, Partial<Situation>, string]>([
+  ['nothing is wanted', {}, 'none'],
+  ['the service wants a studio', { isDesired: true }, 'arm'],
+  ["it wants one while the streamer's OBS is on air", { isDesired: true, ...OWN_OBS }, 'none'],
+  ['it wants one while a Go Live waits for the phone', { isDesired: true, isGoLiveOrdered: true }, 'none'],
+  ['OBS has gone, for which the warm studio had made way', { hasMadeWay: true }, 'arm'],
+  ['the same after the studio was turned off', { hasMadeWay: true, isTurnedOff: true }, 'none'],
+  ['a warm studio for previews', UP, 'none'],
+  ["the streamer's OBS goes on air beside a warm studio", { ...UP, ...OWN_OBS, isDesired: true }, 'stop streamer-obs'],
+  ["the streamer's OBS joins a studio on air", { ...ON_AIR, streamerObs: 'publishing' }, 'none'],
+  ['no warm studio is wanted', { ...UP, obsAtLaunch: false }, 'stop reconcile:studio-off:obs-at-launch-off'],
+  ['the studio was turned off', { ...UP, isTurnedOff: true }, 'stop reconcile:studio-off:user-stopped'],
+  ['no studio is wanted, but it is on air', { ...ON_AIR, obsAtLaunch: false, isTurnedOff: true }, 'none'],
+  ['another size on air, which nobody has asked for', { ...ON_AIR, video: SMALL }, 'none'],
+  ['another size on air', { ...ON_AIR, isDesired: true, video: SMALL }, 're-arm reconcile:res-changed'],
+  ['another size for a warm studio', { ...UP, video: SMALL }, 're-arm reconcile:res-changed-warm'],
+])('%s', (_case, change, expected) => {
+  expect(Object.values(nextStep({ ...QUIET, ...change })).join(' ')).toBe(expected);
+});
+
+test.each([
+  [{}, HD],
+  [
+    { width: 1920, height: 1080, streamOrientation: 'portrait' },
+    { width: 1080, height: 1920, fps: 30 },
+  ],
+  [
+    { width: 1080, height: 1920, fps: 60 },
+    { width: 1920, height: 1080, fps: 60 },
+  ],
+  [
+    { width: 1080, height: 1920, streamOrientation: 'auto' },
+    { width: 1080, height: 1920, fps: 30 },
+  ],
+  [{ width: 'abc', height: 0 }, HD],
+])('the shared settings %j ask for this picture', (shared, video) => {
+  expect(studioWish(shared).video).toEqual(video);
+});

@@ -1,0 +1,57 @@
+/** Decides what has to happen to the studio next, from what the streamer wants and from what runs. */
+import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
+import type { Video } from '../managed-obs/index.ts';
+import { isSameVideo, type StudioWish } from './wish.ts';
+
+export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
+  /** Of the studio that runs; none when there is no studio. */
+  readonly studioVideo: Video | undefined;
+  /** The program is on air. */
+  readonly isLive: boolean;
+  readonly isGoLiveOrdered: boolean;
+  readonly streamerObs: StreamerObs;
+  /** The preference for a studio that is always there. */
+  readonly obsAtLaunch: boolean;
+  /** The streamer has turned the studio off in this run of the app. */
+  readonly isTurnedOff: boolean;
+  /** The warm studio has made way for the streamer's OBS. */
+  readonly hasMadeWay: boolean;
+}
+
+export type NextStep =
+  { readonly step: 'none' | 'arm' } | { readonly step: 'stop' | 're-arm'; readonly reason: string };
+
+const NONE = { step: 'none' } as const;
+
+export function nextStep(situation: Situation): NextStep {
+  const { studioVideo } = situation;
+  return studioVideo ? withStudio(situation, studioVideo) : withoutStudio(situation);
+}
+
+/** A studio that starts by itself is warm, and stands in nobody's way. */
+function withoutStudio(situation: Situation): NextStep {
+  const { isDesired, isLive, isGoLiveOrdered, streamerObs, hasMadeWay } = situation;
+  if (isLive || isGoLiveOrdered || streamerObs !== 'absent') return NONE;
+  const isMissed = hasMadeWay && keepWarm(situation).isKept;
+  return isDesired || isMissed ? { step: 'arm' } : NONE;
+}
+
+function withStudio(situation: Situation, studioVideo: Video): NextStep {
+  const { isDesired, video, isGoLiveOrdered, streamerObs } = situation;
+  if (streamerObs === 'publishing' && !isGoLiveOrdered) return { step: 'stop', reason: 'streamer-obs' };
+  const isSame = isSameVideo(studioVideo, video);
+  if (isDesired) return isSame ? NONE : { step: 're-arm', reason: 'reconcile:res-changed' };
+  const { isKept, reason } = keepWarm(situation);
+  if (!isKept) return { step: 'stop', reason: `reconcile:studio-off:${reason}` };
+  return isSame || reason === 'broadcasting' ? NONE : { step: 're-arm', reason: 'reconcile:res-changed-warm' };
+}
+
+type KeepWarm = Pick<Situation, 'isLive' | 'isGoLiveOrdered' | 'obsAtLaunch' | 'isTurnedOff'>;
+
+/** Whether a studio that the service doesn't want stays. A broadcast outranks every setting. */
+function keepWarm({ isLive, isGoLiveOrdered, obsAtLaunch, isTurnedOff }: KeepWarm) {
+  if (isLive || isGoLiveOrdered) return { isKept: true, reason: 'broadcasting' };
+  if (!obsAtLaunch) return { isKept: false, reason: 'obs-at-launch-off' };
+  if (isTurnedOff) return { isKept: false, reason: 'user-stopped' };
+  return { isKept: true, reason: 'keep-warm-for-preview' };
+}

@@ -1,0 +1,30 @@
+/** Why the last broadcast or studio ended, as far as pages have to explain it to the streamer. */
+import type { StopReason } from '#protocol/bridge-records.ts';
+
+export interface StopReasons {
+  readonly latest: () => StopReason | null;
+  readonly note: (reason: string) => void;
+  /** Takes a reason in the log's words. Most need no explanation, and then the earlier one stays. */
+  readonly noteTeardown: (teardown: string) => void;
+  readonly forget: () => void;
+}
+
+export function createStopReasons(): StopReasons {
+  let latest: StopReason | null = null;
+  const note = (reason: string) => void (latest = { reason, ts: Date.now() });
+  return {
+    latest: () => latest,
+    note,
+    noteTeardown(teardown) {
+      const reason = explained(teardown);
+      if (reason) note(reason);
+    },
+    forget: () => void (latest = null),
+  };
+}
+
+function explained(teardown: string): string | undefined {
+  if (/^reconcile:studio-off(:|$)/.test(teardown)) return 'mode-changed';
+  if (/^reconcile:res-changed(:|$)/.test(teardown)) return 'res-changed';
+  return teardown.includes('both-dark') ? 'both-dark' : undefined;
+}

@@ -1,0 +1,36 @@
+/** What the service's shared settings say about the studio. */
+import { filledText, finiteNumber } from '#shared/outside-data.ts';
+import type { AudioSplit, Video } from '../managed-obs/index.ts';
+
+export interface StudioWish {
+  /** The streamer wants a studio, on whatever device they have said so. */
+  readonly isDesired: boolean;
+  readonly video: Video;
+  readonly audioSplit: AudioSplit;
+}
+
+type Shared = Readonly<Record<string, unknown>>;
+
+export function studioWish(shared: Shared): StudioWish {
+  return { isDesired: Boolean(shared.studioDesired), video: wantedVideo(shared), audioSplit: wantedSplit(shared) };
+}
+
+function wantedVideo({ width, height, fps, streamOrientation }: Shared): Video {
+  const stored = { width: finiteNumber(width) || 1920, height: finiteNumber(height) || 1080 };
+  const [short, long] = [Math.min(stored.width, stored.height), Math.max(stored.width, stored.height)];
+  const rate = { fps: finiteNumber(fps) || 30 };
+  const orientation = filledText(streamOrientation) ?? 'landscape';
+  if (orientation === 'portrait') return { width: short, height: long, ...rate };
+  if (orientation === 'landscape') return { width: long, height: short, ...rate };
+  return { ...stored, ...rate };
+}
+
+const wantedSplit = ({ audioSplitEnabled, audioSplitMusicSource }: Shared): AudioSplit => ({
+  enabled: Boolean(audioSplitEnabled),
+  musicSource: filledText(audioSplitMusicSource) ?? '',
+});
+
+export const isSameVideo = (a: Video, b: Video): boolean =>
+  a.width === b.width && a.height === b.height && a.fps === b.fps;
+
+export const videoText = ({ width, height, fps }: Video): string => `${width}x${height}@${fps}`;
