@@ -18,14 +18,16 @@ export function createDesiredStudio(apiFetch: ApiFetch): DesiredStudio {
   let known: boolean | undefined;
   let isOffUnwritten = false;
   let writtenAt = -Infinity;
+  let writes = 0;
 
   const write = async (isDesired: boolean) => {
     known = isDesired;
     isOffUnwritten = !isDesired;
     writtenAt = Infinity;
+    const turn = ++writes;
     const body = { studioDesired: isDesired };
     const { ok } = await apiFetch('/api/streaming/settings/shared', { method: 'PUT', body });
-    if (known !== isDesired) return; // Another one is under way.
+    if (turn !== writes) return; // Another one is under way.
     writtenAt = performance.now();
     if (ok) isOffUnwritten = false;
   };
@@ -43,6 +45,9 @@ export function createDesiredStudio(apiFetch: ApiFetch): DesiredStudio {
       known = isDesired;
       return { isDesired, isNews };
     },
-    forget: () => void (known = undefined),
+    forget() {
+      known = undefined;
+      isOffUnwritten = false;
+    },
   };
 }

@@ -122,7 +122,9 @@ export function createGoLive(world: GoLiveWorld) {
       forceEnd.follow(status.body);
       const wish = presses.isOvertaken(status.askedAt) ? undefined : desiredStudio.read(status);
       if (!wish) return;
-      if (wish.isNews && !studio.isUp()) {
+      // The phone's own cloud studio sets the same mark, and needs nothing of this PC.
+      const isForThisPc = status.shared.cloudStudioEnabled !== true;
+      if (wish.isNews && isForThisPc && !studio.isUp()) {
         isOrderedElsewhere = true;
         void studio.arm({ goLive: presses.begin() });
       }
@@ -130,7 +132,7 @@ export function createGoLive(world: GoLiveWorld) {
         isOrderedElsewhere = false;
         streaming.setBroadcastIntent(false);
       }
-      studio.follow(status.shared, wish.isDesired);
+      studio.follow(status, wish.isDesired);
     },
     onSignedOut: desiredStudio.forget,
     /** The switcher has ended the studio's broadcast, and the engine has taken it off air. */

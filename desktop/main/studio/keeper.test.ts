@@ -57,6 +57,7 @@ function setUp() {
     obsAtLaunch: () => true,
     stopReasons: { noteTeardown: () => undefined },
     began: () => undefined,
+    ending: () => undefined,
     ended: () => undefined,
     failed: () => undefined,
     quitting: never,

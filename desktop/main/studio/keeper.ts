@@ -33,6 +33,8 @@ export interface KeeperWorld {
   readonly obsAtLaunch: () => boolean;
   readonly stopReasons: Pick<StopReasons, 'noteTeardown'>;
   readonly began: (studio: RunningStudio) => void;
+  /** OBS still answers, unless it has died. */
+  readonly ending: () => void;
   readonly ended: () => void;
   /** Hears of a studio that could not be started for the service. */
   readonly failed: (failure: StudioArmed) => void;
@@ -179,6 +181,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** The broadcast goes on meanwhile, and shows its card. */
   const replace = async (dead: RunningStudio, launch: Launch): Promise<void> => {
+    world.ending();
     await dead.handle.stop();
     world.ended();
     const answer = await patiently(() => bringUp(launch), { log: '[studio]', until: launch.controller.signal });
@@ -193,6 +196,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     isEnding = true;
     console.log(`[studio] stopping (${reason})`);
     world.stopReasons.noteTeardown(reason);
+    world.ending();
     await studio.handle.stop();
     running = undefined;
     isEnding = false;
@@ -254,7 +258,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   /** The streamer's OBS goes on air by itself, and nobody has asked for the studio's picture. */
   const makeWay = () => {
     const { streamerObs, isGoLiveOrdered } = streaming.shadow;
-    if (streamerObs !== 'publishing' || isGoLiveOrdered || launching?.goLive) return;
+    if (streamerObs !== 'publishing' || isGoLiveOrdered || launching?.goLive?.aborted === false) return;
     if (!running && !isStarting()) return;
     if (!hasMadeWay) console.log(`[studio] making way for the streamer's OBS`);
     hasMadeWay = true;
