@@ -129,3 +129,48 @@ test('viewers see all between Go Live and Stop, and nothing else', TIMED, async 
   };
   await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });
+
+test('an OBS that ends while viewers see the card is shown up to its end', TIMED, async () => {
+  const endEarly = async (way: 'platforms' | 'relay') => {
+    const { streaming, streams, ingestUrl } = await startDelayedPlane(way);
+    streaming.setReconnectCardConfig(false);
+    const obs = publishTestPicture(ingestUrl, PICTURE);
+    await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
+    await streaming.setDelay(60);
+    await eventually(async () => (await streaming.delayState()).activeSec === 4);
+    const lastFrame = obs.frame();
+    await obs.stop();
+    await eventually(() => streams()[0]?.end !== undefined);
+
+    expect(streams()[0]?.end?.how).toBe('unpublished');
+    const { frames, errors } = await decode(streams()[0]?.file ?? '');
+    const [live, held, ...others] = stretches(frames);
+    expect([errors, others]).toEqual([[], []]);
+    expect(lost(live, held)).toBeLessThan(FPS);
+    expect(Math.abs((held?.at(-1) ?? 0) - lastFrame)).toBeLessThan(FPS / 2);
+  };
+  await Promise.all([endEarly('platforms'), endEarly('relay')]);
+});
+
+test('an OBS that is back before delayed viewers have seen its end is never missed', TIMED, async () => {
+  const { streaming, streams, isHeld, ingestUrl } = await startDelayedPlane('relay');
+  const first = publishTestPicture(ingestUrl, PICTURE);
+  await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
+  await streaming.setDelay(8);
+  await isHeld(8);
+  await first.stop();
+  await sleep(2000);
+  const second = publishTestPicture(ingestUrl, { ...PICTURE, firstFrame: 10_000 });
+  await sleep(10_000);
+  await second.stop();
+  await eventually(() => streams()[0]?.end !== undefined, { timeoutMs: 20_000 });
+
+  expect(streams()).toHaveLength(1);
+  const { frames, errors } = await decode(streams()[0]?.file ?? '');
+  expect(errors).toEqual([]);
+  const [, before = [], after = [], ...others] = stretches(frames);
+  expect(others).toEqual([]);
+  expect(after[0]).toBe(10_000);
+  expect(frames.indexOf(10_000) - frames.indexOf(before.at(-1) ?? 0)).toBe(1);
+  expect(streams()[0]?.longestSilenceMs).toBeLessThan(1000);
+});

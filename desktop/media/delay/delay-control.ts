@@ -173,6 +173,7 @@ export class StreamDelay implements DelayControl {
     if (verdict.ok) {
       const isLonger = verdict.targetSec > this.#targetSec;
       this.#targetSec = verdict.targetSec;
+      this.#endsWhenDrained = false;
       this.stopFullCountdown();
       if (isLonger && this.#host) this.#startCountdown(this.#host, verdict.targetSec);
     }

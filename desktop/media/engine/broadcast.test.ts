@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DestinationRecord } from '#shared/streaming/destination.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
-import type { CloudRelay } from './parts.ts';
+import type { CloudRelay, DelayControl } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
 import { withoutFeatures } from './without-features.ts';
 
@@ -11,7 +11,11 @@ const DESTINATIONS: DestinationRecord[] = [
   { id: 3, platform: 'kick', isEnabled: false },
 ];
 
-function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> = {}) {
+function createBroadcast(
+  mode: SwitcherMode = null,
+  relay: Partial<CloudRelay> = {},
+  delay: Partial<DelayControl> = {},
+) {
   const reasons: string[] = [];
   const world = {
     mode,
@@ -35,7 +39,7 @@ function createBroadcast(mode: SwitcherMode = null, relay: Partial<CloudRelay> =
   };
   const { broadcast, running } = createBroadcastOnPaper({
     // Its relay remembers its settings in getters, which a copy would freeze.
-    parts: { ...parts, switcher, relay: Object.assign(parts.relay, relay) },
+    parts: { ...parts, switcher, relay: Object.assign(parts.relay, relay), delay: { ...parts.delay, ...delay } },
     mode: () => world.mode,
     fetchKeys: (id) =>
       Promise.resolve(
@@ -457,6 +461,21 @@ test('a broadcast whose delay still plays out after a Stop does not move off the
   broadcast.setRelayConfig({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } });
   await settled();
   expect([...running]).toEqual(before);
+});
+
+test('while the delay plays out after a Stop, an upright canvas, which has none, is off air until Go Live', async () => {
+  const { broadcast, world, running, settled } = createBroadcast(null, {}, { beginDrainOnStop: () => true });
+  world.destinations = [...DESTINATIONS, { id: 4, platform: 'tiktok', isEnabled: true, canvasId: 'portrait' }];
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  const receivers = () => [...running].map(({ output }) => new URL(output).hostname);
+  expect(receivers()).toEqual(['platform-1', 'platform-2', 'platform-4']);
+  broadcast.stopFanOutOnly();
+  await settled();
+  expect(receivers()).toEqual(['platform-1', 'platform-2']);
+  broadcast.orderGoLive(true);
+  await settled();
+  expect(receivers()).toEqual(['platform-1', 'platform-2', 'platform-4']);
 });
 
 test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {

@@ -185,7 +185,10 @@ export class Broadcast {
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
     this.permit.orderGoLive(isOrdered);
     if (isOrdered) this.#resumeSwitching();
-    if (isOrdered) this.world.parts.delay.takeBackStop();
+    if (isOrdered) {
+      this.world.parts.delay.takeBackStop();
+      this.fanOut.setPlayingOut(false);
+    }
     const source = this.#program ? this.#sourceOf(this.#program) : null;
     const path = this.programPath;
     if (this.fanOut.isSending) {
@@ -257,7 +260,7 @@ export class Broadcast {
   /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
-    if (parts.delay.beginDrainOnStop()) return;
+    if (parts.delay.beginDrainOnStop()) return this.fanOut.setPlayingOut(true);
     parts.delay.stopFullCountdown();
     this.permit.expectObsOnItsWay();
     this.#withdraw('user_stop');

@@ -49,6 +49,8 @@ export class FanOut {
   readonly #answers: DestinationAnswers;
   #skipped: readonly SkippedDestination[] = [];
   #isLive = false;
+  /** The streamer has stopped; only what is delayed still goes out. */
+  #isPlayingOut = false;
   /** Counts the turns; one that waits for the service gives up once a later one or a stop has come. */
   #latestTurn = 0;
   #isStarting = false;
@@ -109,10 +111,22 @@ export class FanOut {
     this.#startWhenAllEnded();
   }
 
+  /** Other canvases than the main one have no delay: their destinations end as soon as the streamer stops. */
+  setPlayingOut(isPlayingOut: boolean): void {
+    if (isPlayingOut === this.#isPlayingOut) return;
+    this.#isPlayingOut = isPlayingOut;
+    if (isPlayingOut) for (const record of this.records.filter(this.#hasOwnCanvas)) record.stop();
+    else if (this.#senders.isSupplying && !this.records.some(isForward)) void this.#amend();
+  }
+
+  readonly #hasOwnCanvas = ({ destination: { canvasId } }: Pick<DestProc, 'destination'>): boolean =>
+    Boolean(canvasId && this.world.source()?.canvasSources.has(canvasId));
+
   /** Ends everything that is sent. The records stay listed, "stopped", until the next start. */
   stopAll(reason: string): void {
     this.#endAll(reason);
     this.#isLive = false;
+    this.#isPlayingOut = false;
   }
 
   #endAll(reason: string): void {
@@ -201,7 +215,8 @@ export class FanOut {
 
   #serve({ destinations, skipped, canRetry }: PlannedDestinations): void {
     this.#skipped = skipped;
-    this.#senders.serve(destinations);
+    const wanted = (destination: ResolvedDestination) => !this.#isPlayingOut || !this.#hasOwnCanvas({ destination });
+    this.#senders.serve(destinations.filter(wanted));
     if (canRetry) this.#tryLater(() => this.#amend());
   }
 

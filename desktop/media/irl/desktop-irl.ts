@@ -11,6 +11,7 @@ import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.t
 import {
   NO_DELAY,
   NO_STUDIO,
+  PHASE,
   type AppendReply,
   type DelayReply,
   type DelayState,
@@ -241,6 +242,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
+    // Viewers who still wait behind the delay's card first see what it covers.
+    const { phase, activeSec } = this.delayState();
+    if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
+    if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
     const wasStudio = this.options.studioMode();
     // The broadcast was that of the streamer's OBS alone, and the studio goes on composing.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();

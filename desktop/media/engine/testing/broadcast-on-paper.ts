@@ -23,7 +23,8 @@ export function createBroadcastOnPaper({ onStart, canLaunch, endsAfterMs, ...wor
       const { config, target } = world.parts.relay;
       if (broadcast.programPath === null) return null;
       const program = plainProgram(`rtmp://127.0.0.1:1935${broadcast.programPath}`);
-      return { ...program, cloudRelay: config, cloudHost: target?.hostname ?? null };
+      const canvasSources = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/rerududi']]);
+      return { ...program, canvasSources, cloudRelay: config, cloudHost: target?.hostname ?? null };
     },
     publishAt: () => ({ isSilent: false, sequenceHeader: () => Buffer.alloc(0) }),
     audioMatrix: () => null,
