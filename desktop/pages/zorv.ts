@@ -44,7 +44,7 @@ type Listener = (payload: unknown) => void;
 
 function argumentOf(sends: Sent, args: readonly unknown[]): unknown {
   if (sends === 'nothing') return undefined;
-  if (sends === 'record or {}') return args[0] ?? {};
+  if (sends === 'record or {}' || sends === 'anything or {}') return args[0] ?? {};
   if (sends === 'text' || sends === 'record') return args[0];
   return Object.fromEntries(sends.map((field, index) => [field, args[index]]));
 }

@@ -352,10 +352,32 @@ export type ChatlogRun =
   | { readonly skipped: true; readonly reason?: 'no-account' | 'leased-elsewhere' }
   | { readonly error: string };
 
+/** What the page that watches a game is to do. */
 export interface VisionStatus {
+  /** The game; empty for none. */
   readonly slug: string;
+  /** Nothing is to be watched. */
   readonly standDown: boolean;
+  /** Empty until it is known. */
   readonly userId: string;
+  /** The page was lost lately. */
   readonly gone: boolean;
+  /** The input of OBS that shows the game; empty for the program's picture. Missing until OBS was asked. */
   readonly sourceName?: string;
+}
+
+/** What that page has seen. */
+export interface VisionReading {
+  readonly gameSlug: string;
+  readonly state: string;
+  readonly confidence: number;
+  readonly event?: string;
+  /** A class of window, in which an ad disturbs nobody. */
+  readonly window?: string;
+  readonly windowSecondsLeft?: number;
+  readonly packVersion: number;
+  /** The template that was found, and its score. */
+  readonly signalId: string;
+  readonly r: number;
+  readonly sessionId?: string;
 }

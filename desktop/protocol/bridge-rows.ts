@@ -1,7 +1,10 @@
 /** How a row of the bridge's table is written, and the types of both ends that follow from it. */
 
-/** The arguments that a member sends: none, the first, the first or an empty record, or all as fields of a record. */
-export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | readonly string[];
+/**
+ * The arguments that a member sends: none, the first, the first or an empty record, or all as fields of a record. Only
+ * what is sent as "anything" arrives as it is; a record's place never holds anything else.
+ */
+export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 
 /** The types are for the compiler alone. */
 export interface Row<Parameters extends unknown[], Received, Answer> {
@@ -27,6 +30,11 @@ export function record<Fields, Answer>(): Row<[fields: Fields], Untrusted<Fields
 /** For members that pages may call without any argument. */
 export function recordOrEmpty<Fields, Answer>(): Row<[fields?: Fields], Untrusted<Fields>, Answer> {
   return { sends: 'record or {}' };
+}
+
+/** For handlers that tell a page what is wrong with its argument. */
+export function anythingOrEmpty<Fields, Answer>(): Row<[fields?: Fields], unknown, Answer> {
+  return { sends: 'anything or {}' };
 }
 
 /** For members with a parameter for each field. */

@@ -53,9 +53,11 @@ import type {
   StudioArmed,
   Transform,
   Video,
+  VisionReading,
   VisionStatus,
 } from './bridge-records.ts';
 import {
+  anythingOrEmpty,
   event,
   fields,
   nothing,
@@ -220,7 +222,7 @@ export const REQUESTS = {
   'chatlog.status': record<ChatChannel, ChatlogStatus>(),
   'chatlog.sync': nothing<ChatlogRun>(),
 
-  'vision:reading': recordOrEmpty<object, { ok: boolean; reason?: string }>(),
+  'vision:reading': anythingOrEmpty<VisionReading, { ok: boolean; reason?: string }>(),
   'gameState.status': nothing<GameStateStatus | Refusal | null>(),
 };
 

@@ -23,6 +23,7 @@ export function registerBridge<const Features extends readonly Feature[], Unbuil
 
 function received(sends: Sent, argument: unknown): unknown {
   if (sends === 'nothing') return undefined;
+  if (sends === 'anything or {}') return argument;
   return sends === 'text' ? filledText(argument) : recordOf(argument);
 }
 

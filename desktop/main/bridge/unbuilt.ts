@@ -72,6 +72,4 @@ export const unbuilt = {
   'obs.live.removeSceneItem': noStudio,
   'obs.live.screenshot': noStudio,
   'obs.live.stats': noStudio,
-
-  'vision:reading': () => ({ ok: false, reason: 'no_vision_window' }),
 } satisfies Partial<BridgeHandlers>;

@@ -149,6 +149,7 @@ export function createStudio(world: StudioWorld) {
   return {
     stopReasons,
     isUp: () => keeper.running() !== undefined,
+    running: keeper.running,
     /** The studio that runs or is being started. */
     current: () => keeper.running() ?? (keeper.isStarting() ? { password: undefined } : undefined),
     arm: keeper.arm,

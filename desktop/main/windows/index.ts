@@ -11,12 +11,13 @@ import { developerMenu } from './app-menu.ts';
 import { createFirstReveal } from './first-reveal.ts';
 import { createLoginItem, startedHidden } from './login-item.ts';
 import { createMainWindows } from './main-window.ts';
-import { bringToFront, createServiceWindows } from './service-window.ts';
+import { bringToFront, createServicePages, createServiceWindows } from './service-window.ts';
 import { createSplashWindow } from './splash.ts';
 import { createStreamerWindows } from './streamer-window.ts';
 import { createAppTray } from './tray.ts';
 
 export type { MainWindows } from './main-window.ts';
+export { isLoadFailure, type OpenServicePage, type ServicePage } from './service-window.ts';
 
 export interface WindowsWorld {
   readonly shell: Shell;
@@ -44,13 +45,14 @@ export function createAppWindows(world: WindowsWorld) {
     onMainWindowClosed,
   } = world;
   const { app, desktop, session } = shell;
-  const openServiceWindow = createServiceWindows({
+  const openServicePage = createServicePages({
     windows: shell.windows,
     session,
     config,
     icon: files.ICON,
     bridgeScript: files.PAGE_BRIDGE,
   });
+  const openServiceWindow = createServiceWindows(openServicePage);
   const canHide = () => !isQuitting() && tray.hasTray();
   const firstReveal = createFirstReveal({
     createSplashWindow: () =>
@@ -101,6 +103,7 @@ export function createAppWindows(world: WindowsWorld) {
 
   return {
     ...main,
+    openServicePage,
     openStreamerWindow: streamer.openStreamerWindow,
     /** The splash no longer waits for the studio. */
     markStudioEstablished: () => firstReveal.reach('studioEstablished'),

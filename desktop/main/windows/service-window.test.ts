@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readConfig } from '#platform/os/config.ts';
 import { createEvents } from '#platform/shell/events.ts';
 import type { ShellWindow, WindowEvents } from '#platform/shell/shell.ts';
-import { createServiceWindows } from './service-window.ts';
+import { createServicePages, createServiceWindows } from './service-window.ts';
 
 const SECOND_MS = 1000;
 
@@ -14,14 +14,14 @@ function openWindow(isPersistent: boolean) {
   const { on, emit } = createEvents<WindowEvents>();
   const loads = vi.fn();
   const window: Partial<ShellWindow> = { on, load: loads, userAgent: () => '', setUserAgent: () => undefined };
-  const open = createServiceWindows({
+  const openPage = createServicePages({
     windows: { create: () => window as ShellWindow },
     session: { clearHttpCache: async () => undefined },
     config: readConfig([], {}),
     icon: '',
     bridgeScript: '',
   });
-  open({ title: 'Test', width: 1, height: 1, section: '', isPersistent });
+  createServiceWindows(openPage)({ title: 'Test', width: 1, height: 1, section: '', isPersistent });
   return { emit, loads };
 }
 

@@ -21,9 +21,21 @@ export interface ServiceWindowWorld {
 }
 
 /** `title` comes without the environment's name, which is added here. */
-export interface ServiceWindowOptions extends Omit<WindowOptions, 'bridge' | 'icon'> {
+export interface ServicePageOptions extends Omit<WindowOptions, 'bridge' | 'icon'> {
   /** The part of the URL after the web app's address. */
   readonly section: string;
+  readonly launchArgs?: readonly string[];
+}
+
+export interface ServicePage {
+  readonly window: ShellWindow;
+  /** The window stays empty until this is called. */
+  readonly load: () => void;
+}
+
+export type OpenServicePage = (options: ServicePageOptions) => ServicePage;
+
+export interface ServiceWindowOptions extends ServicePageOptions {
   /** Tries again until the service can be reached. */
   readonly isPersistent?: boolean;
 }
@@ -32,27 +44,32 @@ export type OpenServiceWindow = (options: ServiceWindowOptions) => ShellWindow;
 
 export const isLoadFailure = (code: number) => code !== REPLACED;
 
-export function createServiceWindows(world: ServiceWindowWorld): OpenServiceWindow {
+export function createServicePages(world: ServiceWindowWorld): OpenServicePage {
   const { windows, session, config, icon, bridgeScript } = world;
   const webApp = shellUrl(config.apiBaseUrl);
-  return ({ section, isPersistent, ...options }) => {
+  return ({ section, launchArgs = [], ...options }) => {
     const window = windows.create({
       backgroundColor: '#141110',
       ...options,
       title: options.title + envTitleSuffix(config),
       icon,
-      bridge: { script: bridgeScript, origins: [new URL(webApp).origin] },
+      bridge: { script: bridgeScript, origins: [new URL(webApp).origin], launchArgs },
     });
     window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
     session.clearHttpCache().catch(() => undefined); // A failure does no harm: the headers keep the page itself fresh.
-    keepLoaded(window, {
-      load: () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' }),
-      title: options.title,
-      isPersistent: isPersistent === true,
-    });
-    return window;
+    const load = () => window.load(webApp + section, { pragma: 'no-cache', 'cache-control': 'no-cache' });
+    return { window, load };
   };
 }
+
+/** Windows that load their page at once, and again whenever it is lost. */
+export const createServiceWindows =
+  (openPage: OpenServicePage): OpenServiceWindow =>
+  ({ isPersistent = false, ...options }) => {
+    const { window, load } = openPage(options);
+    keepLoaded(window, { load, title: options.title, isPersistent });
+    return window;
+  };
 
 interface KeptPage {
   readonly load: () => void;

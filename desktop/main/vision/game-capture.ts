@@ -1,0 +1,51 @@
+/** Finds the input of the running OBS that shows the game, for the page that watches it. */
+import type { NamedInput } from '#protocol/bridge-records.ts';
+import { errorText } from '#shared/error-text.ts';
+import { createLiveObs } from '../managed-obs/index.ts';
+
+/** Later versions of the kind begin with it too. */
+export const GAME_CAPTURE_KIND_PREFIX = 'game_capture';
+/** The streamer may add a game capture while playing. */
+const REFRESH_MS = 60_000;
+
+/** The connection to the studio's OBS, while one runs. */
+export type RunningObs = () => Parameters<typeof createLiveObs>[0] | undefined;
+
+export const isGameCaptureKind = (kind: string) => kind.startsWith(GAME_CAPTURE_KIND_PREFIX);
+
+/** No name unless there is exactly one: the page then watches the program, instead of a guess. */
+export function pickGameCaptureSource(inputs: readonly NamedInput[]) {
+  const names = new Set(inputs.filter(({ kind }) => isGameCaptureKind(kind)).map(({ name }) => name.trim()));
+  names.delete('');
+  const [name = ''] = names;
+  return { name: names.size === 1 ? name : '', candidates: names.size };
+}
+
+export function createGameCapture(runningObs: RunningObs) {
+  let source: string | undefined;
+  let askedAt = 0;
+
+  async function refresh(isForced: boolean): Promise<void> {
+    const obs = runningObs();
+    const now = Date.now();
+    if (!obs || (!isForced && source !== undefined && now - askedAt < REFRESH_MS)) return;
+    const { name, candidates } = pickGameCaptureSource(await createLiveObs(obs).listInputs());
+    askedAt = now;
+    if (name !== source) {
+      const found = name ? `"${name}"` : `none (${candidates} candidates) — tier B reads the program output`;
+      console.log(`[vision] game capture source: ${found}`);
+    }
+    source = name;
+  }
+
+  return {
+    /** Nothing until an OBS was asked. */
+    source: () => source,
+    /** Nobody waits for OBS: what it says goes with the next status. */
+    refresh(isForced = false) {
+      refresh(isForced).catch((error: unknown) => {
+        console.warn(`[vision] could not enumerate OBS inputs: ${errorText(error)}`);
+      });
+    },
+  };
+}
