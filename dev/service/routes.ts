@@ -13,7 +13,16 @@ import {
   writeShared,
 } from './relay.ts';
 import type { RoutedRequest, ServiceRequest } from './request.ts';
-import { listScenes, newScenes, oneScene, type Scenes, textPage, twitchKey } from './scenes.ts';
+import {
+  activateScene,
+  listScenes,
+  newScenes,
+  oneScene,
+  putScene,
+  type Scenes,
+  textPage,
+  twitchKey,
+} from './scenes.ts';
 import {
   type SignIn,
   account,
@@ -70,6 +79,8 @@ const signedIn: Record<string, Handler> = {
   'GET /api/streaming/keys/twitch': twitchKey,
   'GET /api/streaming/scenes': listScenes,
   'GET /api/streaming/scenes/:id': oneScene,
+  'PUT /api/streaming/scenes/:id': putScene,
+  'POST /api/streaming/scenes/:id/activate': activateScene,
   'GET /api/streaming/settings': settings,
   'PUT /api/streaming/settings/shared': writeShared,
   'GET /api/streaming/relay/status': relayStatus,

@@ -1,10 +1,14 @@
 /** The streamer's scenes, and the pages that draw the overlays in them. */
+import { isRecord, recordOf } from '#shared/outside-data.ts';
+import { validateScene } from '#shared/scene-schema/validate.ts';
 import type { RoutedRequest } from './request.ts';
 
 export interface SceneRow {
   readonly id: number | string;
   readonly name?: string;
   readonly scene: object;
+  /** Milliseconds since the epoch. */
+  readonly updatedAt?: number;
 }
 
 export interface Scenes {
@@ -23,6 +27,31 @@ export const listScenes = ({ scenes, activeSceneId }: Scenes): Response =>
 export function oneScene({ scenes }: Scenes, { parts }: RoutedRequest): Response {
   const row = scenes.find(({ id }) => String(id) === parts.id);
   return row ? Response.json(row) : missing('not_found');
+}
+
+/** Any device may do this at any moment. */
+export function writeScene({ scenes }: Pick<Scenes, 'scenes'>, row: SceneRow): SceneRow {
+  const index = scenes.findIndex(({ id }) => String(id) === String(row.id));
+  const before = scenes[index];
+  const written = { ...before, ...row, updatedAt: Math.max(Date.now(), (before?.updatedAt ?? 0) + 1) };
+  scenes.splice(before ? index : scenes.length, 1, written);
+  return written;
+}
+
+export function putScene(state: Scenes, { parts, body }: RoutedRequest): Response {
+  const row = state.scenes.find(({ id }) => String(id) === parts.id);
+  const { name, scene } = recordOf(body);
+  const validity = validateScene(scene);
+  if (!row) return missing('not_found');
+  if (!validity.ok || !isRecord(scene)) return Response.json({ error: validity }, { status: 400 });
+  return Response.json({ scene: writeScene(state, { ...row, scene, ...(typeof name === 'string' && { name }) }) });
+}
+
+export function activateScene(state: Scenes, { parts }: RoutedRequest): Response {
+  const row = state.scenes.find(({ id }) => String(id) === parts.id);
+  if (!row) return missing('not_found');
+  state.activeSceneId = row.id;
+  return Response.json({ ok: true });
 }
 
 export const twitchKey = ({ twitchKey: streamKey }: Scenes): Response =>
