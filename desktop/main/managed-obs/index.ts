@@ -17,14 +17,19 @@ import { reapManagedObs } from './install/reaper.ts';
 import { portraitInstanceDir } from './launch/multicanvas-plan.ts';
 import { startStudio, STUDIO_PORT, type StudioInputs } from './launch/start-studio.ts';
 
+export { compileForObs, NO_HANGS, STUDIO_CAMERA } from './build/compile-for-obs.ts';
 export type { QuarantineEntry } from './build/hang-recovery.ts';
 export type { StudioHandle } from './build/studio-handle.ts';
+export type { ObsEvent } from './connection/obs-client.ts';
 export { isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
 export { multicanvasEnabledFor } from './launch/multicanvas-plan.ts';
 export { readStudioUrl } from './launch/service-reads.ts';
+export { subscribeObsEvents } from './live/events.ts';
 export { createLiveObs, type LiveObs } from './live/live-obs.ts';
+export type { LiveItem, LiveScene } from './live/read-scene.ts';
 export type { AudioSplit } from './output/recording-settings.ts';
 export type { Video } from './profile/video.ts';
+export { ARTIFACT_SCENES, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
 /** In a development tree without `vendor/obs`. */
 export const NOT_INSTALLED = 'the studio is not installed';

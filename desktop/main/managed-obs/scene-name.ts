@@ -12,6 +12,14 @@ export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 /** Comes and goes at once, to see whether OBS takes changes or to make it save. No list of scenes may show it. */
 export const PROBE_SCENE = '__zorv_mutate_probe__';
 
+/** Scenes that are of use only while OBS starts. "Scene" is the empty one that OBS makes for itself. */
+export const ARTIFACT_SCENES: ReadonlySet<string> = new Set([
+  'Scene',
+  PROBE_SCENE,
+  LEGACY_STUDIO_SCENE_NAME,
+  STUDIO_SCENE_NAME,
+]);
+
 export function sceneNameForId(id: number | string): string {
   return `${SCENE_PREFIX}-${id}`;
 }

@@ -17,6 +17,8 @@ import { type StudioWish, videoText } from './wish.ts';
 export interface RunningStudio extends LaunchedStudio {
   /** What it was started with. */
   readonly video: Video;
+  /** Routes the sound as the streamer has chosen: inputs that were built anew are back on all tracks. Never fails. */
+  readonly reapplySound: () => Promise<void>;
 }
 
 export interface ArmOptions {
@@ -120,7 +122,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
     try {
       const inputs: LaunchInputs = { video, audioSplit, vertical: await world.vertical(), signal };
       const launched = await world.launch({ ...inputs, goLive: !isWarm });
-      running = { ...launched, video };
+      const reapplySound = () => launched.handle.reapplyAudioMatrix(wish().audioSplit, undefined);
+      running = { ...launched, video, reapplySound };
     } catch (error) {
       return refusal(signal.aborted ? 'stopped' : errorText(error));
     }

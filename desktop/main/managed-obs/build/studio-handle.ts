@@ -7,6 +7,7 @@ import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call, obsCanvas } from '../connection/requests.ts';
+import type { SceneLike } from '../launch/multicanvas-plan.ts';
 import type { ObsProgram } from '../launch/obs-program.ts';
 import type { SceneSource } from '../launch/scene-source.ts';
 import type { StudioScenes } from '../launch/studio-scenes.ts';
@@ -15,7 +16,7 @@ import type { StudioSound } from '../output/studio-sound.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { buildScene, unlessRefused } from './build-scene.ts';
 import { compileForObs, NO_HANGS, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
-import type { SceneId } from './hang-recovery.ts';
+import type { HangRecovery, SceneId } from './hang-recovery.ts';
 
 export interface ApplySceneOptions {
   /** Makes it the program scene at the end; on unless it is false. */
@@ -29,6 +30,10 @@ export interface StudioHandle
   readonly ws: ObsClient;
   /** Only the scenes of "model" may be made to follow the service. */
   readonly sceneSource: SceneSource;
+  /** The service's scenes as OBS has them from its start: none with another source. */
+  readonly builtFrom: readonly SceneLike[];
+  /** Sources of a scene that the start built with a risky setting off. */
+  readonly degraded: HangRecovery['degraded'];
   /** Ids are keys by exact value: a number and its digits as text are different scenes. */
   readonly setScene: (id: SceneId) => Promise<void>;
   /** Rebuilds a scene, or makes one that is new in the service. The stream never notices. */
@@ -43,6 +48,9 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly client: ObsClient;
   readonly sceneSource: SceneSource;
   readonly scenes: StudioScenes;
+  /** All scenes of the service. */
+  readonly list: readonly SceneLike[];
+  readonly hangs: Pick<HangRecovery, 'degraded'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
@@ -57,6 +65,8 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     watchdog: program.watchdog,
     ws: client,
     sceneSource: studio.sceneSource,
+    builtFrom: studio.sceneSource === 'model' ? studio.list : [],
+    degraded: (id) => studio.hangs.degraded(id),
     setScene: (id) =>
       inTurn(async () => {
         const scene = scenes.get(id);

@@ -73,7 +73,7 @@ interface Running extends Established {
  */
 export async function startStudio(inputs: StudioInputs, world: StudioWorld): Promise<StudioHandle> {
   const launch = await readLaunch(inputs, world);
-  const { install, studioUrl, baseUrl, apiFetch } = launch;
+  const { install, studioUrl, baseUrl, apiFetch, list, hangs } = launch;
   const running = await attempt(launch, true).catch((error: unknown) => {
     throwIfCalledOff(launch);
     console.warn(`[studio] the first attempt failed: ${errorText(error)}`);
@@ -82,7 +82,7 @@ export async function startStudio(inputs: StudioInputs, world: StudioWorld): Pro
   // Only now: OBS deadlocks when its window is hidden while it starts to draw.
   void hideObsWindowByPid(running.program.obs.pid, launch.flags);
   const onStopped = () => maskObsLogs(install.baseDir);
-  return createStudioHandle({ ...running, studioUrl, baseUrl, apiFetch, onStopped });
+  return createStudioHandle({ ...running, list, hangs, studioUrl, baseUrl, apiFetch, onStopped });
 }
 
 async function readLaunch(inputs: StudioInputs, world: StudioWorld): Promise<Launch> {

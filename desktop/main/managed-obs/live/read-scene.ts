@@ -1,47 +1,51 @@
-/** Reads a scene of the running OBS in the form in which scene collections are read, to be turned into one of ours. */
+/** Reads a scene of the running OBS in the form in which scene collections are read. */
 import type { Size } from '#shared/obs-import/canvas-scaling.ts';
-import { CAMERA_KINDS, type ParsedObsCollection, type ParsedObsItem } from '#shared/obs-import/parse-collection.ts';
+import { CAMERA_KINDS, type ParsedObsItem } from '#shared/obs-import/parse-collection.ts';
 import { asText, filledText, isHttpsUrl, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { Ask } from '../build/build-scene.ts';
 import { STUDIO_CAMERA } from '../build/compile-for-obs.ts';
 import type { ObsData } from '../connection/obs-client.ts';
 import { isInternalProbe } from '../scene-name.ts';
 
+export interface LiveItem extends ParsedObsItem {
+  readonly itemId: number;
+}
+
 export interface LiveScene {
-  /** It holds this one scene. */
-  readonly collection: ParsedObsCollection;
+  readonly canvas: Size;
+  /** The bottom of the stack first. */
+  readonly items: readonly LiveItem[];
   /** Of images, by the name of their source. */
   readonly imageSizes: ReadonlyMap<string, Size>;
 }
 
-/** Fails when OBS doesn't answer, or has no such scene. */
+/** Fails unless OBS tells all of it: whoever compares the scene must not take silence for an edit. */
 export async function readScene(ask: Ask, sceneName: string): Promise<LiveScene> {
-  const canvas = await ask('GetVideoSettings');
+  const { baseWidth, baseHeight } = await ask('GetVideoSettings');
   const { sceneItems } = await ask('GetSceneItemList', { sceneName });
-  const rawItems = listOf(sceneItems).filter(isRecord);
-  const settingsByName = new Map<unknown, ObsData>();
-  for (const { sourceName, inputKind } of rawItems) {
-    if (!filledText(inputKind) || sourceName === STUDIO_CAMERA) continue;
-    const { inputSettings } = await ask('GetInputSettings', { inputName: sourceName });
-    settingsByName.set(sourceName, recordOf(inputSettings));
+  const rawItems = listOf(sceneItems)
+    .filter(isRecord)
+    .filter(({ sourceName }) => !isInternalProbe(sourceName));
+  const items: LiveItem[] = [];
+  for (const item of rawItems) {
+    // The service's scene says which camera it is.
+    const isRead = filledText(item.inputKind) !== undefined && item.sourceName !== STUDIO_CAMERA;
+    const answer = isRead ? await ask('GetInputSettings', { inputName: item.sourceName }) : {};
+    items.push(shapeItem(item, recordOf(answer.inputSettings)));
   }
-  const { items, imageSizes } = shapeLiveSceneItems(rawItems, settingsByName);
-  const baseCanvas = { w: Number(canvas.baseWidth), h: Number(canvas.baseHeight) };
-  return { collection: { baseCanvas, scenes: [{ name: sceneName, isActive: true, items }] }, imageSizes };
+  const images = rawItems.filter(({ inputKind }) => inputKind === 'image_source');
+  return {
+    canvas: { w: Number(baseWidth), h: Number(baseHeight) },
+    items,
+    imageSizes: new Map(images.map((item) => [asText(item.sourceName), sourceSize(item)])),
+  };
 }
 
-export function shapeLiveSceneItems(rawItems: readonly ObsData[], settingsByName: ReadonlyMap<unknown, ObsData>) {
-  const shown = rawItems.filter(({ sourceName }) => !isInternalProbe(sourceName));
-  const items = shown.map((item) => shapeItem(item, settingsByName.get(item.sourceName) ?? {}));
-  const images = shown.filter(({ inputKind }) => inputKind === 'image_source');
-  const imageSizes = new Map(images.map((item) => [asText(item.sourceName), sourceSize(item)] as const));
-  return { items, imageSizes };
-}
-
-function shapeItem(item: ObsData, settings: ObsData): ParsedObsItem {
+function shapeItem(item: ObsData, settings: ObsData): LiveItem {
   const transform = recordOf(item.sceneItemTransform);
   const { boundsType } = transform;
   return {
+    itemId: Number(item.sceneItemId),
     sourceName: asText(item.sourceName ?? ''),
     ...classify(item, settings),
     pos: { x: Number(transform.positionX) || 0, y: Number(transform.positionY) || 0 },

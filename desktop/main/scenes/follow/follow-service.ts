@@ -1,0 +1,174 @@
+/**
+ * Makes the scenes of the running OBS follow the service's, which the streamer may edit on any device: which scene is on
+ * program, which scenes there are, which overlays show.
+ */
+import { errorText } from '#shared/error-text.ts';
+import { recordOf } from '#shared/outside-data.ts';
+import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
+import { type LiveObs, sceneNameForId, type StudioHandle } from '../../managed-obs/index.ts';
+import type { ServiceStatus } from '../../service-link/index.ts';
+import { ACTIVE_SCENE } from '../active-scene.ts';
+import type { FreshChanges } from '../fresh-changes.ts';
+import { overlayKey, type ScenesInObs } from '../in-obs.ts';
+import type { SceneList, SceneRow, ServiceScenes } from '../service-scenes.ts';
+import { activeSlotFromSwitchEvents, missingModelScenes, orphanScenesToRemove, resolveSceneFlip } from './rules.ts';
+
+export interface FollowWorld {
+  readonly handle: Pick<StudioHandle, 'setScene' | 'applyScene' | 'setOverlay'>;
+  readonly obs: Pick<LiveObs, 'requestScenes' | 'removeScene' | 'listSceneItems'>;
+  readonly service: ServiceScenes;
+  readonly inObs: ScenesInObs;
+  readonly freshChanges: FreshChanges;
+  /** Puts it on program, at the service as well. */
+  readonly showScene: (sceneId: number) => Promise<boolean>;
+  /** After scenes were built anew: their inputs are heard on all tracks. */
+  readonly reapplySound: () => Promise<void>;
+  readonly isOver: () => boolean;
+}
+
+export function createFollower(world: FollowWorld) {
+  const { handle, obs, service, inObs, freshChanges, showScene, reapplySound, isOver } = world;
+  /** Overlays that couldn't be shown or hidden. Another try makes sense only when something else is wanted. */
+  const refused = new Map<string, boolean>();
+  let appliedSlot: string | undefined;
+  let defaultSceneBySource: unknown;
+
+  const followActiveScene = async ({ activeId }: SceneList, askedAt: number) => {
+    if (activeId === undefined || activeId === inObs.sceneOnProgram()) return;
+    if (!freshChanges.isKnownSince(ACTIVE_SCENE, askedAt)) return;
+    try {
+      await handle.setScene(activeId);
+      inObs.setSceneOnProgram(activeId);
+      console.log(`[reconcile] applied active scene → ${activeId}`);
+    } catch (error) {
+      console.warn(`[reconcile] setScene deferred: ${errorText(error)}`);
+    }
+  };
+
+  // Which scenes there are
+
+  const followSceneSet = async ({ ids, rows }: SceneList) => {
+    if (ids.length === 0) return;
+    const { scenes, currentProgramSceneName } = await obs.requestScenes();
+    const names = scenes.map(({ name }) => name);
+    for (const name of orphanScenesToRemove(names, ids, currentProgramSceneName)) {
+      if (isOver()) return;
+      // A scene of the streamer's own may have the name of an empty one that OBS begins with.
+      const isKept = name === 'Scene' && (await obs.listSceneItems(name)).length > 0;
+      if (isKept) continue;
+      const { ok } = await obs.removeScene(name);
+      if (ok) console.log(`[reconcile] removed orphaned OBS scene → ${name}`);
+    }
+    const missing = missingModelScenes(names, ids);
+    let hasBuilt = false;
+    for (const row of rows.filter(({ id }) => missing.includes(id))) {
+      if (isOver()) return;
+      hasBuilt = (await buildMissing(row)) || hasBuilt;
+    }
+    if (hasBuilt) await reapplySound();
+  };
+
+  const buildMissing = async (row: SceneRow): Promise<boolean> => {
+    const name = sceneNameForId(row.id);
+    try {
+      await inObs.inTurn(() => handle.applyScene(row.id, row.scene, { activate: false, fromModel: true }));
+      inObs.record(row);
+      console.log(`[reconcile] created missing OBS scene → ${name}`);
+      return true;
+    } catch (error) {
+      console.warn(`[reconcile] create missing scene ${name} deferred: ${errorText(error)}`);
+      return false;
+    }
+  };
+
+  // Which overlays show
+
+  const followOverlays = async ({ rows }: SceneList, askedAt: number) => {
+    for (const { id: sceneId, scene } of rows) {
+      if (isLiveManaged(scene)) continue;
+      for (const { id, type, visible } of scene.sources) {
+        const isFollowed = type === 'browser' || type === 'image';
+        const key = overlayKey(sceneId, id);
+        const isSettled = inObs.visibility(sceneId, id) === visible || refused.get(key) === visible;
+        if (!isFollowed || isSettled || !freshChanges.isKnownSince(key, askedAt)) continue;
+        if (isOver()) return;
+        await followOverlay(sceneId, id, visible);
+      }
+    }
+  };
+
+  const followOverlay = async (sceneId: number, sourceId: string, visible: boolean) => {
+    const key = overlayKey(sceneId, sourceId);
+    try {
+      await handle.setOverlay(sceneId, sourceId, visible);
+      inObs.setVisibility(sceneId, sourceId, visible);
+      refused.delete(key);
+      console.log(`[reconcile] applied overlay ${key} → ${visible}`);
+    } catch (error) {
+      refused.set(key, visible);
+      console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);
+    }
+  };
+
+  const look = async ({ body, shared }: ServiceStatus) => {
+    const askedAt = performance.now();
+    const list = await service.list();
+    if (!list || isOver()) return;
+    await followActiveScene(list, askedAt);
+    await followSceneSet(list).catch((error: unknown) =>
+      console.warn(`[reconcile] scene-existence sweep deferred: ${errorText(error)}`),
+    );
+    await followOverlays(list, askedAt);
+    defaultSceneBySource = shared.defaultSceneBySource ?? {};
+    // The switcher tells of a change at once, but that may have been missed.
+    await flip(activeSlotFromSwitchEvents(recordOf(body.activeSession).switchEvents));
+  };
+
+  // The scene of each source
+
+  const flip = async (slot: string | undefined) => {
+    // Before the first status nobody knows the scenes, and that status tells the source as well.
+    if (defaultSceneBySource === undefined || isOver()) return;
+    const decision = resolveSceneFlip({
+      slot,
+      appliedSlot,
+      appliedSceneId: inObs.sceneOnProgram(),
+      defaultSceneBySource,
+    });
+    appliedSlot = decision.nextAppliedSlot;
+    if (decision.reason === 'unmapped') {
+      console.log(`[studio] active source → ${slot} (no default scene mapped — leaving scene as-is)`);
+    }
+    if (decision.reason !== 'flip') return;
+    const { sceneId } = decision;
+    console.log(`[studio] active source → ${slot}; flipping to its default scene ${sceneId}`);
+    try {
+      if (await showScene(sceneId)) console.log(`[studio] applied default scene ${sceneId} for active source ${slot}`);
+    } catch (error) {
+      console.warn(`[studio] per-source scene flip deferred: ${errorText(error)}`);
+    }
+  };
+
+  let isLooking = false;
+  let next: ServiceStatus | undefined;
+
+  return {
+    /** One look at a time; of the statuses that come meanwhile only the newest counts. */
+    async follow(status: ServiceStatus): Promise<void> {
+      next = status;
+      if (isLooking) return;
+      isLooking = true;
+      while (next && !isOver()) {
+        const latest: ServiceStatus = next;
+        next = undefined;
+        await look(latest);
+      }
+      isLooking = false;
+    },
+    flip,
+    /** The scene was built anew, so that what was refused may work now. */
+    forgetRefused(sceneId: number): void {
+      for (const key of refused.keys()) if (key.startsWith(overlayKey(sceneId, ''))) refused.delete(key);
+    },
+  };
+}

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { activeSlotFromSwitchEvents, missingModelScenes, orphanScenesToRemove, resolveSceneFlip } from './rules.ts';
+
+test('OBS gets the scenes of the service, and keeps the streamer’s own and the one on program', () => {
+  const live = ['VeskStream-3', 'ReruDudi-4', 'ReruDudi-5', 'VeskStream-9', 'Mine', 'Scene', 'VeskStream-Studio'];
+  expect(orphanScenesToRemove(live, [3, 5, 6], 'VeskStream-9')).toEqual(['ReruDudi-4', 'Scene', 'VeskStream-Studio']);
+  expect(missingModelScenes(live, [3, 5, 6])).toEqual([6]);
+  expect(orphanScenesToRemove(live, [], 'Mine')).toEqual([]);
+});
+
+test('the history tells the source on air, and nothing while the card shows', () => {
+  expect(activeSlotFromSwitchEvents([{ to: 'A' }, { to: 3 }])).toBe('3');
+  expect(activeSlotFromSwitchEvents([{ to: 'A' }, { to: 'FB' }])).toBeUndefined();
+  expect(activeSlotFromSwitchEvents(undefined)).toBeUndefined();
+});
+
+test.each([
+  [{}, 'flip'],
+  [{ appliedSceneId: 7 }, 'already_applied'],
+  [{ appliedSlot: 'B' }, 'unchanged'],
+  [{ slot: 'FB' }, 'no_source'],
+  [{ slot: 'C' }, 'unmapped'],
+  [{ slot: 'D' }, 'invalid_scene'],
+])('with %j the scene on program: %s', (change, reason) => {
+  const defaultSceneBySource = { B: '7', C: null, D: 'none' };
+  const flip = resolveSceneFlip({ slot: 'B', appliedSlot: 'A', appliedSceneId: 3, defaultSceneBySource, ...change });
+  expect(flip.reason).toBe(reason);
+  expect(flip.nextAppliedSlot).toBe(reason === 'no_source' ? 'A' : ((change as { slot?: string }).slot ?? 'B'));
+});

@@ -1,0 +1,67 @@
+/** What the streamer does with the service's scenes on a page: shows one, applies its edits, shows or hides an overlay. */
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import { finiteNumber } from '#shared/outside-data.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import { answering } from '../bridge/answers.ts';
+import { type ActivateScene, soon } from './active-scene.ts';
+import type { FreshChanges } from './fresh-changes.ts';
+import { overlayKey } from './in-obs.ts';
+import type { LiveScenes } from './live-scenes.ts';
+import type { ServiceScenes } from './service-scenes.ts';
+
+export interface PressesWorld {
+  /** Of the studio that is up at that moment. */
+  readonly running: () => LiveScenes | undefined;
+  readonly service: ServiceScenes;
+  readonly freshChanges: FreshChanges;
+  readonly activateScene: ActivateScene;
+}
+
+export function pressHandlers({ running, service, freshChanges, activateScene }: PressesWorld) {
+  const applyScene = async (sceneId: number, activate: boolean): Promise<boolean> => {
+    const studio = running();
+    if (!studio) return false;
+    await studio.build(sceneId, activate);
+    return true;
+  };
+
+  const toggle = (scene: Scene, sourceId: unknown, visible: boolean): Scene => {
+    const isToggled = scene.sources.some((source) => source.id === sourceId && source.visible !== visible);
+    if (!isToggled) return scene;
+    return { ...scene, sources: scene.sources.map((each) => (each.id === sourceId ? { ...each, visible } : each)) };
+  };
+
+  return {
+    'studio.setScene': answering(async ({ id }) => {
+      const sceneId = requireSceneId(id);
+      const show = async () => (await running()?.show(sceneId)) ?? false;
+      return { ok: true as const, applied: await activateScene(sceneId, show) };
+    }),
+    'studio.applyScene': answering(async ({ id, activate }) => {
+      const sceneId = requireSceneId(id);
+      const apply = () => applyScene(sceneId, activate !== false);
+      return { ok: true as const, applied: await (activate === false ? apply() : activateScene(sceneId, apply)) };
+    }),
+    'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
+      const sceneId = requireSceneId(id);
+      const overlay = { sceneId, sourceId: String(sourceId), visible: Boolean(visible) };
+      let isShown = false;
+      const telling = service.edit(sceneId, (row) => {
+        isShown = running()?.inObs.shows(row) ?? false;
+        return toggle(row.scene, sourceId, overlay.visible);
+      });
+      freshChanges.note(overlayKey(sceneId, overlay.sourceId), telling);
+      void telling.then((row) => typeof row === 'object' && isShown && running()?.inObs.record(row));
+      await soon(telling);
+      const studio = running();
+      if (studio) await studio.setOverlay(overlay);
+      return { ok: true as const, applied: studio !== undefined };
+    }),
+  } satisfies Partial<BridgeHandlers>;
+}
+
+function requireSceneId(id: unknown): number {
+  const sceneId = finiteNumber(id);
+  if (sceneId === undefined) throw new Error('unknown scene');
+  return sceneId;
+}
