@@ -8,7 +8,7 @@ import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { eventually } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
-import { startDelayedPlane, type DelayedPlane } from './delayed-plane.ts';
+import { startDelayedPlane, type DelayedPlane, type Way } from './delayed-plane.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
@@ -51,7 +51,7 @@ function latenessAt(time: number, frames: readonly number[], { pictureTimes }: R
 }
 
 test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async () => {
-  const changeDelay = async (way: 'platforms' | 'relay') => {
+  const changeDelay = async (way: Way) => {
     const plane = await startDelayedPlane(way);
     const { streaming, streams, isHeld } = plane;
     const obs = publishTestPicture(plane.ingestUrl, PICTURE);
@@ -96,7 +96,7 @@ test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async (
 });
 
 test('viewers see all between Go Live and Stop, and nothing else', TIMED, async () => {
-  const broadcastTwice = async (way: 'platforms' | 'relay' | 'studio') => {
+  const broadcastTwice = async (way: Way) => {
     const plane = await startDelayedPlane(way);
     const { streaming, streams, isHeld } = plane;
     const obs: TestPicture = publishTestPicture(plane.ingestUrl, PICTURE);
@@ -131,7 +131,7 @@ test('viewers see all between Go Live and Stop, and nothing else', TIMED, async 
 });
 
 test('an OBS that ends while viewers see the card is shown up to its end', TIMED, async () => {
-  const endEarly = async (way: 'platforms' | 'relay') => {
+  const endEarly = async (way: Way) => {
     const { streaming, streams, ingestUrl } = await startDelayedPlane(way);
     streaming.setReconnectCardConfig(false);
     const obs = publishTestPicture(ingestUrl, PICTURE);

@@ -6,6 +6,8 @@ import { eventually } from '../support/eventually.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
+export type Way = 'platforms' | 'relay' | 'studio';
+
 export interface DelayedPlane extends MediaPlane {
   /** What viewers got: from the platform, or over the relay. */
   readonly streams: () => readonly ReceivedStream[];
@@ -13,7 +15,7 @@ export interface DelayedPlane extends MediaPlane {
   readonly isHeld: (sec: number) => Promise<unknown>;
 }
 
-export async function startDelayedPlane(way: 'platforms' | 'relay' | 'studio'): Promise<DelayedPlane> {
+export async function startDelayedPlane(way: Way): Promise<DelayedPlane> {
   const recordTo = temporaryFolder();
   const relay = await startSink({ recordTo });
   onTestFinished(() => relay.kill());

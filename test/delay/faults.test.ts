@@ -4,33 +4,46 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
-import { startMediaPlane } from '../support/media-plane.ts';
-import { temporaryFolder } from '../support/temporary-folder.ts';
-import { publishTestPicture } from '../support/test-picture.ts';
+import { publishTestPicture, type TestPictureOptions } from '../support/test-picture.ts';
+import { startDelayedPlane, type Way } from './delayed-plane.ts';
+import { canMount, mountSlowDrive, mountSmallDrive } from './drives.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
 /** Timed tests are tried again, because a busy machine can make them late. */
 const TIMED = { retry: 1, timeout: 120_000 };
 const PATIENT = { timeoutMs: 30_000 };
+/** Viewers don't notice a shorter silence. */
+const UNNOTICED_MS = 300;
 
-async function startDelayed(sec: number) {
-  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
+async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
+  const plane = await startDelayedPlane(way);
+  const bufferDir = join(plane.temporaryDir, 'vesk-delay-spool');
   const publish = () => {
-    const obs = publishTestPicture(plane.ingestUrl, { size: '640x360', refs: 4 });
+    const obs = publishTestPicture(plane.ingestUrl, { size: '640x360', refs: 4, ...picture });
     onTestFinished(() => obs.stop());
   };
-  publish();
-  const streams = () => plane.sinks[0]?.streams ?? [];
   const isIn = (phase: string) => eventually(async () => (await plane.streaming.delayState()).phase === phase, PATIENT);
-  await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
-  expect(await plane.streaming.setDelay(sec)).toMatchObject({ ok: true });
-  await isIn('live');
-  return { plane, streaming: plane.streaming, streams, isIn, publish };
+  const begin = async (sec: number) => {
+    publish();
+    await eventually(() => (plane.streams()[0]?.keyFrames ?? 0) > 1);
+    expect(await plane.streaming.setDelay(sec)).toMatchObject({ ok: true });
+  };
+  /** The program is on air again, in the one stream that there was from the beginning. */
+  const goesOn = async () => {
+    const [stream, ...others] = plane.streams();
+    const before = stream?.keyFrames ?? 0;
+    await eventually(() => (stream?.keyFrames ?? 0) > before + 2);
+    expect([stream?.end, others]).toEqual([undefined, []]);
+    expect(stream?.longestSilenceMs).toBeLessThan(UNNOTICED_MS);
+  };
+  return { ...plane, bufferDir, publish, begin, isIn, goesOn };
 }
 
 test('a Go Live takes back the Stop that still plays out, and the delay builds anew', TIMED, async () => {
-  const { streaming, streams, isIn } = await startDelayed(3);
+  const { streaming, streams, begin, isIn } = await startBroadcast('relay');
+  await begin(3);
+  await isIn('live');
   streaming.stopFanOutOnly();
   await isIn('draining');
   streaming.setBroadcastIntent(true);
@@ -41,31 +54,66 @@ test('a Go Live takes back the Stop that still plays out, and the delay builds a
 });
 
 test('a buffer that goes away ends the delay, not the broadcast', TIMED, async () => {
-  const { plane, streaming, streams, isIn } = await startDelayed(6);
-  rmSync(join(plane.temporaryDir, 'vesk-delay-spool'), { recursive: true });
+  const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
+  await begin(6);
+  await isIn('live');
+  rmSync(bufferDir, { recursive: true });
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
-  const [stream] = streams();
-  const before = stream?.keyFrames ?? 0;
-  await eventually(() => (stream?.keyFrames ?? 0) > before + 1);
-  expect(streams()).toHaveLength(1);
-  expect(stream?.longestSilenceMs).toBeLessThan(1000);
+  await goesOn();
+});
+
+test('a part of the buffer that is lost costs viewers only that part', TIMED, async () => {
+  const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('relay');
+  await begin(12);
+  await isIn('live');
+  const [spool = ''] = readdirSync(bufferDir);
+  const chunks = readdirSync(join(bufferDir, spool)).toSorted();
+  rmSync(join(bufferDir, spool, chunks[2] ?? ''));
+  await eventually(async () => (await streaming.delayState()).activeSec <= 11, PATIENT);
+  await goesOn();
+  expect(await streaming.delayState()).toMatchObject({ phase: 'live', unavailableReason: '' });
+});
+
+test.skipIf(!canMount)('a drive that runs full ends the delay, not the broadcast', TIMED, async () => {
+  const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('relay');
+  const fill = mountSmallDrive(bufferDir);
+  await begin(6);
+  await isIn('live');
+  fill();
+  await isIn('off');
+  expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
+  await goesOn();
+});
+
+test.skipIf(!canMount)('so does a drive that is slower than the program', TIMED, async () => {
+  const { streaming, bufferDir, child, begin, isIn, goesOn } = await startBroadcast('platforms', { kbps: 40_000 });
+  const limit = mountSlowDrive(bufferDir);
+  limit(child().pid() ?? 0, 500_000);
+  await begin(60);
+  await isIn('off');
+  expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
+  await goesOn();
 });
 
 test('after a crash the broadcast comes back behind the card, never live', TIMED, async () => {
-  const { plane, streaming, streams, isIn, publish } = await startDelayed(5);
-  const spools = () => readdirSync(join(plane.temporaryDir, 'vesk-delay-spool'));
-  const old = spools();
-  const crashed = plane.child();
-  process.kill(crashed.pid() ?? 0, 'SIGKILL');
-  await eventually(() => plane.child() !== crashed && streaming.shadow.state === 'listening', PATIENT);
-  publish();
-  await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0, PATIENT);
-  await isIn('live');
-  expect(spools()).not.toEqual(expect.arrayContaining(old));
-  streaming.setDelayDrainOnStop(false);
-  streaming.stopFanOutOnly();
-  await eventually(() => streams()[1]?.end !== undefined);
-  const { frames } = await decode(streams()[1]?.file ?? '');
-  expect(frames.slice(0, 60)).toEqual(Array(60).fill(0));
+  const crash = async (way: Way) => {
+    const { streaming, child, streams, bufferDir, begin, isIn, publish } = await startBroadcast(way);
+    await begin(5);
+    await isIn('live');
+    const old = readdirSync(bufferDir);
+    const crashed = child();
+    process.kill(crashed.pid() ?? 0, 'SIGKILL');
+    await eventually(() => child() !== crashed && streaming.shadow.state === 'listening', PATIENT);
+    publish();
+    await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0, PATIENT);
+    await isIn('live');
+    expect(readdirSync(bufferDir)).not.toEqual(expect.arrayContaining(old));
+    streaming.setDelayDrainOnStop(false);
+    streaming.stopFanOutOnly();
+    await eventually(() => streams()[1]?.end !== undefined);
+    const { frames } = await decode(streams()[1]?.file ?? '');
+    expect(frames.slice(0, 60)).toEqual(Array(60).fill(0));
+  };
+  await Promise.all([crash('platforms'), crash('relay')]);
 });

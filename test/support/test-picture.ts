@@ -19,6 +19,8 @@ export interface TestPictureOptions {
   readonly keyframeSec?: number;
   /** Reference frames. ffmpeg complains about a card that uses more of them than the program around it. */
   readonly refs?: number;
+  /** The bitrate of its picture, which is kept also when the picture doesn't need it. */
+  readonly kbps?: number;
 }
 
 export interface TestPicture {
@@ -43,12 +45,13 @@ function drawFrameNumber(firstFrame: number): string {
 /** Publishes H.264 and AAC to an RTMP address, in real time, until it is stopped. */
 export function publishTestPicture(
   url: string,
-  { size = '1280x720', fps = 30, firstFrame = 0, keyframeSec = 1, refs = 1 }: TestPictureOptions = {},
+  { size = '1280x720', fps = 30, firstFrame = 0, keyframeSec = 1, refs = 1, kbps }: TestPictureOptions = {},
 ): TestPicture {
   const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
   const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
-  const rate = ['-b:v', '2500k', '-maxrate', '2500k', '-bufsize', '2500k'];
+  const limits = ['-b:v', '-maxrate', '-bufsize'].flatMap((limit) => [limit, `${kbps ?? 2500}k`]);
+  const rate = kbps === undefined ? limits : [...limits, '-minrate', `${kbps}k`, '-x264-params', 'nal-hrd=cbr'];
   const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
   const audio = ['-c:a', 'aac', '-b:a', '128k'];
   const encode = [...video, ...rate, ...groups, ...audio];
