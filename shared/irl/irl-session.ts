@@ -9,6 +9,7 @@ import {
   DelayPipe,
   NO_DELAY,
   NO_STUDIO,
+  type AppendOptions,
   type AppendReply,
   type DelayReply,
   type DelayState,
@@ -259,7 +260,7 @@ export class IrlSession {
     return this.delay?.setCountdownTags(tags) ?? NO_STUDIO;
   }
 
-  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply {
+  appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply {
     return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 

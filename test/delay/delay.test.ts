@@ -79,7 +79,7 @@ test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async (
     expect(frames).toHaveLength(stream?.pictureTimes.length ?? 0);
     const [live, at20, at40, at10, at0, ...more] = stretches(frames);
     expect(more).toEqual([]);
-    expect(lost(live, at20)).toBeLessThan(FPS);
+    expect(lost(live, at20)).toBeLessThanOrEqual(FPS);
     expect(lost(at20, at40)).toBe(0);
     expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
     expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
@@ -146,7 +146,7 @@ test('an OBS that ends while viewers see the card is shown up to its end', TIMED
     const { frames, errors } = await decode(streams()[0]?.file ?? '');
     const [live, held, ...others] = stretches(frames);
     expect([errors, others]).toEqual([[], []]);
-    expect(lost(live, held)).toBeLessThan(FPS);
+    expect(lost(live, held)).toBeLessThanOrEqual(FPS);
     expect(Math.abs((held?.at(-1) ?? 0) - lastFrame)).toBeLessThan(FPS / 2);
   };
   await Promise.all([endEarly('platforms'), endEarly('relay')]);

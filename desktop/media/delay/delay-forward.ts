@@ -9,6 +9,7 @@ import {
   DelayPipe,
   NO_STUDIO,
   PHASE,
+  type AppendOptions,
   type AppendReply,
   type DelayReply,
   type DelayState,
@@ -241,7 +242,7 @@ export class DelayForward implements DelayHost {
     return this.#pipe.setCountdownTags(tags);
   }
 
-  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply {
+  appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply {
     return this.#pipe.appendCardTags(tags, options);
   }
 }

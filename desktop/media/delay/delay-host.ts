@@ -1,5 +1,5 @@
 /** What holds the delay of the program that is on air now. */
-import type { AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
+import type { AppendOptions, AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { DiskDelaySpool } from './disk-spool.ts';
@@ -24,5 +24,5 @@ export interface DelayHost {
   cardFits(): Promise<void>;
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply;
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply;
-  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply;
+  appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply;
 }

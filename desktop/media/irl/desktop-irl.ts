@@ -12,6 +12,7 @@ import {
   NO_DELAY,
   NO_STUDIO,
   PHASE,
+  type AppendOptions,
   type AppendReply,
   type DelayReply,
   type DelayState,
@@ -436,7 +437,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.setDelayCountdownTags(tags) ?? REMEMBERED;
   }
 
-  appendDelayCardTags(tags: readonly FlvTag[], options?: { countdown?: boolean }): AppendReply {
+  appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply {
     return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 

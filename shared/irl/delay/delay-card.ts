@@ -3,6 +3,7 @@
  * as a countdown, takes its place only at the end of a round, where every clip starts on a key frame.
  */
 import { CardLoop } from '../cards/card-loop.ts';
+import { clipFrom } from '../cards/clip-from.ts';
 import type { FlvTag } from '../flv.ts';
 import type { ProgramOutput } from '../program-output.ts';
 
@@ -24,6 +25,12 @@ export interface AppendReply extends DelayReply {
   readonly pending: number;
 }
 
+export interface AppendOptions {
+  readonly countdown?: boolean;
+  /** What a countdown shows at its start. It is entered where it shows what is left by then. */
+  readonly leftSec?: number;
+}
+
 export interface DelayCardOptions {
   readonly program: ProgramOutput;
   readonly card: Clip;
@@ -41,7 +48,7 @@ export class DelayCard {
   #isOnAir = false;
   #showsCountdown = false;
   #hasShownSegment = false;
-  #segments: { tags: Clip; countdown: boolean }[] = [];
+  #segments: (AppendOptions & { tags: Clip })[] = [];
 
   constructor({ program, card, countdown, frameMs, resumeInSec }: DelayCardOptions) {
     this.#loop = new CardLoop(program, frameMs);
@@ -66,9 +73,9 @@ export class DelayCard {
   }
 
   /** Queues a clip for the end of a round. */
-  append(tags: Clip, countdown: boolean): AppendReply {
+  append(tags: Clip, options: AppendOptions): AppendReply {
     const reason = this.#refusalOf(tags);
-    if (reason === '') this.#segments.push({ tags: [...tags], countdown });
+    if (reason === '') this.#segments.push({ ...options, tags: [...tags] });
     return { ok: reason === '', reason, pending: this.pending };
   }
 
@@ -107,12 +114,18 @@ export class DelayCard {
     const segment = this.#segments.shift();
     if (segment) {
       this.#hasShownSegment = true;
-      this.#showsCountdown ||= segment.countdown;
-      this.#loop.goOnWith(segment.tags);
+      this.#showsCountdown ||= segment.countdown === true;
+      this.#loop.goOnWith(this.#inTime(segment.tags, segment.leftSec));
     } else if (this.#isCountdownDue()) {
       this.#showsCountdown = true;
-      this.#loop.start(this.#countdown, now);
+      const lengthMs = this.#countdown.reduce((latest, { timestamp }) => Math.max(latest, timestamp), 0);
+      this.#loop.start(this.#inTime(this.#countdown, Math.round(lengthMs / 1000)), now);
     }
+  }
+
+  #inTime(countdown: Clip, leftSec = 0): Clip {
+    const lateSec = leftSec - this.#resumeInSec();
+    return lateSec > 0 ? clipFrom(countdown, lateSec * 1000) : countdown;
   }
 
   #isCountdownDue(): boolean {

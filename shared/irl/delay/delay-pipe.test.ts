@@ -289,6 +289,21 @@ describe('the card', () => {
     run(5);
     expect(seen()).toEqual([CARD, COUNTDOWN]);
   });
+
+  test.each([
+    ['the countdown that comes with it', 30],
+    ['one that was handed in', 90],
+  ])('enters %s where that shows the seconds that are left', (_, targetSec) => {
+    // Each second is marked with what is left at its start.
+    const countdown = secondsFrom(0, 60).map((at) => tag('video', at * 1000, picture(at % 2 === 0, 60 - at)));
+    pipe = build({ countdownTags: targetSec === 30 ? countdown : [] });
+    pipe.setTarget(targetSec);
+    run(targetSec - 25);
+    if (targetSec > 60) pipe.appendCardTags(countdown, { countdown: true, leftSec: 60 });
+    run(5);
+    const shown = Number(aired.at(-1)?.mark);
+    expect(Math.abs(shown - pipe.state().resumeInSec)).toBeLessThanOrEqual(2);
+  });
 });
 
 test('after a lost chunk viewers go on at once with the next key frame that is left', () => {

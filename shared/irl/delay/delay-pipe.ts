@@ -3,7 +3,14 @@
  * no delay set a tag goes straight on; while a delay builds viewers see a card; then they see what was held, at the
  * pace of the clock. Whatever fails, the program goes on without a delay.
  */
-import { COUNTDOWN_LEAD_SEC, DelayCard, MAX_PENDING_CARD, type AppendReply, type DelayReply } from './delay-card.ts';
+import {
+  COUNTDOWN_LEAD_SEC,
+  DelayCard,
+  MAX_PENDING_CARD,
+  type AppendOptions,
+  type AppendReply,
+  type DelayReply,
+} from './delay-card.ts';
 import { BitrateMeter } from './bitrate-meter.ts';
 import type { DelaySpool } from './delay-spool.ts';
 import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
@@ -11,7 +18,7 @@ import { HeldProgram, type HeldKeyframe } from './held-program.ts';
 import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
 import { DELAY_MAX_SEC } from '../switcher-mode.ts';
 
-export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendReply, type DelayReply };
+export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendReply, type DelayReply };
 
 export const PHASE = {
   /** Tags pass through. */
@@ -183,10 +190,10 @@ export class DelayPipe {
   }
 
   /** Queues a clip that takes the card's place at the end of its round. */
-  appendCardTags(tags: readonly FlvTag[], { countdown = false }: { countdown?: boolean } = {}): AppendReply {
+  appendCardTags(tags: readonly FlvTag[], options: AppendOptions = {}): AppendReply {
     if (this.#isStopped) return { ...STOPPED, pending: 0 };
     if (this.#phase === PHASE.DRAINING) return { ok: false, reason: 'draining', pending: 0 };
-    return this.#card.append(tags, countdown);
+    return this.#card.append(tags, options);
   }
 
   /** Takes nothing of the program while this holds; later it goes on from a key frame. */

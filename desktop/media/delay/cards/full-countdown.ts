@@ -10,7 +10,7 @@ import type { Ffmpeg } from '#platform/os/ffmpeg.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import { anullsrc, resolveProfile, videoChain, type CardCanvas } from '#shared/irl/cards/card-profile.ts';
-import type { AppendReply, DelayState } from '#shared/irl/delay/delay-pipe.ts';
+import type { AppendOptions, AppendReply, DelayState } from '#shared/irl/delay/delay-pipe.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import { bytesForDelay, formatBytes, freeSpaceBytes, PREFLIGHT_HEADROOM_BYTES } from '../preflight.ts';
 import { defaultCardFolder } from './card-cache.ts';
@@ -31,7 +31,7 @@ export interface FullCountdownOptions {
   readonly targetSec: number;
   readonly canvas?: CardCanvas | undefined;
   readonly state: () => DelayState;
-  readonly append: (tags: readonly FlvTag[], options: { countdown: true }) => AppendReply;
+  readonly append: (tags: readonly FlvTag[], options: AppendOptions) => AppendReply;
   readonly folder?: string;
   readonly windowSec?: number;
 }
@@ -110,7 +110,7 @@ export class FullCountdown {
       const tags = await readWindow(windows[index] ?? '');
       const moment = targetSec - windowSec * (index === first ? index : index - 1);
       if (tags.length === 0 || !(await this.#waitUntil(moment))) break;
-      if (!append(tags, { countdown: true }).ok) break;
+      if (!append(tags, { countdown: true, leftSec: targetSec - windowSec * index }).ok) break;
       aired++;
     }
     return { ok: aired > 0, reason: aired > 0 ? '' : 'not-aired', windows: windows.length, aired };

@@ -1,0 +1,17 @@
+/** Enters a clip in its middle. */
+import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
+import { isRealKeyframe } from '../program-output.ts';
+
+/** The clip from the key frame that is nearest to this time, behind the headers that decoders need first. */
+export function clipFrom(clip: readonly FlvTag[], ms: number): readonly FlvTag[] {
+  const keyframes = clip.filter(({ kind, payload }) => kind === 'video' && isRealKeyframe(payload));
+  const distance = ({ timestamp }: FlvTag) => Math.abs(timestamp - ms);
+  const [start] = keyframes.toSorted((one, other) => distance(one) - distance(other));
+  if (!start || start === keyframes[0]) return clip;
+  const rest = clip.filter((tag) => !isHeader(tag) && tag.timestamp >= start.timestamp);
+  return [...clip.filter(isHeader), ...rest.map((tag) => ({ ...tag, timestamp: tag.timestamp - start.timestamp }))];
+}
+
+function isHeader({ kind, payload }: FlvTag): boolean {
+  return (kind === 'audio' ? classifyAudio(payload) : classifyVideo(payload)).sequenceHeader;
+}
