@@ -1,6 +1,6 @@
 /** The service's pages, read from their files at each request, so that an edit shows on reload. */
 import { existsSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /** The root is searched for, because a bundle of this module lies elsewhere than its source. */
@@ -20,6 +20,11 @@ export const appScript = script('dev/service/pages/app.js');
 export const chatScript = script('dev/service/pages/chat.js');
 export const musicScript = script('dev/service/pages/music.js');
 export const previewScript = script('dev/service/pages/preview.js');
+export const visionPage = page('dev/service/pages/vision.html', 'text/html; charset=utf-8');
+export const visionScript = script('dev/service/pages/vision.js');
+export const detectorScript = script('dev/service/pages/detector.js');
+/** The modules of the screen detection, as they are built for this page. */
+export const visionModule = (name: string) => script(`dist/vision/vision-${basename(name)}.js`)();
 export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');
 
 export function messagePage(text: string, status = 200): Response {

@@ -1,7 +1,19 @@
 /** Every address of the stand-in service at a glance. `:name` stands for one part of a path. */
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
-import { appPage, appScript, chatScript, flvPlayer, musicScript, previewScript } from './pages.ts';
+import { newPacks, type Packs, visionPack } from './packs.ts';
+import {
+  appPage,
+  appScript,
+  chatScript,
+  detectorScript,
+  flvPlayer,
+  musicScript,
+  previewScript,
+  visionModule,
+  visionPage,
+  visionScript,
+} from './pages.ts';
 import {
   type Relay,
   newRelay,
@@ -37,11 +49,12 @@ import {
 import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
 /** All that a test can set; the file of each group of addresses explains its part. */
-export interface ServiceState extends Chat, Destinations, Relay, Scenes, SignIn, Songs {}
+export interface ServiceState extends Chat, Destinations, Packs, Relay, Scenes, SignIn, Songs {}
 
 export const newState = (): ServiceState => ({
   ...newChat(),
   ...newDestinations(),
+  ...newPacks(),
   ...newRelay(),
   ...newScenes(),
   ...newSignIn(),
@@ -61,6 +74,10 @@ const open: Record<string, Handler> = {
   'GET /app/music.js': musicScript,
   'GET /app/preview.js': previewScript,
   'GET /app/mpegts.js': flvPlayer,
+  'GET /app/vision': visionPage,
+  'GET /app/vision.js': visionScript,
+  'GET /app/detector.js': detectorScript,
+  'GET /app/vision-:module.js': (_state, { parts }) => visionModule(parts.module ?? ''),
   'GET /o/text': textPage,
   'GET /auth/login/:provider': signIn,
   'GET /api/sso/config': ssoConfig,
@@ -90,6 +107,7 @@ const signedIn: Record<string, Handler> = {
   'POST /api/streaming/relay/stop': noted,
   'POST /api/streaming/relay/desktop-state': noted,
   'GET /api/songs': listSongs,
+  'GET /api/vision/packs/:game': visionPack,
   'POST /api/songs/request': requestSong,
   'POST /api/media/local/hold': holdQueue,
   'POST /api/media/local/state': noted,

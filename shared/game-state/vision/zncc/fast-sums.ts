@@ -45,8 +45,7 @@ export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach
   const out = new Float64Array(memory.buffer, 0, 3);
   return (x, y) => {
     sums(pictureAt + (y - down.first) * stride + x - across.first, stride, OUT_BYTES, width, h, 0);
-    const [imageSum = NaN, squares = NaN, products = NaN] = out;
-    return { image: imageSum, squares, products };
+    return { image: out[0] ?? NaN, squares: out[1] ?? NaN, products: out[2] ?? NaN };
   };
 }
 
