@@ -25,6 +25,7 @@ export async function buildAll() {
       'dev/service': 'dev/service/main.ts',
       'dev/media-helper': 'dev/players/helper.ts',
       'dev/music-desk': 'dev/players/desk.ts',
+      'dev/install-obs': 'dev/obs/install.ts',
     },
   });
   await build({

@@ -23,6 +23,8 @@ const programs = {
     mcs: ['mono-mcs'],
     mono: ['mono-runtime'],
     '/usr/share/mingw-w64/include': ['mingw-w64-common'],
+  },
+  studio: {
     Xvfb: ['xvfb'],
     obs: ['obs-studio', 'obs-plugins'],
     gcc: ['gcc'],
@@ -97,10 +99,13 @@ function installPrograms(wanted) {
 
 /** @param {'run' | 'test'} purpose */
 export function setUp(purpose) {
-  const wanted = purpose === 'test' ? { ...programs.run, ...programs.test } : programs.run;
+  const wanted = purpose === 'test' ? { ...programs.run, ...programs.studio, ...programs.test } : programs.run;
   if (!installPrograms(wanted)) process.exit(1);
   installNpmPackages();
 }
+
+/** Whether the app can run its own OBS here, which is much to install for a first look. */
+export const hasStudio = () => process.platform === 'linux' && Object.keys(programs.studio).every(isInstalled);
 
 /** Answers whether programs of Windows can run here. */
 export function setUpWine() {

@@ -2,6 +2,7 @@
 import { errorText } from '#shared/error-text.ts';
 import { startSink } from '../sinks/sink.ts';
 import { demoChat } from './demo-chat.ts';
+import { demoScenes } from './demo-scenes.ts';
 import { startService } from './service.ts';
 
 /** The port that the app expects with `--local`. */
@@ -25,4 +26,10 @@ service.state.destinations = await Promise.all(
   }),
 );
 service.state.chat = [demoChat(Date.now())];
+service.state.scenes = demoScenes;
+service.state.activeSceneId = 1;
+// Where the phone would publish.
+const phone = await startSink();
+service.state.studioKey = { host: '127.0.0.1', rtmpPort: phone.port, studioKey: 'demo-phone' };
+service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
 console.log(`[service] ${service.url}/app`);
