@@ -2,10 +2,12 @@
 import { appUserModelId } from '#platform/os/app-id.ts';
 import { readConfig, withoutTrailingSlash } from '#platform/os/config.ts';
 import { readFlags } from '#platform/os/flags.ts';
+import { readMachineId } from '#platform/os/machine-id.ts';
 import type { Shell, ShellWindow } from '#platform/shell/index.ts';
 import { errorText } from '#shared/error-text.ts';
 import { createAccount } from './app/account.ts';
 import { createApiFetch } from './app/backend-client.ts';
+import { createDeviceId } from './app/device-id.ts';
 import { catchStrayErrors } from './app/error-nets.ts';
 import { endFeatures, startFeatures } from './app/feature.ts';
 import { setupFileLogger } from './app/file-logger.ts';
@@ -55,6 +57,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const preferences = createPreferences(app.userDataDir);
   const apiFetch = createApiFetch(config.apiBaseUrl, session.request, () => media.forgetDestinations());
   const account = createAccount(apiFetch);
+  const deviceId = createDeviceId(app.userDataDir, readMachineId);
   const quit = createQuit({
     app,
     delayedEnding: () => delay.ending,
@@ -75,7 +78,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     app,
     ownProgram: shell.ownProgram,
     config,
-    flags: flags.managedObs,
+    flags,
     preferences,
     apiFetch,
     studio: () => studio.current(),
@@ -121,11 +124,14 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     appVersion: app.version,
     media,
     isUserObsRunning: streamerObs.isUserObsRunning,
+    deviceId,
     tellStreamer,
-    stopBroadcast: () => goLive.stopBroadcast(),
+    openStreamerWindow: windows.openStreamerWindow,
+    stopBroadcast: () => goLive.relayTurnedOff(),
     takeDelayRequest: delay.takeRequest,
     isStudioUp: () => studio.isUp(),
     lastStopReason: () => studio.stopReasons.latest(),
+    cloudStudioWait: () => goLive.cloudStudioWait(),
     follow: (status) => goLive.follow(status),
     onSignedOut: () => goLive.onSignedOut(),
     quitting,
@@ -146,7 +152,18 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     markStudioEstablished: windows.markStudioEstablished,
     quitting,
   });
-  const goLive = createGoLive({ apiFetch, streaming, studio, refresh, postDesktopState, tellStreamer });
+  const goLive = createGoLive({
+    apiFetch,
+    flags,
+    preferences,
+    streaming,
+    studio,
+    refresh,
+    postDesktopState,
+    pushToPages,
+    deviceId,
+    tellStreamer,
+  });
   const vision = createVision({
     openServicePage: windows.openServicePage,
     account,

@@ -19,7 +19,7 @@ export interface GoLiveAnswer {
 /** Who holds the cloud studio's input. */
 export interface InputBusy {
   readonly owner: string;
-  readonly ownerName: string;
+  readonly ownerName: string | null;
   /** Milliseconds since the epoch. */
   readonly ts: number;
 }

@@ -15,6 +15,10 @@ export interface Relay {
   studioKey: StudioKey | undefined;
   /** Best first. */
   relayServers: RelayServer[];
+  /** What the cloud studio answers to this PC, which wants to feed it. */
+  cloudStudio: { readonly status: number; readonly body: object };
+  /** Which sound is heard where; nothing while the streamer has chosen nothing. */
+  audioMatrix: object;
   /** By the id of their session. */
   summaries: Record<string, RelaySessionSummary>;
 }
@@ -23,6 +27,8 @@ export const newRelay = (): Relay => ({
   relayStatus: { enabled: true },
   studioKey: undefined,
   relayServers: [],
+  cloudStudio: { status: 200, body: { podReady: false, status: 'provisioning' } },
+  audioMatrix: {},
   summaries: {},
 });
 
@@ -39,6 +45,19 @@ export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   relay.relayStatus = { ...relay.relayStatus, shared };
   return Response.json({ ok: true });
 }
+
+/** The streamer's Go Live through the relay, or its end. */
+export const turnRelay =
+  (enabled: boolean) =>
+  (relay: Relay): Response => {
+    relay.relayStatus = { ...relay.relayStatus, enabled };
+    return Response.json({ ok: true });
+  };
+
+export const assignCloudStudio = ({ cloudStudio: { status, body } }: Relay): Response =>
+  Response.json(body, { status });
+
+export const readAudioMatrix = (relay: Relay): Response => Response.json(relay.audioMatrix);
 
 export const studioKey = (relay: Relay): Response => found(relay.studioKey);
 

@@ -15,13 +15,16 @@ import {
   visionScript,
 } from './pages.ts';
 import {
+  assignCloudStudio,
   type Relay,
   newRelay,
+  readAudioMatrix,
   relayRegion,
   relayStatus,
   sessionSummary,
   settings,
   studioKey,
+  turnRelay,
   writeShared,
 } from './relay.ts';
 import type { RoutedRequest, ServiceRequest } from './request.ts';
@@ -104,7 +107,15 @@ const signedIn: Record<string, Handler> = {
   'GET /api/streaming/relay/studio-key': studioKey,
   'GET /api/streaming/relay/region': relayRegion,
   'GET /api/streaming/relay/session/:id/summary': sessionSummary,
+  'POST /api/streaming/relay/enable': turnRelay(true),
+  'POST /api/streaming/relay/disable': turnRelay(false),
   'POST /api/streaming/relay/stop': noted,
+  'POST /api/streaming/relay/remote-golive/ack': noted,
+  'GET /api/streaming/cloud-studio/assign': assignCloudStudio,
+  'POST /api/streaming/cloud-studio/sessions/:id/end': noted,
+  'GET /api/streaming/audio-matrix': readAudioMatrix,
+  'POST /api/devices/register': noted,
+  'POST /api/devices/:id/touch': noted,
   'POST /api/streaming/relay/desktop-state': noted,
   'GET /api/songs': listSongs,
   'GET /api/vision/packs/:game': visionPack,

@@ -5,15 +5,18 @@ import { createDelay } from '../../desktop/main/delay/index.ts';
 import { createGoLive } from '../../desktop/main/go-live/index.ts';
 import { createMediaLink } from '../../desktop/main/media-link/index.ts';
 import { createServiceLink } from '../../desktop/main/service-link/index.ts';
+import { createStudio } from '../../desktop/main/studio/index.ts';
 import { createStopReasons } from '../../desktop/main/studio/stop-reasons.ts';
 import type { PaperPc } from './paper-pc.ts';
+import type { PaperStudio } from './paper-studio.ts';
 import type { PaperService } from './paper-service.ts';
 
 export type App = ReturnType<typeof startApp>;
 
 const API = 'http://service';
 
-export function startApp(pc: PaperPc, service: PaperService) {
+/** Without a studio of its own, the evening begins and ends one, and a Go Live finds it as it is. */
+export function startApp(pc: PaperPc, service: PaperService, obs?: PaperStudio) {
   const main = pc.startProcess();
   const quit = new AbortController();
   const quitting = quit.signal;
@@ -30,13 +33,14 @@ export function startApp(pc: PaperPc, service: PaperService) {
     pushToPages: () => {},
     pageOrigin: API,
     beforeListening: () => Promise.resolve(),
-    onStudioEnd: () => {},
+    onStudioEnd: (reason) => obs && goLive.onStudioEnd(reason),
     onStudioBothDark: () => {},
     onStudioActiveSource: () => {},
     quitting,
   });
   const { streaming } = media;
   const tellStreamer = () => {};
+  const deviceId = () => Promise.resolve('pc');
   const delay = createDelay({
     streaming,
     messageBox: () => Promise.resolve(1),
@@ -44,15 +48,16 @@ export function startApp(pc: PaperPc, service: PaperService) {
     tellStreamer,
     openStreamerWindow: () => {},
   });
-  /** The evening begins and ends the studio; a Go Live finds it as it is. */
-  const studio = {
+  const foundStudio = {
     isUp: () => true,
-    arm() {
-      streaming.setBroadcastIntent(true);
+    arm({ goLive }: { goLive?: AbortSignal | undefined } = {}) {
+      if (goLive) streaming.setBroadcastIntent(true);
       return Promise.resolve({ ok: true, already: true } as const);
     },
+    goLiveWithout: () => Promise.resolve(streaming.setBroadcastIntent(true)),
+    healSource: () => {},
     turnOff: () => Promise.resolve({ ok: true } as const),
-    endRecording: () => {},
+    endBroadcast: () => {},
     endedBySwitcher: () => {},
     follow: () => {},
     stopReasons: createStopReasons(),
@@ -63,18 +68,53 @@ export function startApp(pc: PaperPc, service: PaperService) {
     appVersion: '0.0.1',
     media,
     isUserObsRunning: () => false,
+    deviceId,
     tellStreamer,
-    stopBroadcast: () => goLive.stopBroadcast(),
+    openStreamerWindow: () => {},
+    stopBroadcast: () => goLive.relayTurnedOff(),
     takeDelayRequest: delay.takeRequest,
-    isStudioUp: () => false,
+    isStudioUp: () => obs !== undefined && studio.isUp(),
     lastStopReason: () => null,
+    cloudStudioWait: () => goLive.cloudStudioWait(),
     follow: (status) => goLive.follow(status),
     onSignedOut: () => goLive.onSignedOut(),
     quitting,
   });
-  const { postDesktopState, refresh } = serviceLink;
-  const goLive = createGoLive({ apiFetch, streaming, studio, refresh, postDesktopState, tellStreamer });
-  const features = [media, delay, serviceLink, goLive] as const;
+  const { postDesktopState, refresh, firstStatus } = serviceLink;
+  const ownStudio =
+    obs &&
+    createStudio({
+      app: { isPackaged: false, relaunch: () => {} },
+      flags: { hardwareAcceleration: false, multitrack: false },
+      apiFetch,
+      preferences,
+      media,
+      managedObs: {
+        launch: obs.launch,
+        hangs: () => [],
+        portrait: { plan: () => Promise.resolve(null), launch: () => Promise.reject(new Error('none')) },
+      },
+      liveStudio: { began() {}, ending() {}, ended() {}, follow() {}, sourceChanged() {} },
+      pushToPages: () => {},
+      postDesktopState,
+      firstStatus,
+      markStudioEstablished: () => {},
+      quitting,
+    });
+  const studio = ownStudio ?? foundStudio;
+  const goLive = createGoLive({
+    apiFetch,
+    flags: { multitrack: false },
+    preferences,
+    streaming,
+    studio,
+    refresh,
+    postDesktopState,
+    pushToPages: () => {},
+    deviceId,
+    tellStreamer,
+  });
+  const features = [media, delay, serviceLink, ...(ownStudio ? [ownStudio] : []), goLive] as const;
   const handlers = { ...media.handlers, ...delay.handlers, ...serviceLink.handlers, ...goLive.handlers };
   main.enter(() => void startFeatures(features, () => quitting.aborted));
 

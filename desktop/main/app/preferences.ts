@@ -18,6 +18,8 @@ export interface Prefs {
   obsImportOffered: boolean;
   /** When the app last ran with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */
   ownObsStoppedAt: number | null;
+  /** Names the last Go Live of the phone that this PC has carried out. */
+  remoteGoLiveHandled: number;
   /** Under which CS2 and Dota 2 report. Both stand in the games' own config files too, so they stay as they are. */
   adsGameState: { token: string; port: number };
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };

@@ -8,11 +8,7 @@ import { refusal } from './answers.ts';
 const unavailable = () => refusal('unavailable');
 
 export const unbuilt = {
-  'cloudStudio.takeover': unavailable,
-  'cloudStudio.cancelGoLive': unavailable,
-
   'studio.virtualCam': () => ({ ...unavailable(), running: false }),
-  'studio.portraitPreview': unavailable,
   'studio.openAdvanced': unavailable,
   'studio.closeAdvanced': unavailable,
   'studio.getAdvancedState': () => ({ open: false }),

@@ -4,12 +4,15 @@
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { ServiceStatus } from '../service-link/index.ts';
+import type { ModeFlags } from './remote-go-live.ts';
 
 export interface DesiredStudio {
   /** Stands at once for this app, whatever the service says. */
-  readonly write: (isDesired: boolean) => Promise<void>;
+  readonly write: (isDesired: boolean, others?: Partial<ModeFlags>) => Promise<boolean>;
   /** Nothing when the status can't know yet what was written last. */
   readonly read: (status: ServiceStatus) => { readonly isDesired: boolean; readonly isNews: boolean } | undefined;
+  /** What the service says next may be older than the press that has just come. */
+  readonly takeNextAsKnown: () => void;
   /** Another account may sign in, whose studio was desired all along. */
   readonly forget: () => void;
 }
@@ -20,16 +23,17 @@ export function createDesiredStudio(apiFetch: ApiFetch): DesiredStudio {
   let writtenAt = -Infinity;
   let writes = 0;
 
-  const write = async (isDesired: boolean) => {
+  const write: DesiredStudio['write'] = async (isDesired, others = {}) => {
     known = isDesired;
     isOffUnwritten = !isDesired;
     writtenAt = Infinity;
     const turn = ++writes;
-    const body = { studioDesired: isDesired };
+    const body = { ...others, studioDesired: isDesired };
     const { ok } = await apiFetch('/api/streaming/settings/shared', { method: 'PUT', body });
-    if (turn !== writes) return; // Another one is under way.
+    if (turn !== writes) return ok; // Another one is under way.
     writtenAt = performance.now();
     if (ok) isOffUnwritten = false;
+    return ok;
   };
 
   return {
@@ -45,6 +49,7 @@ export function createDesiredStudio(apiFetch: ApiFetch): DesiredStudio {
       known = isDesired;
       return { isDesired, isNews };
     },
+    takeNextAsKnown: () => void (known = undefined),
     forget() {
       known = undefined;
       isOffUnwritten = false;

@@ -12,6 +12,7 @@ export interface DesktopStateWorld {
   readonly isUserObsRunning: () => boolean;
   readonly isStudioUp: () => boolean;
   readonly lastStopReason: () => DesktopState['lastStopReason'];
+  readonly cloudStudioWait: () => Pick<DesktopState, 'cloudStudioWaiting' | 'cloudStudioWaitReason'>;
 }
 
 export function desktopStateHandlers({
@@ -21,6 +22,7 @@ export function desktopStateHandlers({
   isUserObsRunning,
   isStudioUp,
   lastStopReason,
+  cloudStudioWait,
 }: DesktopStateWorld): Pick<BridgeHandlers, 'desktop.state' | 'studio.scenes'> {
   return {
     'desktop.state': async () => ({
@@ -30,8 +32,7 @@ export function desktopStateHandlers({
       obsRunning: isUserObsRunning(),
       appVersion,
       lastStopReason: lastStopReason(),
-      cloudStudioWaiting: false,
-      cloudStudioWaitReason: null,
+      ...cloudStudioWait(),
     }),
     'studio.scenes': () => apiFetch('/api/streaming/scenes'),
   };

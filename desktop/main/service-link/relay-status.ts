@@ -52,8 +52,9 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
     const config = parseCloudRelayConfig(data);
     if (full?.enabled === true && endsBroadcast(config)) stopBroadcast();
     full = data;
-    streaming.setCloudRelayConfig(config);
     const shared = recordOf(data.shared);
+    // The cloud studio has an address of its own, which comes with the streamer's Go Live.
+    if (!shared.cloudStudioEnabled) streaming.setCloudRelayConfig(config);
     const { reconnectCardEnabled, reconnectGraceSec } = shared;
     const graceSec = typeof reconnectGraceSec === 'number' ? reconnectGraceSec : DEFAULT_RECONNECT_GRACE_SEC;
     streaming.setReconnectCardConfig(reconnectCardEnabled !== false, graceSec);
@@ -67,7 +68,9 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
     async takeFromPage(record) {
       // Only the full status tells whether turning the relay off ends the broadcast or moves it to this PC.
       if (!full || ('enabled' in record && (record.enabled === true) !== (full.enabled === true))) await refresh();
-      else streaming.setCloudRelayConfig(parseCloudRelayConfig({ ...full, ...record }));
+      else if (!recordOf(full.shared).cloudStudioEnabled) {
+        streaming.setCloudRelayConfig(parseCloudRelayConfig({ ...full, ...record }));
+      }
     },
   };
 }

@@ -54,6 +54,7 @@ function setUp() {
     launch,
     wish: () => studioWish(shared),
     vertical: async () => false,
+    audioMatrix: async () => undefined,
     obsAtLaunch: () => true,
     stopReasons: { noteTeardown: () => undefined },
     began: () => undefined,

@@ -5,6 +5,7 @@
 import { sleep } from '#platform/os/sleep.ts';
 import type { StudioArmed } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
+import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
 import { refusal } from '../bridge/answers.ts';
 import type { LaunchedStudio, LaunchInputs, LaunchStudio, Video } from '../managed-obs/index.ts';
@@ -32,6 +33,8 @@ export interface KeeperWorld {
   /** As the service was last understood. */
   readonly wish: () => StudioWish;
   readonly vertical: () => Promise<boolean>;
+  /** What the streamer has chosen about sound. */
+  readonly audioMatrix: () => Promise<ObsTrackRouting | undefined>;
   readonly obsAtLaunch: () => boolean;
   readonly stopReasons: Pick<StopReasons, 'noteTeardown'>;
   readonly began: (studio: RunningStudio) => void;
@@ -49,8 +52,12 @@ export interface Keeper {
   readonly arm: (options?: ArmOptions) => Promise<StudioArmed>;
   /** Also calls off a launch. */
   readonly stop: (reason: string) => Promise<Result<{ already?: true }>>;
+  /** Puts the streamer's other sources on air. The studio, whose picture would take their place, makes way for them. */
+  readonly goLiveWithout: (goLive: AbortSignal) => Promise<void>;
   /** The switcher has ended the broadcast of the studio that runs now. */
   readonly endedBySwitcher: (reason: string) => void;
+  /** Ends what OBS records and sends by itself for a broadcast; it goes on composing. */
+  readonly endBroadcast: () => void;
   /** The streamer has turned the studio off, or wants it again. */
   readonly turnOff: (isOff: boolean) => void;
   /** Does what the service's latest answer asks for. */
@@ -120,7 +127,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
     const { signal } = controller;
     const { video, audioSplit } = wish();
     try {
-      const inputs: LaunchInputs = { video, audioSplit, vertical: await world.vertical(), signal };
+      const [vertical, audioMatrix] = await Promise.all([world.vertical(), world.audioMatrix()]);
+      const inputs: LaunchInputs = { video, audioSplit, audioMatrix, vertical, signal };
       const launched = await world.launch({ ...inputs, goLive: !isWarm });
       const reapplySound = () => launched.handle.reapplyAudioMatrix(wish().audioSplit, undefined);
       running = { ...launched, video, reapplySound };
@@ -159,7 +167,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** What goes out reads the sound as it is routed at that moment. */
   const putOnAir = async (studio: RunningStudio, launch: Launch): Promise<StudioArmed> => {
-    await studio.handle.reapplyAudioMatrix(wish().audioSplit, undefined, { goLive: true });
+    await studio.handle.reapplyAudioMatrix(wish().audioSplit, await world.audioMatrix(), { goLive: true });
     if (launch.goLive?.aborted) return refusal('stopped');
     streaming.setBroadcastIntent(true);
     return { ok: true, already: true };
@@ -175,11 +183,15 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   const watch = (studio: RunningStudio) =>
     studio.handle.ws.gone.addEventListener('abort', () => {
-      if (studio !== running || isEnding || quitting.aborted) return;
-      console.warn('[studio] OBS has ended by itself — starting it again');
-      running = undefined;
-      const launch = announce({}, true);
-      void inTurn(() => replace(studio, launch)).finally(() => forget(launch));
+      if (isEnding) return;
+      void inTurn(async () => {
+        // A stop that was asked for before it died comes first.
+        if (studio !== running || quitting.aborted) return;
+        console.warn('[studio] OBS has ended by itself — starting it again');
+        running = undefined;
+        const launch = announce({}, true);
+        await replace(studio, launch).finally(() => forget(launch));
+      });
     });
 
   /** The broadcast goes on meanwhile, and shows its card. */
@@ -244,6 +256,10 @@ export function createKeeper(world: KeeperWorld): Keeper {
   const rearm = async (studio: RunningStudio, reason: string, launch: Launch): Promise<void> => {
     const change = `${videoText(studio.video)} → ${videoText(wish().video)}`;
     console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
+    await startAnew(studio, reason, launch);
+  };
+
+  const startAnew = async (studio: RunningStudio, reason: string, launch: Launch): Promise<void> => {
     await end(studio, reason);
     streaming.setStudioActive(true);
     const answer = await bringUp(launch);
@@ -289,10 +305,28 @@ export function createKeeper(world: KeeperWorld): Keeper {
         return { ok: true };
       });
     },
+    goLiveWithout(goLive) {
+      launching?.controller.abort();
+      return inTurn(async () => {
+        hasMadeWay = true;
+        if (running) await endForGood(running, 'other-source');
+        // In the same turn: a warm studio that starts in between would go on air instead.
+        if (!goLive.aborted) streaming.setBroadcastIntent(true);
+      });
+    },
     endedBySwitcher(reason) {
       const studio = running;
       void inTurn(async () => {
         if (studio && studio === running) await endForGood(studio, `switcher:${reason}`);
+      });
+    },
+    endBroadcast() {
+      void running?.handle.endRecording();
+      // In turn: the studio that a Go Live has begun to start would send to Twitch after the Stop.
+      void inTurn(async () => {
+        if (!running?.handle.streamsToTwitch || streaming.shadow.isGoLiveOrdered) return;
+        const launch = announce({}, true);
+        await startAnew(running, 'stopped', launch).finally(() => forget(launch));
       });
     },
     turnOff: (isOff) => void (isTurnedOff = isOff),

@@ -80,8 +80,9 @@ export class CloudRelayForward implements CloudRelay {
       config.enabled !== before.enabled ||
       (config.enabled && Boolean(config.irl?.enabled) !== Boolean(before.irl?.enabled));
     // A relay's failure or choice says nothing about a cloud studio, nor the other way round.
-    if (isToggled || Boolean(config.pod) !== Boolean(before.pod)) this.resetEpisode();
-    return isToggled;
+    const isMoved = Boolean(config.pod) !== Boolean(before.pod);
+    if (isToggled || isMoved) this.resetEpisode();
+    return isToggled || isMoved;
   }
 
   resetEpisode(): void {

@@ -28,6 +28,8 @@ export interface ApplySceneOptions {
 export interface StudioHandle
   extends Pick<ObsProgram, 'obs' | 'watchdog'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
+  /** OBS sends to Twitch by itself, which only its end ends. */
+  readonly streamsToTwitch: boolean;
   /** Only the scenes of "model" may be made to follow the service. */
   readonly sceneSource: SceneSource;
   /** The service's scenes as OBS has them from its start: none with another source. */
@@ -43,7 +45,7 @@ export interface StudioHandle
   readonly stop: () => Promise<void>;
 }
 
-export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
+export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pick<StudioHandle, 'streamsToTwitch'> {
   readonly program: ObsProgram;
   readonly client: ObsClient;
   readonly sceneSource: SceneSource;
@@ -64,6 +66,7 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     obs: program.obs,
     watchdog: program.watchdog,
     ws: client,
+    streamsToTwitch: studio.streamsToTwitch,
     sceneSource: studio.sceneSource,
     builtFrom: studio.sceneSource === 'model' ? studio.list : [],
     degraded: (id) => studio.hangs.degraded(id),

@@ -1,0 +1,49 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ApiResult } from '#protocol/api-result.ts';
+import { createDesiredStudio } from './desired-studio.ts';
+
+const OK: ApiResult = { ok: true, status: 200, data: null };
+const FAILED: ApiResult = { ok: false, status: 503, data: null };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => void vi.useRealTimers();
+});
+
+function setUp() {
+  const service = { answer: OK, writes: 0 };
+  const desired = createDesiredStudio(async () => {
+    service.writes += 1;
+    return service.answer;
+  });
+  const told = (studioDesired: boolean) => {
+    vi.advanceTimersByTime(1);
+    return desired.read({ body: {}, shared: { studioDesired }, askedAt: performance.now() });
+  };
+  return { service, desired, told };
+}
+
+test('only a change that comes from elsewhere is news', async () => {
+  const { desired, told } = setUp();
+  expect(told(true)).toEqual({ isDesired: true, isNews: false }); // It stood before the app looked.
+  told(false);
+  expect(told(true)).toEqual({ isDesired: true, isNews: true });
+  await desired.write(false);
+  await desired.write(true);
+  expect(told(true)).toEqual({ isDesired: true, isNews: false });
+  told(false);
+  desired.takeNextAsKnown(); // A Stop, which may be younger than what the service says next.
+  expect(told(true)).toEqual({ isDesired: true, isNews: false });
+});
+
+test("a studio that was turned off stays off until the service has taken it, in its own account's settings", async () => {
+  const { service, desired, told } = setUp();
+  service.answer = FAILED;
+  await desired.write(false);
+  expect(told(true)).toEqual({ isDesired: false, isNews: false });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(service.writes).toBe(2);
+  desired.forget();
+  expect(told(true)).toEqual({ isDesired: true, isNews: false });
+  expect(service.writes).toBe(2);
+});

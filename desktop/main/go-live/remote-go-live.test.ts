@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { decideRemoteGoLive, flagsToWrite, remoteGoLiveMode } from './remote-go-live.ts';
+
+const CALM = { handledSince: undefined, forceEnd: false, live: false, userStoppedAt: undefined, now: 30_000 };
+const remote = { since: 7, setup: 'pc_studio' };
+
+test.each([
+  ['a command', {}, 'start'],
+  ['one that was carried out', { handledSince: 7 }, 'none'],
+  ['one without a name', { remote: { setup: 'pc_studio' } }, 'none'],
+  [
+    'a setup of a later build, even while everything ends',
+    { remote: { since: 7, setup: 'x' }, forceEnd: true },
+    'skip',
+  ],
+  ['one that comes while everything ends', { forceEnd: true, live: true }, 'wait'],
+  ['one for a PC that is on air', { live: true }, 'skip'],
+  ['one just after a Stop on the PC', { userStoppedAt: 1 }, 'skip'],
+  ['one half a minute after it', { userStoppedAt: 0 }, 'start'],
+])('%s', (_what, facts, action) => {
+  expect(decideRemoteGoLive({ ...CALM, remote, ...facts }).action).toBe(action);
+});
+
+test('the setup decides the mode, and only settings that differ are written', () => {
+  const cloud = { studioDesired: true, cloudStudioEnabled: true };
+  expect(remoteGoLiveMode('pc_studio', { studioDesired: true })).toBe('studio-local-cloud');
+  expect(remoteGoLiveMode('pc_studio', cloud)).toBe('studio-cloud');
+  expect(flagsToWrite('studio-cloud', cloud)).toEqual({ ...cloud, cloudEnabled: true });
+  expect(flagsToWrite('irl', {})).toBeUndefined();
+});

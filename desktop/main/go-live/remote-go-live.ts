@@ -1,0 +1,60 @@
+/** Decides what becomes of a Go Live that the streamer has pressed on the phone for this PC to carry out. */
+import { recordOf } from '#shared/outside-data.ts';
+
+export const USER_STOP_GRACE_MS = 30_000;
+
+const MODE_FLAGS = {
+  'studio-local': { studioDesired: true, cloudStudioEnabled: false, cloudEnabled: false },
+  'studio-local-cloud': { studioDesired: true, cloudStudioEnabled: false, cloudEnabled: true },
+  'studio-cloud': { studioDesired: true, cloudStudioEnabled: true, cloudEnabled: true },
+  irl: { studioDesired: false, cloudStudioEnabled: false, cloudEnabled: false },
+} as const;
+
+export type StreamMode = keyof typeof MODE_FLAGS;
+export type ModeFlags = (typeof MODE_FLAGS)[StreamMode];
+type Shared = Readonly<Record<string, unknown>>;
+
+/** Nothing for a setup that this build doesn't know. */
+export function remoteGoLiveMode(setup: unknown, shared: Shared): StreamMode | undefined {
+  if (setup === 'pc_scenes_sends') return 'studio-local';
+  if (setup === 'pc_sends') return 'irl';
+  if (setup !== 'pc_studio') return undefined;
+  return shared.studioDesired && shared.cloudStudioEnabled ? 'studio-cloud' : 'studio-local-cloud';
+}
+
+/** Nothing when they already stand so. */
+export function flagsToWrite(mode: StreamMode, shared: Shared): ModeFlags | undefined {
+  const flags = MODE_FLAGS[mode];
+  return Object.entries(flags).some(([name, isOn]) => Boolean(shared[name]) !== isOn) ? flags : undefined;
+}
+
+export interface RemoteFacts {
+  /** The service's command, which may stand in several of its answers. */
+  readonly remote: unknown;
+  /** The `since` of the last one that was carried out, which names it. */
+  readonly handledSince: number | undefined;
+  readonly forceEnd: boolean;
+  /** This PC is on air, or about to be. */
+  readonly live: boolean;
+  /** Milliseconds since the epoch. */
+  readonly userStoppedAt: number | undefined;
+  readonly now: number;
+}
+
+export interface RemoteVerdict {
+  readonly action: 'none' | 'wait' | 'skip' | 'start';
+  readonly reason: string;
+}
+
+export function decideRemoteGoLive(facts: RemoteFacts): RemoteVerdict {
+  const { handledSince, forceEnd, live, userStoppedAt, now } = facts;
+  const { since, setup } = recordOf(facts.remote);
+  if (!Number.isFinite(since)) return { action: 'none', reason: 'no_command' };
+  if (since === handledSince) return { action: 'none', reason: 'handled' };
+  if (!remoteGoLiveMode(setup, {})) return { action: 'skip', reason: 'unknown_setup' };
+  if (forceEnd) return { action: 'wait', reason: 'force_end_pending' };
+  if (live) return { action: 'skip', reason: 'already_live' };
+  const isJustStopped = userStoppedAt !== undefined && now - userStoppedAt < USER_STOP_GRACE_MS;
+  if (isJustStopped) return { action: 'skip', reason: 'user_stopped_recently' };
+  return { action: 'start', reason: 'phone_went_live' };
+}

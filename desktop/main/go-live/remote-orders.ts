@@ -1,0 +1,82 @@
+/** Carries out a Go Live that the streamer has pressed on the phone, and tells the service once what became of it. */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { errorText } from '#shared/error-text.ts';
+import { finiteNumber, isRecord } from '#shared/outside-data.ts';
+import type { Preferences } from '../app/preferences.ts';
+import type { ServiceStatus } from '../service-link/index.ts';
+import { isForceEnd } from './force-end.ts';
+import { decideRemoteGoLive, remoteGoLiveMode, type StreamMode } from './remote-go-live.ts';
+
+export interface RemoteAnswer {
+  readonly ok: boolean;
+  readonly mode?: string;
+  readonly error?: string;
+}
+
+export interface RemoteOrdersWorld {
+  readonly apiFetch: ApiFetch;
+  readonly preferences: Preferences;
+  readonly isLive: () => boolean;
+  /** Milliseconds since the epoch. */
+  readonly stoppedAt: () => number | undefined;
+  readonly start: (mode: StreamMode, shared: ServiceStatus['shared']) => Promise<RemoteAnswer>;
+}
+
+const MAX_OUTCOME = 40;
+
+export function createRemoteOrders({ apiFetch, preferences, isLive, stoppedAt, start }: RemoteOrdersWorld) {
+  let isRunning = false;
+  let handled: number | undefined;
+  let waitLogged = '';
+
+  const run = async (mode: StreamMode, shared: ServiceStatus['shared']): Promise<string> => {
+    const answer = await start(mode, shared).catch((error: unknown): RemoteAnswer => ({
+      ok: false,
+      error: errorText(error),
+    }));
+    if (answer.ok) {
+      console.log(`[reconcile] remote go-live from phone — PC Go Live started (mode=${answer.mode ?? '-'})`);
+      return 'started';
+    }
+    const error = answer.error ?? 'unknown';
+    console.warn(`[reconcile] remote go-live from phone — PC Go Live FAILED: ${error} (click Go Live on the PC)`);
+    return `failed:${error}`.slice(0, MAX_OUTCOME);
+  };
+
+  return {
+    async follow({ body, shared }: ServiceStatus): Promise<void> {
+      const { remoteGoLive: remote } = body;
+      if (!isRecord(remote) || isRunning) return;
+      const { since, setup } = remote;
+      const { action, reason } = decideRemoteGoLive({
+        remote,
+        // Kept over a restart: an old command must not begin a broadcast.
+        handledSince: handled ?? finiteNumber(preferences.readPrefs().remoteGoLiveHandled),
+        forceEnd: isForceEnd(body),
+        live: isLive(),
+        userStoppedAt: stoppedAt(),
+        now: Date.now(),
+      });
+      if (action === 'none') return;
+      const log = `[reconcile] remote go-live from phone (setup=${String(setup)}) —`;
+      if (action === 'wait') {
+        const wait = `${String(since)}:${reason}`;
+        if (wait !== waitLogged) console.log(`${log} waiting: ${reason}`);
+        waitLogged = wait;
+        return;
+      }
+      handled = Number(since);
+      preferences.writePref('remoteGoLiveHandled', handled);
+      const mode = remoteGoLiveMode(setup, shared);
+      let outcome = reason;
+      if (action === 'start' && mode) {
+        console.log(`${log} starting the PC broadcast as ${mode}, same path as clicking Go Live`);
+        isRunning = true;
+        outcome = await run(mode, shared).finally(() => (isRunning = false));
+      } else {
+        console.log(`${log} not starting: ${reason}`);
+      }
+      void apiFetch('/api/streaming/relay/remote-golive/ack', { method: 'POST', body: { since, outcome } });
+    },
+  };
+}

@@ -1,0 +1,38 @@
+/** This PC in the service's list of the streamer's devices. */
+import { hostname } from 'node:os';
+import type { ApiFetch } from '#protocol/api-result.ts';
+
+export interface DevicesWorld {
+  readonly apiFetch: ApiFetch;
+  readonly deviceId: () => Promise<string>;
+  readonly appVersion: string;
+}
+
+/** One in so many status readings also tells that the PC is still there. */
+const TOUCH_EVERY = 6;
+const PLATFORMS: Readonly<Record<string, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
+
+/** To be called with each status that the service gives. */
+export function createDevices({ apiFetch, deviceId, appVersion }: DevicesWorld): () => void {
+  const about = { platformOs: PLATFORMS[process.platform] ?? null, appVersion };
+  let isRegistered = false;
+  let ticks = 0;
+
+  const register = async () => {
+    if (isRegistered) return;
+    isRegistered = true;
+    const id = await deviceId();
+    const body = { type: 'desktop', name: hostname(), deviceId: id, ...about };
+    const { ok, status } = await apiFetch('/api/devices/register', { method: 'POST', body });
+    if (ok) console.log(`[devices] registered this desktop (${id})`);
+    else console.log(`[devices] register failed (status ${status}); will retry next poll`);
+    isRegistered = ok;
+  };
+  const touch = async () =>
+    apiFetch(`/api/devices/${encodeURIComponent(await deviceId())}/touch`, { method: 'POST', body: about });
+
+  return () => {
+    void register();
+    if (ticks++ % TOUCH_EVERY === 0) void touch();
+  };
+}

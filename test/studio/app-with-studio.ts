@@ -1,0 +1,46 @@
+/** The whole app with a studio, as it is on a streamer's PC: the real OBS, two platforms and the service's stand-in. */
+import { join } from 'node:path';
+import { expect, onTestFailed, onTestFinished } from 'vitest';
+import { installObs } from '../../dev/obs/install.ts';
+import { startService } from '../../dev/service/service.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { type App, startApp } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { freePort } from '../support/free-port.ts';
+import { watchProcesses } from '../support/left-behind.ts';
+import { platformsAt } from '../support/platforms.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { sceneOf, text } from './scenes.ts';
+import { STUDIO_KEY } from './start-studio.ts';
+
+/** Patience for a launch of OBS on a busy machine. */
+export const LAUNCH = { timeoutMs: 40_000 };
+
+export async function startWithStudio(shared: object = {}) {
+  const service = await startService();
+  const sinks = [await startSink(), await startSink()];
+  onTestFinished(async () => {
+    await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
+  });
+  const { state } = service;
+  state.destinations = platformsAt(sinks);
+  state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
+  state.scenes = [sceneOf(1, [text('t', '#ff0000', {})])];
+  state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30, ...shared } };
+  const resources = temporaryFolder();
+  installObs(join(resources, 'obs'));
+  const ofApp = watchProcesses();
+  const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()) };
+  const app = await startApp({ service, env });
+  delete process.env.VESK_TEST_WATCH;
+  onTestFailed(() => console.error(app.log()));
+  const obs = () => ofApp().filter((line) => line.includes('obs64.exe') && !line.includes('watchdog'));
+  return { service, sinks, app, obs };
+}
+
+/** Asks in the app's main page. */
+export const ask = (app: App, expression: string) =>
+  app.run(({ windows }, script: string) => windows.all().at(-1)?.evaluate(script), expression);
+
+export const isWarm = (app: App) =>
+  eventually(async () => expect(await ask(app, 'zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);

@@ -1,0 +1,103 @@
+/** The streamer's Go Live through the service's clouds: the relay, and the cloud studio. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { startService } from '../../dev/service/service.ts';
+import { type Sink, startSink } from '../../dev/sinks/sink.ts';
+import { START, startApp } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { platformsAt } from '../support/platforms.ts';
+import { publishTestPicture } from '../support/test-picture.ts';
+import { ask, isWarm, startWithStudio } from './app-with-studio.ts';
+
+/** The service's status is read every 5 s. */
+const STATUS = { timeoutMs: 15_000 };
+
+async function startCloud() {
+  const sink = await startSink();
+  onTestFinished(() => sink.kill());
+  return sink;
+}
+
+const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, key: 'relay-key' });
+
+test("the streamer's OBS reaches the relay, and after a Stop nobody", async () => {
+  const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];
+  onTestFinished(() => service.close());
+  service.state.destinations = platformsAt([platform]);
+  service.state.relayStatus = { ...relayAt(relay), enabled: false, shared: { studioDesired: true } };
+  const app = await startApp({ service });
+  await eventually(async () => expect(await ask(app, 'document.body.innerText')).toMatch(/Ready/), START);
+
+  expect(await ask(app, "zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
+  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  onTestFinished(() => picture.stop());
+  await eventually(() => relay.isReceiving);
+  service.troubles.set('/api/streaming/relay/disable', { status: 503 });
+  expect(await ask(app, "zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
+  await eventually(() => relay.latest?.end !== undefined);
+  service.troubles.clear();
+  await eventually(() => service.state.relayStatus.enabled === false);
+  await sleep(12_000);
+  expect([relay.streams.length, platform.streams.length]).toEqual([1, 0]);
+
+  expect(await ask(app, "zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
+  await eventually(() => relay.isReceiving);
+});
+
+test("the phone's Go Live sends the studio through the relay, once", async () => {
+  const relay = await startCloud();
+  const { service, sinks, app } = await startWithStudio();
+  await isWarm(app);
+  const { state } = service;
+  const remoteGoLive = { by: 'phone', since: 1, setup: 'pc_studio' };
+  state.relayStatus = { ...state.relayStatus, ...relayAt(relay), remoteGoLive };
+  await eventually(() => relay.isReceiving, STATUS);
+  await sleep(6000);
+  const acks = service.requests.filter(({ path }) => path.endsWith('/remote-golive/ack'));
+  expect(acks.map(({ body }) => body)).toEqual([{ since: 1, outcome: 'started' }]);
+  expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
+});
+
+test('the cloud studio gets the picture once it is ready, and loses it to the phone', async () => {
+  const pod = await startCloud();
+  const flags = { studioDesired: true, cloudStudioEnabled: true, cloudEnabled: true };
+  const { service, sinks, app } = await startWithStudio(flags);
+  const { state } = service;
+  await isWarm(app);
+  await ask(app, 'globalThis.busy = []; void zorv.cloudStudio.onInputBusy((event) => busy.push(event))');
+  const press = () => ask(app, "zorv.golive.start({ mode: 'cloud-studio' })");
+
+  expect(await press()).toEqual({ ok: true, mode: 'cloud-studio' });
+  state.cloudStudio = { status: 200, body: { podReady: false, status: 'ready' } };
+  const waiting = { cloudStudioWaiting: true, cloudStudioWaitReason: 'booting', studioState: 'warm' };
+  await eventually(async () => expect(await ask(app, 'zorv.desktop.state()')).toMatchObject(waiting), STATUS);
+  expect(pod.streams).toEqual([]);
+
+  const ready = {
+    podReady: true,
+    ingestHost: '127.0.0.1',
+    ingestPort: pod.port,
+    sessionKey: 'pod-key',
+    sessionId: 's1',
+  };
+  state.cloudStudio = { status: 200, body: ready };
+  await eventually(() => pod.isReceiving, STATUS);
+
+  state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner: 'phone' };
+  await eventually(() => pod.latest?.end !== undefined, STATUS);
+  const ended = { studioState: 'warm', lastStopReason: { reason: 'cloud-studio-input-phone' } };
+  await eventually(async () => expect(await ask(app, 'zorv.desktop.state()')).toMatchObject(ended));
+  expect(await ask(app, 'busy')).toEqual([]);
+
+  state.cloudStudio = { status: 409, body: { error: 'input_busy', owner: 'phone', ownerName: 'Pixel' } };
+  expect(await ask(app, 'zorv.cloudStudio.takeover()')).toEqual({ ok: false, error: 'no_pending_takeover' });
+  expect(await press()).toEqual({ ok: false, error: 'input_busy', owner: 'phone', ownerName: 'Pixel' });
+  expect(await ask(app, 'busy')).toMatchObject([{ owner: 'phone', ownerName: 'Pixel' }]);
+
+  state.cloudStudio = { status: 200, body: ready };
+  state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner: 'desktop' };
+  expect(await ask(app, 'zorv.cloudStudio.takeover()')).toEqual({ ok: true, mode: 'cloud-studio' });
+  await eventually(() => pod.isReceiving, STATUS);
+  expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
+  expect(app.log()).not.toContain('pod-key');
+});
