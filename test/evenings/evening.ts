@@ -15,8 +15,15 @@ const START = Date.UTC(2030, 0, 1, 20);
 const SETTLED_MS = 120_000;
 const QUIT_MS = 5000;
 
+export type Evening = (
+  random: Random,
+  clock: PaperClock,
+  tell: (what: string) => void,
+  story: string[],
+) => Promise<void>;
+
 /** Answers the whole story of an evening on which a rule didn't hold. */
-export async function playEvening(seed: number): Promise<string | undefined> {
+export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);
   const story: string[] = [];
   const tell = (what: string) => void story.push(`${((Date.now() - START) / 1000).toFixed(1).padStart(7)}  ${what}`);
@@ -24,7 +31,7 @@ export async function playEvening(seed: number): Promise<string | undefined> {
     vi.spyOn(console, method).mockImplementation((...text) => tell(`    ${text.join(' ')}`));
   }
   try {
-    await play(seededRandom(seed), clock, story, tell);
+    await evening(seededRandom(seed), clock, tell, story);
     return undefined;
   } catch (error) {
     return `seed ${seed}: ${errorText(error)}\n${story.join('\n')}`;
@@ -34,7 +41,7 @@ export async function playEvening(seed: number): Promise<string | undefined> {
   }
 }
 
-async function play(random: Random, clock: PaperClock, story: string[], tell: (what: string) => void): Promise<void> {
+async function play(random: Random, clock: PaperClock, tell: (what: string) => void, story: string[]): Promise<void> {
   const stage = createStage(random);
   const streamer: Streamer = new Streamer(stage, ({ meta }) => meta.reason === 'studio-ended' && watch.endedByItself());
   const watch = new Watch(stage, streamer);

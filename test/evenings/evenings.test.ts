@@ -11,6 +11,7 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { playEvening } from './evening.ts';
 import { thisProcess } from './paper-process.ts';
 import { PaperPushClient } from './paper-push-client.ts';
+import { playStudioEvening } from './studio-evening.ts';
 
 vi.mock('#platform/os/ffmpeg.ts', () => ({
   startFfmpeg: (options: never) => thisProcess().pc.startFfmpeg(options),
@@ -50,12 +51,15 @@ vi.mock('node:net', async (original) => ({
 const SEED = Number(process.env.SEED ?? 1);
 const EVENINGS = Number(process.env.EVENINGS ?? 60);
 
-test(
-  'only what was asked for is on air, unbroken, and never missed for longer than has to be',
-  async () => {
+test.each([
+  ['only what was asked for is on air, unbroken, and never missed for longer than has to be', undefined],
+  ['the studio of the app is on air when the streamer has asked for it, and only then', playStudioEvening],
+])(
+  '%s',
+  async (_rule, evening) => {
     const failures: string[] = [];
     for (let seed = SEED; seed < SEED + EVENINGS; seed += 1) {
-      const failure = await playEvening(seed);
+      const failure = await playEvening(seed, evening);
       if (failure !== undefined) failures.push(failure);
     }
     const [first, ...others] = failures;

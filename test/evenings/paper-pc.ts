@@ -76,7 +76,8 @@ export class PaperPc {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    ingest.onClose(() => (this.#ingest = undefined));
+    // A process that dies closes once more what it had closed before.
+    ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }
 
