@@ -25,7 +25,7 @@ import { type PortraitHandle, startPortraitInstance } from './launch/portrait-in
 import { readScenes, readStudioUrl } from './launch/service-reads.ts';
 import { startStudio, STUDIO_PORT, type StudioInputs } from './launch/start-studio.ts';
 
-export { compileForObs, NO_HANGS, STUDIO_CAMERA } from './build/compile-for-obs.ts';
+export { compileForObs, NO_HANGS, overlayInputNames, STUDIO_CAMERA } from './build/compile-for-obs.ts';
 export type { QuarantineEntry } from './build/hang-recovery.ts';
 export type { StudioHandle } from './build/studio-handle.ts';
 export type { ObsEvent } from './connection/obs-client.ts';

@@ -1,5 +1,8 @@
 /** Turns the service's scenes into the steps that build them in the managed OBS, whichever road the steps take there. */
+import { forObs } from '#shared/obs-import/for-obs.ts';
 import type { SceneOps } from '#shared/obs-import/to-collection.ts';
+import { asText, isRecord, listOf } from '#shared/outside-data.ts';
+import { isOwnInputName } from '#shared/overlay-names.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import {
   defaultLandscapeScene,
@@ -9,7 +12,7 @@ import {
 } from '../launch/multicanvas-plan.ts';
 import { buildObsSceneOps } from '../obs-scene-ops.ts';
 import { sceneNameForId } from '../scene-name.ts';
-import type { HangRecovery } from './hang-recovery.ts';
+import type { HangRecovery, SceneId } from './hang-recovery.ts';
 
 /** Every managed scene shows the streamer's picture through this one input. */
 export const STUDIO_CAMERA = 'studio-cam';
@@ -32,14 +35,37 @@ export function compileForObs(
   { studioUrl, baseUrl, hangs }: SceneCompiler,
 ): SceneOps {
   const obsName = sceneNameForId(id);
-  const { ops } = buildObsSceneOps(compileScene(scene, baseUrl), studioUrl, obsName, {
+  const compiled = compileScene(scene, baseUrl);
+  const names = overlayInputNames(id, listOf(scene?.sources).filter(isRecord));
+  const sources = listOf(compiled?.sources)
+    .filter(isRecord)
+    .map((source) => ({ ...source, inputName: names.get(source.id) }));
+  const { ops } = buildObsSceneOps({ ...compiled, sources }, studioUrl, obsName, {
     cameraName: STUDIO_CAMERA,
-    idPrefix: `s${id}-`,
     skipSourceIds: hangs.skipped(id),
     degradeSourceIds: hangs.degraded(id),
     canvas,
   });
   return { obsName, ops };
+}
+
+/**
+ * How the inputs of a scene's overlays are named, by the ids of the sources. What the app has put into OBS under a name of
+ * its own keeps that name: under another one it isn't found again, and is added a second time.
+ */
+export function overlayInputNames(
+  sceneId: SceneId,
+  sources: readonly { readonly id?: unknown; readonly obsName?: unknown }[],
+): ReadonlyMap<unknown, string> {
+  const names = new Map<unknown, string>();
+  const taken = new Set<string>();
+  for (const { id, obsName } of sources) {
+    if (names.has(id)) continue;
+    const name = isOwnInputName(obsName) && !taken.has(obsName) ? obsName : `s${sceneId}-${asText(id)}`;
+    taken.add(name);
+    names.set(id, forObs(name));
+  }
+  return names;
 }
 
 /** The scenes of each canvas. The main one always has a scene for its program. */

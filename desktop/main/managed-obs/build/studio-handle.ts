@@ -2,6 +2,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
+import { slug } from '#shared/obs-import/slug.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
@@ -17,6 +18,7 @@ import { sceneNameForId } from '../scene-name.ts';
 import { buildScene, unlessRefused } from './build-scene.ts';
 import { compileForObs, NO_HANGS, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
 import type { HangRecovery, SceneId } from './hang-recovery.ts';
+import { readSceneItems } from './scene-items.ts';
 
 export interface ApplySceneOptions {
   /** Makes it the program scene at the end; on unless it is false. */
@@ -80,7 +82,7 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     setOverlay: (id, sourceId, visible) =>
       inTurn(async () => {
         const { name, items } = scenes.get(id) ?? {};
-        const sceneItemId = items?.get(`s${id}-${sourceId}`);
+        const sceneItemId = items?.get(`s${id}-${sourceId}`) ?? (name && (await findAddedItem(client, name, sourceId)));
         if (sceneItemId === undefined) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
         await call(client, 'SetSceneItemEnabled', { sceneName: name, sceneItemId, sceneItemEnabled: visible });
       }),
@@ -92,6 +94,12 @@ export function createStudioHandle(studio: Studio): StudioHandle {
       await studio.onStopped();
     },
   };
+}
+
+/** What was added in OBS has the name that it got there, and its source an id that was made of that name. */
+async function findAddedItem(client: ObsClient, sceneName: string, sourceId: string): Promise<number | undefined> {
+  const items = readSceneItems(await call(client, 'GetSceneItemList', { sceneName }));
+  return items.find(({ inputName }) => slug(inputName, new Set()) === sourceId)?.id;
 }
 
 async function applyScene(

@@ -9,6 +9,8 @@ import { isInternalProbe } from '../scene-name.ts';
 
 export interface LiveItem extends ParsedObsItem {
   readonly itemId: number;
+  /** The page's sound goes into the stream. */
+  readonly reroutesAudio?: true;
 }
 
 export interface LiveScene {
@@ -58,8 +60,8 @@ function shapeItem(item: ObsData, settings: ObsData): LiveItem {
 }
 
 type Classified = Pick<
-  ParsedObsItem,
-  'kind' | 'classification' | 'reason' | 'url' | 'file' | 'browserSize' | 'obsKind' | 'nativeSettings'
+  LiveItem,
+  'reroutesAudio' | 'kind' | 'classification' | 'reason' | 'url' | 'file' | 'browserSize' | 'obsKind' | 'nativeSettings'
 >;
 
 function classify(item: ObsData, settings: ObsData): Classified {
@@ -67,7 +69,9 @@ function classify(item: ObsData, settings: ObsData): Classified {
   if (kind === 'browser_source') {
     const url = asText(settings.url ?? '');
     const { w, h } = sourceSize(item);
-    if (isHttpsUrl(url)) return { kind, classification: 'browser', url, browserSize: { w: w || 800, h: h || 600 } };
+    const sound = settings.reroute_audio === true && { reroutesAudio: true as const };
+    const browserSize = { w: w || 800, h: h || 600 };
+    if (isHttpsUrl(url)) return { kind, classification: 'browser', url, browserSize, ...sound };
     return { kind, classification: 'unsupported', reason: 'browser source URL must be https', url };
   }
   if (kind === 'image_source') {

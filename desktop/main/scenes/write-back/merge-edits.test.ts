@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { isDeepStrictEqual } from 'node:util';
 import { randomScene } from '#shared/testing/random-scene.ts';
 import { seededRandom } from '#shared/testing/random.ts';
-import type { Scene } from '#shared/scene-schema/scene.ts';
+import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { compileForObs, type LiveItem, type LiveScene, NO_HANGS } from '../../managed-obs/index.ts';
 import { mergeEdits, type MergeInputs } from './merge-edits.ts';
 
@@ -167,4 +167,16 @@ test('a group marks the scene as edited in OBS alone, until it is taken out', ()
   expect(merge(marked, items).scene).toBe(marked);
   const removed = [{ itemId: 70, inputName: 'Group' }];
   expect(merge(marked, items, { edits: { removed, toggled: new Set() } }).scene).toEqual(scene);
+});
+
+test('alerts that the app has put into OBS keep their name there, until the streamer gives them another', () => {
+  const [cam, alertBox] = scene.sources as [SceneSource, SceneSource];
+  const named = { ...scene, sources: [cam, { ...alertBox, obsName: 'Vesk Alerts' }] };
+  const [itsCamera, itsAlerts] = built(named) as [LiveItem, LiveItem];
+  expect(itsAlerts.sourceName).toBe('Vesk Alerts');
+  const edited = [itsCamera, { ...itsAlerts, sourceName: 'Mine' }];
+  const renamed = new Map([['Mine', 'Vesk Alerts']]);
+  const once = merge(named, edited, { renamed });
+  expect(once.scene.sources).toEqual([cam, { ...alertBox, obsName: 'Mine' }]);
+  expect(merge(once.scene, edited, { renamed, adopted: once.adopted }).scene).toBe(once.scene);
 });

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { overlayNameIdentity, resolveOverlayInputName } from './overlay-names.ts';
+
+const widget = (widgetId: string, isLegacy = false) => ({ kind: 'widget', widgetId, isLegacy });
+
+test.each<[unknown, object | undefined]>([
+  ['Vesk Alerts', { kind: 'alert', isLegacy: false }],
+  ['Vesk Alerts 2', { kind: 'alert', isLegacy: false }],
+  ['Vesk Alertsy', undefined],
+  ['zorv-tts 3', { kind: 'tts', isLegacy: true }],
+  ['Vesk Chat box (12)', widget('12')],
+  ['Vesk Chat box (12) 2', widget('12')],
+  ['Vesk (retired) (3)', widget('3')],
+  ['Vesk Goal bar (12)b', undefined],
+  ['Vesk Widget (x)', undefined],
+  ['zorv-widget-012 2', widget('012', true)],
+  ['zorv-widget-12b', undefined],
+  ['vesk alerts', undefined],
+  ['Webcam (5)', undefined],
+  [5, undefined],
+])('%j is the overlay %j', (name, identity) => expect(overlayNameIdentity(name)).toEqual(identity));
+
+test.each([
+  [['zorv-widget-5'], 'zorv-widget-5'],
+  [['Vesk Chat box (5)', 'zorv-widget-5'], 'Vesk Chat box (5)'],
+  [['zorv-widget-05', 'Vesk Goal bar (5)', 'Vesk Chat box (5) 2'], 'Vesk Chat box (5)'],
+])('beside %j the chat is named %j', (existing, name) => {
+  expect(resolveOverlayInputName(existing, { kind: 'widget', widgetId: 5, widgetType: 'chat-box' })).toBe(name);
+});
+
+test('alerts of today are not taken for their copies', () => {
+  expect(resolveOverlayInputName(['Vesk Alerts 2', 'zorv-tts'], { kind: 'alert' })).toBe('Vesk Alerts');
+});
