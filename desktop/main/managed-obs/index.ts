@@ -38,6 +38,8 @@ export { createLiveObs, type LiveObs } from './live/live-obs.ts';
 export type { LiveItem, LiveScene } from './live/read-scene.ts';
 export type { AudioSplit } from './output/recording-settings.ts';
 export { restartStreamOutput } from './output/stream.ts';
+export { readActiveCollection, saveCollection, type SavedCollection } from './profile/active-collection.ts';
+export { managedScenesState, reimportLocalObsScenes } from './profile/local-scenes.ts';
 export type { Video } from './profile/video.ts';
 export { ARTIFACT_SCENES, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
@@ -119,6 +121,8 @@ export function createManagedObs(world: ManagedObsWorld) {
   };
 
   return {
+    /** The folder that OBS runs from. */
+    baseDir: async () => (await install()).baseDir,
     endLeftovers,
     launch,
     portrait,

@@ -20,6 +20,10 @@ export function listCollections(dir = obsScenesDir()): ListedCollection[] {
   return names.filter(isCollectionName).map((fileName) => describe(join(folder, fileName), fileName));
 }
 
+export const isReadable = ({ parseError }: ListedCollection): boolean => !parseError;
+/** Those of the streamer's OBS that could be imported. */
+export const countCollections = (): number => listCollections().filter(isReadable).length;
+
 function describe(path: string, fileName: string): ListedCollection {
   const json = recordOf(readJson(path));
   const sources = Array.isArray(json.sources) ? json.sources : undefined;

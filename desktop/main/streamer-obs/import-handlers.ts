@@ -2,14 +2,13 @@
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
-import type { ListedCollection } from '#protocol/bridge-records.ts';
 import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
 import { filledText, listOf } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { answering, refusal } from '../bridge/answers.ts';
 import { allowedFileRealpath, isAllowedDir } from './allowed-paths.ts';
 import { readCollectionText } from './collection-text.ts';
-import { listCollections, readCollection } from './collections.ts';
+import { countCollections, isReadable, listCollections, readCollection } from './collections.ts';
 import { activateFirst, createScenes } from './create-scenes.ts';
 import { isFolder, parseJson } from './files.ts';
 import { obsScenesDir } from './folders.ts';
@@ -24,7 +23,6 @@ export type ImportHandlers = Pick<BridgeHandlers, Extract<keyof BridgeHandlers, 
 
 const CANCELED = { ok: false, canceled: true } as const;
 
-const isReadable = ({ parseError }: ListedCollection) => !parseError;
 const parseFile = (path: string) => parseObsCollection(parseJson(readCollectionText(path)));
 
 export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld): ImportHandlers {
@@ -38,7 +36,7 @@ export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld)
         ok: true,
         offered: preferences.readPrefs().obsImportOffered === true,
         autoDir: isFolder(dir) ? dir : null,
-        collectionsFound: listCollections().filter(isReadable).length,
+        collectionsFound: countCollections(),
       };
     }),
     'obsImport.markOffered': () => {

@@ -25,6 +25,8 @@ export function createLiveObs(obs: Pick<ObsClient, 'request'>) {
   const ask: Ask = (type, data) => call(obs, type, forObs(data));
   const scenes = sceneOperations(ask);
   return {
+    /** Anything else. Fails when OBS refuses it, or has not answered within 8 s. */
+    ask,
     ...scenes,
     ...inputOperations(ask),
     ...filterOperations(ask),

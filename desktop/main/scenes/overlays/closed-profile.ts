@@ -1,0 +1,55 @@
+/** Shows the scenes of the managed OBS, and adds overlays to them, while that OBS doesn't run. */
+import type { AddedOverlay, OverlayPlaces } from '#protocol/bridge-records.ts';
+import type { Result } from '#protocol/result.ts';
+import { errorText } from '#shared/error-text.ts';
+import { resolveOverlayInputName } from '#shared/overlay-names.ts';
+import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { refusal } from '../../bridge/answers.ts';
+import { readActiveCollection, saveCollection, type SavedCollection } from '../../managed-obs/index.ts';
+import { injectIntoCollection } from './inject-into-collection.ts';
+import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay-source.ts';
+
+type Json = SavedCollection['collection'];
+
+/** In the order in which OBS lists them. */
+export function listScenes(baseDir: string): Result<OverlayPlaces> {
+  const saved = readActiveCollection(baseDir);
+  if (!saved.ok) return saved;
+  const { collection } = saved;
+  const sceneNames = sourcesOf(collection)
+    .filter(({ id }) => id === 'scene')
+    .flatMap(({ name }) => filledText(name) ?? []);
+  const ordered = listOf(collection.scene_order).flatMap((entry) => filledText(recordOf(entry).name) ?? []);
+  const names = new Set([...ordered.filter((name) => sceneNames.includes(name)), ...sceneNames]);
+  return { ok: true, via: 'disk', scenes: [...names].map((name) => ({ name })), canvas: canvasOf(collection) };
+}
+
+export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<AddedOverlay> {
+  const saved = readActiveCollection(baseDir);
+  if (!saved.ok) return saved;
+  const { path, collection } = saved;
+  const sources = sourcesOf(collection);
+  const names = sources.flatMap(({ name }) => filledText(name) ?? []);
+  const inputName = resolveOverlayInputName(names, page.overlay);
+  // Of two sources with one name OBS shows the wrong one, or drops one.
+  const isTaken = sources.some(({ id, name }) => name === inputName && id !== 'browser_source');
+  if (isTaken) return refusal('name_conflict');
+  const box = overlayDefaults(page.overlay, canvasOf(collection), page.size);
+  const settings = overlaySettings(page, box);
+  const injected = injectIntoCollection(collection, { sceneName: page.sceneName, inputName, settings, box });
+  if (!injected.ok) return injected;
+  try {
+    saveCollection({ path, collection: injected.collection });
+  } catch (error) {
+    console.warn(`[studio] the overlay could not be saved: ${errorText(error)}`);
+    return refusal('write_failed');
+  }
+  return { ok: true, via: 'disk', action: injected.action, inputName };
+}
+
+const sourcesOf = (collection: Json) => listOf(collection.sources).filter(isRecord);
+
+function canvasOf(collection: Json) {
+  const { x, y } = recordOf(collection.resolution);
+  return { width: finiteNumber(x) || 1920, height: finiteNumber(y) || 1080 };
+}

@@ -1,0 +1,72 @@
+/** Writes an overlay into a scene collection of OBS: one source, and one item in each scene that shows it. */
+import type { Result } from '#protocol/result.ts';
+import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { refusal } from '../../bridge/answers.ts';
+import type { OverlayBox } from './overlay-source.ts';
+
+type Json = Readonly<Record<string, unknown>>;
+
+export interface InjectedSource {
+  readonly sceneName: string;
+  /** No source of another kind may have it. */
+  readonly inputName: string;
+  readonly settings: Json;
+  readonly box: OverlayBox;
+}
+
+/** "reused": the source was there, but not in this scene. "refreshed": it was, and stays where it is. */
+export type InjectAction = 'created' | 'reused' | 'refreshed';
+
+/** OBS's numbers for "fit inside the bounds, keep the aspect" and for the top left corner. */
+const SCALE_INNER = 2;
+const TOP_LEFT = 5;
+
+export function injectIntoCollection(
+  collection: Json,
+  { sceneName, inputName, settings, box }: InjectedSource,
+): Result<{ collection: Json; action: InjectAction }> {
+  if (!Array.isArray(collection.sources)) return refusal('bad_collection');
+  const sources: readonly unknown[] = collection.sources;
+  const find = (id: string, name: string) =>
+    sources.filter(isRecord).find((source) => source.id === id && source.name === name);
+  const scene = find('scene', sceneName);
+  if (!scene) return refusal('scene_not_found');
+
+  const input = find('browser_source', inputName);
+  const newInput = { name: inputName, id: 'browser_source', ...input };
+  const changedInput = { ...newInput, settings: { ...recordOf(input?.settings), ...settings } };
+  const sceneSettings = recordOf(scene.settings);
+  const item = listOf(sceneSettings.items).find((each) => recordOf(each).name === inputName);
+  const changedScene = {
+    ...scene,
+    settings: item ? withItemResized(sceneSettings, item, box) : withNewItem(sceneSettings, inputName, box),
+  };
+
+  const changed = sources.map((source) => {
+    if (source === scene) return changedScene;
+    return source === input ? changedInput : source;
+  });
+  return {
+    ok: true,
+    collection: { ...collection, sources: input ? changed : [...changed, changedInput] },
+    action: item ? 'refreshed' : input ? 'reused' : 'created',
+  };
+}
+
+function withItemResized(scene: Json, item: unknown, box: OverlayBox): Json {
+  const items = listOf(scene.items).map((each) => (each === item ? { ...recordOf(item), ...boundsOf(box) } : each));
+  return { ...scene, items };
+}
+
+function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
+  const items = listOf(scene.items);
+  const place = { pos: { x: box.x, y: box.y }, ...boundsOf(box), scale: { x: 1, y: 1 }, align: TOP_LEFT };
+  const item = { name, visible: true, ...place };
+  const counter = finiteNumber(scene.id_counter);
+  if (counter === undefined) return { ...scene, items: [...items, item] };
+  // Without an id OBS may give it one that another item has, and then takes out the wrong one.
+  const id = Math.max(counter, ...items.map((each) => finiteNumber(recordOf(each).id) ?? 0)) + 1;
+  return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
+}
+
+const boundsOf = ({ width, height }: OverlayBox) => ({ bounds: { x: width, y: height }, bounds_type: SCALE_INNER });

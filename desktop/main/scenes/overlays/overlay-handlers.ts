@@ -1,0 +1,79 @@
+/** Lets pages put the service's overlays into the scenes of the managed OBS, whether it runs or not. */
+import type { BridgeHandlers } from '#protocol/bridge.ts';
+import type { NewOverlay } from '#protocol/bridge-records.ts';
+import type { Untrusted } from '#protocol/bridge-rows.ts';
+import type { Result } from '#protocol/result.ts';
+import { createInTurn } from '#shared/in-turn.ts';
+import { filledText, isWritten } from '#shared/outside-data.ts';
+import { renderOverlayUrl } from '#shared/scene-compile/overlay-urls.ts';
+import { answering, refusal } from '../../bridge/answers.ts';
+import { type LiveObs, managedScenesState, reimportLocalObsScenes } from '../../managed-obs/index.ts';
+import { countCollections } from '../../streamer-obs/index.ts';
+import { injectOverlay, listScenes } from './closed-profile.ts';
+import type { NewOverlayPage } from './overlay-source.ts';
+import { addOverlayToScene } from './running-studio.ts';
+
+export interface OverlaysWorld {
+  /** The service's public address, without a slash at its end. */
+  readonly baseUrl: string;
+  readonly runningObs: () => LiveObs | undefined;
+  /** Also while the studio is being started. */
+  readonly isStudioUp: () => boolean;
+  /** The folder that the managed OBS runs from. */
+  readonly obsBaseDir: () => Promise<string>;
+}
+
+export function overlayHandlers({ baseUrl, runningObs, isStudioUp, obsBaseDir }: OverlaysWorld) {
+  // Two presses at once would both find the scene without the overlay.
+  const inTurn = createInTurn();
+
+  /** A running OBS saves its scenes when it ends, over whatever was changed on the disk. */
+  const whileClosed = async <Details>(act: (baseDir: string) => Result<Details>): Promise<Result<Details>> => {
+    const baseDir = await obsBaseDir();
+    return isStudioUp() ? refusal('studio_running') : act(baseDir);
+  };
+  /** Scenes that aren't the streamer's own are written anew at each start. */
+  const inOwnScenes = <Details>(act: (baseDir: string) => Result<Details>) =>
+    whileClosed((baseDir) => (managedScenesState(baseDir).seeded ? act(baseDir) : refusal('not_local_mode')));
+
+  return {
+    'obs.overlay.scenes': answering(async () => {
+      const obs = runningObs();
+      if (!obs) return inOwnScenes(listScenes);
+      const { scenes } = await obs.listScenes();
+      const { baseWidth, baseHeight } = await obs.videoSettings();
+      const canvas = { width: baseWidth, height: baseHeight };
+      return { ok: true, via: 'live', scenes: scenes.map(({ name }) => ({ name })), canvas };
+    }),
+    'obs.overlay.add': answering(async (given) => {
+      const page = readPage(given, baseUrl);
+      if (!page) return refusal('bad_args');
+      const obs = runningObs();
+      return obs ? inTurn(() => addOverlayToScene(obs, page)) : inOwnScenes((baseDir) => injectOverlay(baseDir, page));
+    }),
+    'obs.managedScenes.status': answering(async () => ({
+      ok: true,
+      ...managedScenesState(await obsBaseDir()),
+      localCollections: countCollections(),
+      studioRunning: isStudioUp(),
+    })),
+    'obs.managedScenes.reimport': answering(() =>
+      whileClosed((baseDir) => {
+        const { copied, activeName } = reimportLocalObsScenes(baseDir);
+        return { ok: true, copied, activeName };
+      }),
+    ),
+  } satisfies Partial<BridgeHandlers>;
+}
+
+function readPage(given: Untrusted<NewOverlay>, baseUrl: string): NewOverlayPage | undefined {
+  const { kind, overlayToken, widgetId, width, height } = given;
+  const sceneName = filledText(given.sceneName);
+  if (sceneName === undefined || !isWritten(overlayToken)) return undefined;
+  return {
+    overlay: { kind: kind === 'widget' || kind === 'tts' ? kind : 'alert', widgetId, widgetType: given.widgetType },
+    sceneName,
+    url: renderOverlayUrl(overlayToken.trim(), baseUrl),
+    size: { width, height },
+  };
+}

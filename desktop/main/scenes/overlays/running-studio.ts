@@ -1,0 +1,42 @@
+/** Adds overlays to the scenes of the running OBS. */
+import type { AddedOverlay } from '#protocol/bridge-records.ts';
+import type { Result } from '#protocol/result.ts';
+import { resolveOverlayInputName } from '#shared/overlay-names.ts';
+import { finiteNumber, listOf, recordOf } from '#shared/outside-data.ts';
+import { answering, refusal } from '../../bridge/answers.ts';
+import type { LiveObs } from '../../managed-obs/index.ts';
+import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay-source.ts';
+
+type Obs = Pick<LiveObs, 'ask' | 'listInputs' | 'videoSettings'>;
+
+/** An overlay that the scene has already is brought up to date, and stays where the streamer put it. */
+export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage): Promise<Result<AddedOverlay>> => {
+  const { sceneName } = page;
+  const inputs = await obs.listInputs();
+  const names = inputs.map(({ name }) => name);
+  const inputName = resolveOverlayInputName(names, page.overlay);
+  const existing = inputs.find(({ name }) => name === inputName);
+  if (existing && existing.kind !== 'browser_source') return refusal('name_conflict');
+
+  const { baseWidth, baseHeight } = await obs.videoSettings();
+  const box = overlayDefaults(page.overlay, { width: baseWidth, height: baseHeight }, page.size);
+  const inputSettings = overlaySettings(page, box);
+  const place = async (request: string, input: object, action: string): Promise<Result<AddedOverlay>> => {
+    const answer = await obs.ask(request, { sceneName, ...input, sceneItemEnabled: true });
+    const sceneItemId = finiteNumber(answer.sceneItemId) ?? null;
+    const sceneItemTransform = { positionX: box.x, positionY: box.y };
+    // Without its place the overlay is in the scene all the same.
+    await obs.ask('SetSceneItemTransform', { sceneName, sceneItemId, sceneItemTransform }).catch(() => undefined);
+    return { ok: true, via: 'live', action, inputName, sceneItemId };
+  };
+  if (!existing) return place('CreateInput', { inputName, inputKind: 'browser_source', inputSettings }, 'created');
+
+  await obs.ask('SetInputSettings', { inputName, inputSettings, overlay: true });
+  // Fails when OBS doesn't answer: taken for an empty scene, it would get the overlay twice.
+  const { sceneItems } = await obs.ask('GetSceneItemList', { sceneName });
+  const item = listOf(sceneItems)
+    .map(recordOf)
+    .find(({ sourceName }) => sourceName === inputName);
+  if (!item) return place('CreateSceneItem', { sourceName: inputName }, 'reused');
+  return { ok: true, via: 'live', action: 'refreshed', inputName, sceneItemId: finiteNumber(item.sceneItemId) ?? null };
+});
