@@ -22,6 +22,8 @@ export interface Prefs {
   remoteGoLiveHandled: number;
   /** Under which CS2 and Dota 2 report. Both stand in the games' own config files too, so they stay as they are. */
   adsGameState: { token: string; port: number };
+  /** The keys that show each scene of the studio, by the scene's name. */
+  sceneHotkeys: Readonly<Record<string, string>>;
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };
 }
 

@@ -1,0 +1,42 @@
+/**
+ * Which keys may show a scene. They are taken from every program while the studio runs, so nothing that people type or
+ * use everywhere is allowed.
+ */
+
+/** `ctrl` and `control` are one key and two spellings; each may stand once. */
+const MODIFIERS = new Set(
+  'commandorcontrol cmdorctrl ctrl control cmd command alt option altgr shift super meta'.split(' '),
+);
+const PRIMARY_MODIFIERS = new Set('commandorcontrol cmdorctrl ctrl control cmd command'.split(' '));
+const F_KEY = /^f(?:[1-9]|1\d|2[0-4])$/;
+const OTHER_KEY =
+  /^(?:[a-z]|\d|num\d|space|tab|backspace|delete|insert|return|enter|esc|escape|up|down|left|right|home|end|pageup|pagedown)$/;
+/** With Ctrl alone: select all, copy, paste, undo, save, find, close, quit and the like. */
+const RESERVED_KEYS = new Set('acvxzysfpwtnqr');
+
+/** Such as "Ctrl+Shift+K" or "F5". */
+export function isValidAccelerator(accelerator: unknown): accelerator is string {
+  const { modifiers, key } = parse(accelerator);
+  if (!modifiers.every((each) => MODIFIERS.has(each)) || new Set(modifiers).size < modifiers.length) return false;
+  return F_KEY.test(key) || (OTHER_KEY.test(key) && modifiers.some((each) => each !== 'shift'));
+}
+
+/** Another modifier beside Ctrl frees the keys. */
+export function isReservedAccelerator(accelerator: unknown): boolean {
+  const { modifiers, key } = parse(accelerator);
+  const [modifier = ''] = modifiers;
+  return modifiers.length === 1 && PRIMARY_MODIFIERS.has(modifier) && RESERVED_KEYS.has(key);
+}
+
+/** The form that is stored and compared: without blanks, and otherwise as it was written. */
+export function canonicalAccelerator(accelerator: string): string {
+  return partsOf(accelerator).join('+');
+}
+
+const partsOf = (accelerator: string) => accelerator.split('+').map((part) => part.trim());
+
+/** What is no text has an empty key, which is never valid. */
+function parse(accelerator: unknown) {
+  const parts = typeof accelerator === 'string' ? partsOf(accelerator.toLowerCase()) : [];
+  return { modifiers: parts.slice(0, -1), key: parts.at(-1) ?? '' };
+}

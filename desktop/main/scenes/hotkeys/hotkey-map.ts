@@ -1,0 +1,42 @@
+/** The keys that show each scene, by the scene's name in OBS, as they are kept in the preferences. */
+import type { Refusal } from '#protocol/result.ts';
+import { recordOf } from '#shared/outside-data.ts';
+import { refusal } from '../../bridge/answers.ts';
+import { canonicalAccelerator, isReservedAccelerator, isValidAccelerator } from './accelerator.ts';
+
+/** A map keeps its order and any name: a scene may be called "2024" or "__proto__". */
+export type HotkeyMap = ReadonlyMap<string, string>;
+
+/** The stored value may have been edited by hand. Of two scenes with the same keys the first one has them. */
+export function normalizeHotkeyMap(stored: unknown): HotkeyMap {
+  let map: HotkeyMap = new Map();
+  for (const [name, accelerator] of Object.entries(recordOf(stored))) {
+    if (map.has(name.trim()) || !accelerator) continue;
+    const next = setHotkey(map, name, accelerator);
+    if (next instanceof Map) map = next;
+  }
+  return map;
+}
+
+export type HotkeyRefusal = Refusal & {
+  /** The scene that has the keys. */
+  readonly by?: string;
+};
+
+/** No keys, or an empty text, frees the scene's keys. */
+export function setHotkey(map: HotkeyMap, scene: unknown, accelerator: unknown): Map<string, string> | HotkeyRefusal {
+  const sceneName = typeof scene === 'string' ? scene.trim() : '';
+  if (sceneName === '') return refusal('bad_scene');
+  const next = new Map(map);
+  if (accelerator == null || accelerator === '') {
+    next.delete(sceneName);
+    return next;
+  }
+  if (!isValidAccelerator(accelerator)) return refusal('invalid_accelerator');
+  if (isReservedAccelerator(accelerator)) return refusal('reserved_accelerator');
+  const keys = canonicalAccelerator(accelerator);
+  const isSame = (other: string) => other.toLowerCase() === keys.toLowerCase();
+  const [by] = [...map].find(([name, other]) => name !== sceneName && isSame(other)) ?? [];
+  if (by !== undefined) return { ...refusal('accelerator_in_use'), by };
+  return next.set(sceneName, keys);
+}
