@@ -1,0 +1,144 @@
+/**
+ * The app's own music as an input of the running OBS, which the streamer can fade apart from everything else. OBS finds the
+ * app by its program: the title of its window changes with each page.
+ */
+import type { Result } from '#protocol/result.ts';
+import { filledText } from '#shared/outside-data.ts';
+import { MUSIC_AUDIO_INPUT_NAME } from '#shared/scene-compile/music-player.ts';
+import { answering, refusal } from '../../bridge/answers.ts';
+import type { LiveObs } from '../../managed-obs/index.ts';
+import { buildWindowValue, isSameProgram, parseWindowValue, pickWindowValue } from './window-value.ts';
+
+const INPUT_KIND = 'wasapi_process_output_capture';
+/** OBS's number for "the window's program must match". */
+const MATCH_PROGRAM = 2;
+
+const input = { inputName: MUSIC_AUDIO_INPUT_NAME };
+
+export interface MusicCapture {
+  readonly inputName: string;
+  readonly scenes: readonly string[];
+  readonly settings: { readonly exe: string; readonly title: string; readonly priority: number } | null;
+}
+
+export interface CaptureStatus extends MusicCapture {
+  readonly exists: boolean;
+  /** The streamer has another input of that name. */
+  readonly conflict?: true;
+}
+
+export const NO_CAPTURE: CaptureStatus = { exists: false, ...input, scenes: [], settings: null };
+
+export type EnsuredCapture = MusicCapture & {
+  readonly action: 'created' | 'rehomed' | 'existing' | 'healed';
+  readonly sceneName: string;
+};
+
+interface Wanted {
+  /** The scene on program when left out. */
+  readonly sceneName?: unknown;
+  readonly exeName: string;
+}
+
+/** Adds the input once. An input that the streamer has put elsewhere stays there. */
+export const ensureMusicAudioCapture = answering(
+  async (obs: LiveObs, { sceneName, exeName }: Wanted): Promise<Result<EnsuredCapture>> => {
+    if (exeName === '') return refusal('no_exe');
+    const existing = await findInput(obs);
+    if (existing === 'of another kind') return refusal(NAME_CONFLICT);
+    const target = filledText(sceneName) ?? (await obs.currentProgramScene());
+    if (target === null) return refusal('no_scene');
+
+    const done = async (action: EnsuredCapture['action'], foundIn = target): Promise<Result<EnsuredCapture>> => ({
+      ok: true,
+      action,
+      sceneName: foundIn,
+      ...(await readCapture(obs)),
+    });
+    if (!existing) {
+      const inputSettings = captureSettings(buildWindowValue({ exe: exeName }));
+      await obs.ask('CreateInput', {
+        sceneName: target,
+        ...input,
+        inputKind: INPUT_KIND,
+        inputSettings,
+        sceneItemEnabled: true,
+      });
+      // OBS lists the windows of an input only. What it was made with finds the app as well.
+      await pointAtApp(obs, exeName).catch(() => undefined);
+      return done('created');
+    }
+
+    const holders = await scenesHolding(obs);
+    const [firstHolder] = holders;
+    if (firstHolder === undefined) {
+      await obs.ask('CreateSceneItem', { sceneName: target, sourceName: input.inputName, sceneItemEnabled: true });
+    }
+    const isHealed = !(await isPointedAtApp(obs, exeName));
+    if (isHealed) await pointAtApp(obs, exeName);
+    if (firstHolder === undefined) return done('rehomed');
+    return done(isHealed ? 'healed' : 'existing', holders.includes(target) ? target : firstHolder);
+  },
+);
+
+export const removeMusicAudioCapture = answering(
+  async (obs: LiveObs): Promise<Result<{ removed: boolean; inputName: string }>> => {
+    const existing = await findInput(obs);
+    if (existing === 'of another kind') return refusal(NAME_CONFLICT);
+    if (existing) await obs.ask('RemoveInput', input);
+    return { ok: true, removed: existing !== undefined, ...input };
+  },
+);
+
+export async function musicAudioCaptureStatus(obs: LiveObs): Promise<CaptureStatus> {
+  const existing = await findInput(obs);
+  if (existing === 'ours') return { exists: true, ...(await readCapture(obs)) };
+  return existing ? { ...NO_CAPTURE, conflict: true } : NO_CAPTURE;
+}
+
+const NAME_CONFLICT = 'name_conflict';
+
+/** An input of another kind is the streamer's, whatever its name. */
+async function findInput(obs: LiveObs): Promise<'ours' | 'of another kind' | undefined> {
+  const found = (await obs.listInputs()).find(({ name }) => name === input.inputName);
+  return found && (found.kind === INPUT_KIND ? 'ours' : 'of another kind');
+}
+
+/** Sorted by name. */
+async function scenesHolding(obs: LiveObs): Promise<string[]> {
+  const holders: string[] = [];
+  for (const { name } of (await obs.listScenes()).scenes) {
+    const items = await obs.listSceneItems(name);
+    if (items.some((item) => item.name === input.inputName)) holders.push(name);
+  }
+  return holders;
+}
+
+async function readCapture(obs: LiveObs): Promise<MusicCapture> {
+  const read = await obs.getInputSettings(input.inputName);
+  const scenes = await scenesHolding(obs);
+  if (!read.ok) return { ...input, scenes, settings: null };
+  const { exe, title } = parseWindowValue(read.settings.window);
+  return { ...input, scenes, settings: { exe, title, priority: Number(read.settings.priority) } };
+}
+
+/** A window that the streamer has picked by hand stays, as long as it is the app's. */
+async function isPointedAtApp(obs: LiveObs, exeName: string): Promise<boolean> {
+  const read = await obs.getInputSettings(input.inputName);
+  if (!read.ok) return false;
+  const { window, priority } = read.settings;
+  return isSameProgram(parseWindowValue(window).exe, exeName) && Number(priority) === MATCH_PROGRAM;
+}
+
+async function pointAtApp(obs: LiveObs, exeName: string): Promise<void> {
+  const windows = await obs.listPropertyItems(input.inputName, 'window');
+  const window = pickWindowValue(windows, exeName) ?? buildWindowValue({ exe: exeName });
+  await obs.ask('SetInputSettings', { ...input, inputSettings: captureSettings(window), overlay: true });
+}
+
+const captureSettings = (window: string) => ({ window, priority: MATCH_PROGRAM });
+
+/** The program's file, from a path of any system. */
+export function musicCaptureExeName(path: string): string {
+  return path.trim().split(/[\\/]/).at(-1) ?? '';
+}

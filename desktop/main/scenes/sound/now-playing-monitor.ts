@@ -1,0 +1,100 @@
+/**
+ * Lets the streamer hear the songs that a page of the service plays in OBS: the page's sound goes into the stream, and to
+ * the streamer's own headphones.
+ */
+import type { Result } from '#protocol/result.ts';
+import { asText, filledText } from '#shared/outside-data.ts';
+import { answering, refusal } from '../../bridge/answers.ts';
+import type { LiveObs } from '../../managed-obs/index.ts';
+
+const MONITOR_AND_OUTPUT = 'OBS_MONITORING_TYPE_MONITOR_AND_OUTPUT';
+const PAGE = '/o/render';
+
+export interface Monitoring {
+  readonly exists: boolean;
+  readonly inputNames: readonly string[];
+  /** Of the first page for which OBS tells it. */
+  readonly monitorType: string;
+  readonly rerouteAudio: boolean;
+}
+
+export const NOT_MONITORED: Monitoring = { exists: false, inputNames: [], monitorType: '', rerouteAudio: false };
+
+interface MonitoredPages {
+  readonly action: 'set' | 'existing';
+  /** The first of them. */
+  readonly inputName: string;
+  readonly inputNames: readonly string[];
+  readonly monitorType: string;
+}
+
+interface Player {
+  readonly inputName: string;
+  readonly isRouted: boolean;
+}
+
+export const setNowPlayingMonitoring = answering(
+  async (obs: LiveObs, givenToken: unknown): Promise<Result<MonitoredPages>> => {
+    const token = tokenOf(givenToken);
+    if (token === '') return refusal('bad_args');
+    const players = await findPlayers(obs, token);
+    const [first] = players;
+    if (!first) return refusal('not_found');
+    let hasChanged = false;
+    for (const { inputName } of players) {
+      await obs.setInputSettings(inputName, { reroute_audio: true });
+      if ((await monitorTypeOf(obs, inputName)) === MONITOR_AND_OUTPUT) continue;
+      await obs.ask('SetInputAudioMonitorType', { inputName, monitorType: MONITOR_AND_OUTPUT });
+      hasChanged = true;
+    }
+    return {
+      ok: true,
+      action: hasChanged ? 'set' : 'existing',
+      inputName: first.inputName,
+      inputNames: players.map(({ inputName }) => inputName),
+      monitorType: MONITOR_AND_OUTPUT,
+    };
+  },
+);
+
+export async function nowPlayingMonitoringStatus(obs: LiveObs, givenToken: unknown): Promise<Monitoring> {
+  const players = await findPlayers(obs, tokenOf(givenToken));
+  let monitorType: string | undefined;
+  for (const { inputName } of players) monitorType ??= await monitorTypeOf(obs, inputName);
+  return {
+    exists: players.length > 0,
+    inputNames: players.map(({ inputName }) => inputName),
+    monitorType: monitorType ?? '',
+    rerouteAudio: players.some(({ isRouted }) => isRouted),
+  };
+}
+
+const tokenOf = (given: unknown) => (filledText(given) ?? '').trim();
+
+/** By the address of their pages: a streamer may have pasted one under any name. */
+async function findPlayers(obs: LiveObs, token: string): Promise<Player[]> {
+  const players: Player[] = [];
+  for (const { name, kind } of token === '' ? [] : await obs.listInputs()) {
+    if (kind !== 'browser_source') continue;
+    const input = await obs.getInputSettings(name);
+    if (!input.ok || !isOverlayUrlFor(asText(input.settings.url), token)) continue;
+    players.push({ inputName: name, isRouted: input.settings.reroute_audio === true });
+  }
+  return players;
+}
+
+/** Nothing when OBS doesn't tell. */
+async function monitorTypeOf(obs: LiveObs, inputName: string): Promise<string | undefined> {
+  return obs.ask('GetInputAudioMonitorType', { inputName }).then(
+    ({ monitorType }) => filledText(monitorType),
+    () => undefined,
+  );
+}
+
+/** An address without a host can't be read in parts: it only has to hold the token. */
+export function isOverlayUrlFor(url: string, token: string): boolean {
+  if (!url.includes(PAGE)) return false;
+  if (!URL.canParse(url)) return url.includes(token);
+  const { pathname, searchParams } = new URL(url);
+  return pathname === PAGE && [...searchParams.values()].includes(token);
+}

@@ -1,0 +1,34 @@
+/** The text with which OBS notes the window of another program: its title, its class and its program, in OBS's own writing. */
+import type { Choice } from '#protocol/bridge-records.ts';
+import { filledText } from '#shared/outside-data.ts';
+
+interface WindowParts {
+  readonly title?: string;
+  readonly cls?: string;
+  /** Such as "VeskStream.exe". */
+  readonly exe: string;
+}
+
+/** OBS writes 22 for "#", though its code is 23. */
+export const encodeWindowPart = (part: string): string => part.replaceAll('#', '#22').replaceAll(':', '#3A');
+export const decodeWindowPart = (part: string): string => part.replaceAll('#3A', ':').replaceAll('#22', '#');
+
+export function buildWindowValue({ title = '', cls = '', exe }: WindowParts): string {
+  return [title, cls, exe].map(encodeWindowPart).join(':');
+}
+
+/** Empty parts for what is no such text. */
+export function parseWindowValue(value: unknown): Required<WindowParts> {
+  const parts = (filledText(value) ?? '').split(':').map(decodeWindowPart);
+  const [title = '', cls = '', exe = ''] = parts.length === 3 ? parts : [];
+  return { title, cls, exe };
+}
+
+/** The first window of the program in OBS's list, as OBS writes it. */
+export function pickWindowValue(windows: readonly Choice[], exeName: string): string | undefined {
+  return windows.find(({ id }) => isSameProgram(parseWindowValue(id).exe, exeName))?.id;
+}
+
+/** Windows doesn't tell letter cases apart. */
+export const isSameProgram = (one: string, other: string): boolean =>
+  one !== '' && one.toLowerCase() === other.toLowerCase();
