@@ -1,8 +1,7 @@
 /** Tells the service when the streamer's first source begins and when the last one ends. */
+import { platformWord } from '#platform/os/platform-word.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
-
-const PLATFORM_WORDS: Partial<Record<NodeJS.Platform, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
 
 /** While this is off, the service hears nothing of how the app is used. */
 const USAGE_STATS_ENABLED = true;
@@ -30,7 +29,7 @@ export function createUsageEvents({ apiFetch, streaming, appVersion, now = Date.
   return ({ length }) => {
     if (length > 0 && liveSince === undefined) {
       liveSince = now();
-      void send({ type: 'stream_start', os: PLATFORM_WORDS[process.platform] ?? null, appVersion });
+      void send({ type: 'stream_start', os: platformWord(), appVersion });
     } else if (length === 0 && liveSince !== undefined) {
       const durationSec = Math.round((now() - liveSince) / 1000);
       liveSince = undefined;

@@ -1,0 +1,126 @@
+/**
+ * Keeps the service's view of the overlays' places up to date while a studio runs: at its start, 2 s after a change, once
+ * a minute, and when a page asks. In the end it takes the view back.
+ */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { errorText } from '#shared/error-text.ts';
+import { createInTurn } from '#shared/in-turn.ts';
+import { type PlacementMemory, updateMemory } from './memory.ts';
+import { type Agent, reportBody } from './report.ts';
+import { NO_PLACEMENT, type PlacementSnapshot } from './snapshot.ts';
+
+export const PUSH_PATH = '/api/overlays/placement';
+export const DEBOUNCE_MS = 2000;
+export const HEARTBEAT_MS = 60_000;
+export const FORCE_MIN_MS = 3000;
+const FIRST_RETRY_MS = 2000;
+export const MAX_BACKOFF_MS = 30_000;
+
+export interface ReporterWorld {
+  readonly enumerate: () => Promise<PlacementSnapshot>;
+  readonly apiFetch: ApiFetch;
+  readonly loadMemory: () => PlacementMemory;
+  readonly saveMemory: (memory: PlacementMemory) => void;
+  readonly agent: Agent;
+}
+
+export type PlacementReporter = ReturnType<typeof startPlacementReporter>;
+
+export function startPlacementReporter({ enumerate, apiFetch, loadMemory, saveMemory, agent }: ReporterWorld) {
+  let memory = loadMemory();
+  let latest = NO_PLACEMENT;
+  let isOver = false;
+  let isRunning = false;
+  let isDue = false;
+  let backoffMs = 0;
+  let forcedAt = -Infinity;
+
+  const look = () => void run();
+  const debounce = createAlarm(look);
+  const heartbeat = createAlarm(look);
+  const retry = createAlarm(look);
+
+  // In turn: a report that is still on its way must not arrive after the last one.
+  const inTurn = createInTurn();
+  const push = (connected: boolean): Promise<boolean> =>
+    inTurn(async () => {
+      if (connected && isOver) return false;
+      const body = reportBody(latest, memory, { now: Date.now(), connected, agent });
+      const { ok, status } = await apiFetch(PUSH_PATH, { method: 'POST', body });
+      if (!ok) console.log(`[placement] server refused the report (status ${status})`);
+      return ok;
+    });
+
+  /** False when the service doesn't know it. */
+  const report = async (): Promise<boolean> => {
+    const snapshot = await enumerate();
+    if (isOver) return false;
+    latest = snapshot;
+    memory = updateMemory(memory, snapshot, Date.now());
+    saveMemory(memory);
+    return push(true);
+  };
+
+  const run = async (): Promise<void> => {
+    if (isOver) return;
+    if (isRunning) {
+      isDue = true;
+      return;
+    }
+    isRunning = true;
+    const isTold = await report().catch((error: unknown) => {
+      console.log(`[placement] report failed: ${errorText(error)}`);
+      return false;
+    });
+    isRunning = false;
+    if (isOver) return;
+    heartbeat.cancel();
+    heartbeat.set(HEARTBEAT_MS);
+    if (isDue) debounce.set(DEBOUNCE_MS);
+    isDue = false;
+    if (isTold) {
+      backoffMs = 0;
+      retry.cancel();
+    } else if (!retry.isSet()) {
+      backoffMs = Math.min(backoffMs * 2 || FIRST_RETRY_MS, MAX_BACKOFF_MS);
+      retry.set(backoffMs);
+    }
+  };
+
+  look();
+  return {
+    /** Something has changed. The wait counts from the first change, so that a long edit is told too. */
+    notify: () => debounce.set(DEBOUNCE_MS),
+    /** Answers once the service has been told, or at once when that is under way. */
+    async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
+      if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };
+      forcedAt = performance.now();
+      await run();
+      return { ok: true, ran: true };
+    },
+    /** Completes once the service has answered, or can't be reached. */
+    async stop(): Promise<void> {
+      isOver = true;
+      for (const alarm of [debounce, heartbeat, retry]) alarm.cancel();
+      await push(false);
+    },
+  };
+}
+
+/** Rings once. Set again before that, it keeps its time. */
+function createAlarm(ring: () => void) {
+  let timer: NodeJS.Timeout | undefined;
+  return {
+    isSet: () => timer !== undefined,
+    set(ms: number) {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        ring();
+      }, ms).unref();
+    },
+    cancel() {
+      clearTimeout(timer);
+      timer = undefined;
+    },
+  };
+}

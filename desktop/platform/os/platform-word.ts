@@ -1,0 +1,6 @@
+/** How the service calls the system that this PC runs. */
+export type PlatformWord = 'win' | 'mac' | 'linux';
+
+const WORDS: Partial<Record<NodeJS.Platform, PlatformWord>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
+
+export const platformWord = (): PlatformWord | null => WORDS[process.platform] ?? null;
