@@ -137,7 +137,19 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     quitting,
   });
   const { postDesktopState, refresh, firstStatus } = serviceLink;
-  const scenes = createScenes({ apiFetch, baseUrl, flags, pushToPages });
+  const scenes = createScenes({
+    app,
+    desktop,
+    ownProgram: shell.ownProgram.path,
+    flags,
+    apiFetch,
+    baseUrl,
+    preferences,
+    pushToPages,
+    obsBaseDir: managedObs.baseDir,
+    isStudioUp: () => studio.current() !== undefined,
+    quitting,
+  });
   const studio = createStudio({
     app,
     flags,

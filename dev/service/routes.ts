@@ -2,6 +2,7 @@
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
 import { newPacks, type Packs, visionPack } from './packs.ts';
+import { alertBox, listWidgets, newOverlays, type Overlays } from './overlays.ts';
 import {
   appPage,
   appScript,
@@ -52,12 +53,13 @@ import {
 import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
 /** All that a test can set; the file of each group of addresses explains its part. */
-export interface ServiceState extends Chat, Destinations, Packs, Relay, Scenes, SignIn, Songs {}
+export interface ServiceState extends Chat, Destinations, Overlays, Packs, Relay, Scenes, SignIn, Songs {}
 
 export const newState = (): ServiceState => ({
   ...newChat(),
   ...newDestinations(),
   ...newPacks(),
+  ...newOverlays(),
   ...newRelay(),
   ...newScenes(),
   ...newSignIn(),
@@ -94,6 +96,9 @@ const signedIn: Record<string, Handler> = {
   'POST /api/handoff/create': createHandoff,
   'GET /api/chatlog/channels': chatChannels,
   'GET /api/chatlog/export': exportChat,
+  'GET /api/alerts': alertBox,
+  'GET /api/widgets': listWidgets,
+  'POST /api/overlays/placement': noted,
   'GET /api/streaming/destinations': listDestinations,
   'GET /api/streaming/destinations/:id/key': destinationKey,
   'GET /api/streaming/keys/twitch': twitchKey,

@@ -7,10 +7,9 @@ import { createScenes } from '../../desktop/main/scenes/index.ts';
 import { type SceneRow, writeScene } from '../../dev/service/scenes.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import type { Scene } from '../../shared/scene-schema/scene.ts';
-import { apiFetchTo } from '../support/api-fetch.ts';
 import { eventually } from '../support/eventually.ts';
 import { camera, native, sceneOf, text } from './scenes.ts';
-import { prepareStudio } from './start-studio.ts';
+import { prepareStudio, scenesWorld } from './start-studio.ts';
 
 const said: string[] = [];
 for (const method of ['log', 'warn'] as const)
@@ -35,12 +34,7 @@ async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative') {
       password: '',
       video: { width: 854, height: 480, fps: 30 },
     };
-    const scenes = createScenes({
-      apiFetch: apiFetchTo(service.url),
-      baseUrl: service.url,
-      flags: { multitrack: false },
-      pushToPages: () => undefined,
-    });
+    const scenes = createScenes(scenesWorld(bench));
     scenes.began({ ...studio, reapplySound: async () => undefined });
     const status = () => scenes.follow({ body: {}, shared: {}, askedAt: performance.now() });
     const stop = async () => {

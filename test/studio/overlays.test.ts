@@ -1,0 +1,143 @@
+/** The service's overlays and the app's music in the scenes of a real OBS, closed or running. */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createLiveObs } from '../../desktop/main/managed-obs/live/live-obs.ts';
+import { createScenes } from '../../desktop/main/scenes/index.ts';
+import { injectOverlay } from '../../desktop/main/scenes/overlays/closed-profile.ts';
+import { addOverlayToScene } from '../../desktop/main/scenes/overlays/running-studio.ts';
+import type { NewOverlayPage } from '../../desktop/main/scenes/overlays/overlay-source.ts';
+import { createDesk } from '../../desktop/platform/shell/chromium/desk.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { launchObs } from '../obs/obs-process.ts';
+import { writeProfile, writeSceneCollection } from '../obs/profile.ts';
+import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { camera, sceneOf } from './scenes.ts';
+import { prepareStudio, scenesWorld } from './start-studio.ts';
+
+for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+
+const pages: NewOverlayPage[] = (['alert', 'tts', 'widget'] as const).map((kind) => ({
+  overlay: { kind, widgetId: 5, widgetType: 'chat-box' },
+  sceneName: 'Game',
+  url: `https://service.example/o/render?t=${kind}`,
+  size: {},
+}));
+
+interface Item {
+  readonly sceneItemId: number;
+  readonly sourceName: string;
+  readonly sceneItemTransform: Record<string, number>;
+}
+
+test('overlays come once into a closed profile and into the running OBS, in the right place', async () => {
+  const base = temporaryFolder();
+  writeProfile(base, 'Test', {});
+  const input = (name: string) => ({ name, id: 'color_source_v3', settings: { width: 10, height: 10 } });
+  const item = (name: string, id: number) => ({ name, id, visible: true, pos: { x: 7, y: 8 }, scale: { x: 1, y: 1 } });
+  writeSceneCollection(base, {
+    name: 'Mine',
+    resolution: { x: 1280, y: 720 },
+    current_scene: 'Game',
+    scene_order: [{ name: 'Game' }, { name: 'Talk' }],
+    sources: [
+      input('Camera'),
+      input('Chat'),
+      // Item 1 was taken out once.
+      { name: 'Game', id: 'scene', settings: { id_counter: 3, items: [item('Camera', 2), item('Chat', 3)] } },
+      { name: 'Talk', id: 'scene', settings: { id_counter: 0, items: [] } },
+    ],
+  });
+  for (const action of ['created', 'refreshed']) {
+    for (const page of pages) expect(injectOverlay(base, page)).toMatchObject({ ok: true, action });
+  }
+  const obs = await launchObs({ base, args: ['--profile', 'Test', '--collection', 'Mine'] });
+  onTestFinished(() => obs.kill());
+  const live = createLiveObs(obs);
+  for (const page of pages) {
+    expect(await addOverlayToScene(live, page)).toMatchObject({ ok: true, action: 'refreshed' });
+    expect(await addOverlayToScene(live, { ...page, sceneName: 'Talk' })).toMatchObject({ ok: true, action: 'reused' });
+    expect(await addOverlayToScene(live, { ...page, sceneName: 'Talk' })).toMatchObject({ action: 'refreshed' });
+  }
+  const itemsOf = async (sceneName: string) => {
+    const { sceneItems } = await obs.request('GetSceneItemList', { sceneName });
+    return (sceneItems as Item[]).map(({ sceneItemId, sourceName, sceneItemTransform: at }) => [
+      sceneItemId,
+      sourceName,
+      at.positionX,
+      at.positionY,
+      at.width,
+      at.height,
+    ]);
+  };
+  const overlays = (firstId: number) => [
+    [firstId, 'Vesk Alerts', 0, 0, 1280, 720],
+    [firstId + 1, 'Vesk TTS', 0, 0, 1, 1],
+    [firstId + 2, 'Vesk Chat box (5)', 736, 0, 520, 720],
+  ];
+  expect(await itemsOf('Game')).toEqual([[2, 'Camera', 7, 8, 10, 10], [3, 'Chat', 7, 8, 10, 10], ...overlays(4)]);
+  expect(await itemsOf('Talk')).toEqual(overlays(1));
+  expect((await live.listInputs()).filter(({ kind }) => kind === 'browser_source')).toHaveLength(3);
+  expect(await live.getInputSettings('Vesk Alerts')).toMatchObject({ settings: { reroute_audio: true, width: 1280 } });
+});
+
+test('alerts and music that were added to a scene of the service are there once, start after start', async () => {
+  const bench = await prepareStudio();
+  const { service } = bench;
+  service.state.scenes = [sceneOf(1, [camera()]), sceneOf(2, [camera()])];
+  const sink = await startSink();
+  onTestFinished(() => sink.kill());
+  const sceneName = 'VeskStream-1';
+  const baseUrl = 'https://service.example';
+  const placements = () =>
+    service.requests.flatMap(({ path, body }) =>
+      path === '/api/overlays/placement' ? (body as { connected: boolean; sources: object[] }) : [],
+    );
+  for (let round = 1; round <= 3; round++) {
+    service.state.alertToken = `token-${round}`;
+    const desk = createDesk();
+    const handle = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
+    const scenes = createScenes({ ...scenesWorld(bench, desk), baseUrl, platform: 'win32' });
+    const { handlers } = scenes;
+    const studio = { handle, password: '', video: { width: 854, height: 480, fps: 30 } };
+    scenes.began({ ...studio, reapplySound: async () => undefined });
+    const obs = createLiveObs(handle.ws);
+    if (round === 1) {
+      expect(await handlers['obs.audio.musicCapture.ensure']({ sceneName })).toMatchObject({ action: 'created' });
+      await obs.setInputSettings('Vesk Music Audio', { tone: 440 });
+      const add = { kind: 'alert', sceneName, overlayToken: 'token-0' };
+      expect(await handlers['obs.overlay.add'](add)).toMatchObject({ action: 'created', via: 'live' });
+      await eventually(() => expect(service.state.scenes[0]).toMatchObject({ scene: { sources: [{}, {}, {}] } }));
+    }
+    expect(await handlers['obs.audio.musicCapture.ensure']({ sceneName })).toMatchObject({
+      action: 'existing',
+      scenes: [sceneName],
+      settings: { exe: 'VeskStream.exe', priority: 2 },
+    });
+    expect((await obs.listSceneItems(sceneName)).map(({ name }) => name)).toEqual([
+      'studio-cam',
+      'Vesk Music Audio',
+      'Vesk Alerts',
+    ]);
+    expect(await obs.getInputSettings('Vesk Music Audio')).toMatchObject({ settings: { tone: 440 } });
+    const url = `${baseUrl}/o/render?t=token-${round}`;
+    if (round > 1) {
+      await eventually(async () =>
+        expect(await obs.getInputSettings('Vesk Alerts')).toMatchObject({ settings: { url, reroute_audio: true } }),
+      );
+    }
+    expect(await handlers['studio.setOverlay']({ id: 1, sourceId: 'vesk-alerts', visible: true })).toMatchObject({
+      applied: true,
+    });
+    await handlers['obs.hotkeys.set']({ sceneName: 'VeskStream-2', accelerator: 'F9' });
+    desk.shortcuts.get('F9')?.();
+    await eventually(async () => expect(await obs.currentProgramScene()).toBe('VeskStream-2'));
+    await eventually(() =>
+      expect(placements().at(-1)?.sources).toMatchObject([{ sourceName: 'Vesk Alerts', sceneName }]),
+    );
+    scenes.ending();
+    await handle.stop();
+    scenes.ended();
+    await eventually(() => expect(placements().at(-1)?.connected).toBe(false));
+    expect(desk.shortcuts.size).toBe(0);
+  }
+});
