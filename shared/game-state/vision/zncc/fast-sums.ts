@@ -1,4 +1,4 @@
-/** Adds up many places of one picture, 8 pixels at a time, in memory of its own. Pages may forbid such code. */
+/** Adds up many places of one picture, 16 pixels at a time, in memory of its own. Pages may forbid such code. */
 import { isBytes, type GrayImage } from '../picture.ts';
 import type { Reach, ReadTemplate, SumsAt } from './score.ts';
 import { SUMS_CODE } from './sums-code.ts';
@@ -6,7 +6,11 @@ import { SUMS_CODE } from './sums-code.ts';
 const LANES = 8;
 /** The levels and the masks of 8 pixels. */
 const GROUP_WORDS = 2 * LANES;
-const OUT_BYTES = 24;
+/** Rows are padded to whole steps of the sums. */
+const STEP = 2 * LANES;
+/** A longer row would overflow. */
+const MAX_WIDTH = 2048;
+const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
 /** This memory is never given back. It holds templates of half a megapixel; larger ones are added up slowly. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -24,12 +28,12 @@ export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach
   const places = (across.last - across.first + 1) * (down.last - down.first + 1);
   const areBytes = isBytes(image.data) && isBytes(template.data) && image.data.length >= image.w * image.h;
   if (places < 4 || !areBytes) return undefined;
-  const width = Math.ceil(w / LANES) * LANES;
+  const width = Math.ceil(w / STEP) * STEP;
   const stride = across.last - across.first + w;
   const pictureAt = OUT_BYTES + width * h * 4;
   // The last row is read up to the template's padding.
-  const bytes = pictureAt + stride * (down.last - down.first + h) + LANES;
-  if (bytes > MAX_BYTES) return undefined;
+  const bytes = pictureAt + stride * (down.last - down.first + h) + STEP;
+  if (width > MAX_WIDTH || bytes > MAX_BYTES) return undefined;
   code = code === undefined ? compile() : code;
   if (!code) return undefined;
   const { memory, sums } = code;
