@@ -2,7 +2,7 @@
  * An OBS plugin for tests. It brings the kinds of input that only OBS on Windows has (a plain picture and an optional
  * tone stand for what they would capture), a virtual camera that starts, and an end by SIGINT that always succeeds.
  *
- * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent).
+ * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent), and a game capture `video`, a file.
  */
 #include <math.h>
 #include <pthread.h>
@@ -62,6 +62,7 @@ struct input {
   double samples_owed; /* a frame rarely lasts a whole number of samples */
   obs_source_t *page;  /* the picture of a web page, drawn by a headless Chromium */
   char drawn[4096];    /* its address and size */
+  obs_source_t *video; /* what a game shows */
 };
 
 extern char **environ;
@@ -94,6 +95,20 @@ static void show_page(struct input *input, const char *url)
   }
 }
 
+/* Plays the file from now on, again and again. */
+static void show_video(struct input *input, const char *file)
+{
+  if (!*file || input->video)
+    return;
+  obs_data_t *settings = obs_data_create();
+  obs_data_set_string(settings, "local_file", file);
+  obs_data_set_bool(settings, "looping", true);
+  obs_data_set_bool(settings, "restart_on_activate", false);
+  input->video = obs_source_create_private("ffmpeg_source", NULL, settings);
+  obs_data_release(settings);
+  obs_source_inc_active(input->video);
+}
+
 static const char *input_name(void *kind)
 {
   return ((struct kind *)kind)->name;
@@ -109,6 +124,8 @@ static void input_update(void *data, obs_data_t *settings)
     input->dark = 0.5;
   if (strcmp(input->kind->id, "browser_source") == 0 && getenv("VESK_DRAWS_PAGES"))
     show_page(input, obs_data_get_string(settings, "url"));
+  if (strcmp(input->kind->id, "game_capture") == 0)
+    show_video(input, obs_data_get_string(settings, "video"));
 }
 
 static void *input_create(obs_data_t *settings, obs_source_t *source)
@@ -128,6 +145,10 @@ static void input_destroy(void *data)
   if (input->page) {
     obs_source_dec_showing(input->page);
     obs_source_release(input->page);
+  }
+  if (input->video) {
+    obs_source_dec_active(input->video);
+    obs_source_release(input->video);
   }
   bfree(input);
 }
@@ -173,8 +194,9 @@ static void input_render(void *data, gs_effect_t *effect)
   UNUSED_PARAMETER(effect);
   if (input->dark > 0)
     return;
-  if (input->page && obs_source_get_width(input->page)) {
-    obs_source_video_render(input->page);
+  obs_source_t *picture = input->video ? input->video : input->page;
+  if (picture && obs_source_get_width(picture)) {
+    obs_source_video_render(picture);
     return;
   }
   vec4_from_rgba(&color, input->kind->color);
