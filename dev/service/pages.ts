@@ -20,6 +20,7 @@ export const appScript = script('dev/service/pages/app.js');
 export const chatScript = script('dev/service/pages/chat.js');
 export const musicScript = script('dev/service/pages/music.js');
 export const previewScript = script('dev/service/pages/preview.js');
+export const scenesScript = script('dev/service/pages/scenes.js');
 export const visionPage = page('dev/service/pages/vision.html', 'text/html; charset=utf-8');
 export const visionScript = script('dev/service/pages/vision.js');
 export const detectorScript = script('dev/service/pages/detector.js');

@@ -9,6 +9,7 @@
 import { showChat } from './chat.js';
 import { showMusic } from './music.js';
 import { showPreview } from './preview.js';
+import { showScenes } from './scenes.js';
 
 const SHOWN_EVENTS = 8;
 
@@ -167,6 +168,7 @@ async function connect(zorv) {
   const field = find('#chat-search');
   if (field instanceof HTMLInputElement) void showChat(zorv, field, find('#chat'));
   void showMusic(zorv, find('#music'));
+  void showScenes(zorv, find('#scenes'));
 }
 
 document.documentElement.classList.toggle('popout', location.search === '?preview=popout');

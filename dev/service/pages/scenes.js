@@ -1,0 +1,50 @@
+/**
+ * Lists the streamer's scenes: a click puts one on air, and a box shows or hides an overlay of it.
+ *
+ * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
+ * @typedef {{ id: string, type: string, visible: boolean }} Source
+ * @typedef {{ id: number, name?: string, scene: { sources: readonly Source[] } }} Row
+ */
+
+const LOOK_EVERY_MS = 2000;
+const PICTURES = ['camera', 'studio-input'];
+
+/** @param {Zorv} zorv @param {HTMLElement} place with a list */
+export async function showScenes(zorv, place) {
+  const list = place.querySelector('ul');
+  if (!list) throw new Error('The scenes have no place');
+
+  /** @param {Row} row @param {Source} source */
+  const overlayBox = ({ id }, source) => {
+    const box = Object.assign(document.createElement('input'), { type: 'checkbox', checked: source.visible });
+    box.addEventListener('change', () => {
+      void zorv.studio.setOverlay({ id, sourceId: source.id, visible: box.checked }).then(show);
+    });
+    const label = document.createElement('label');
+    label.append(box, ` ${source.id}`);
+    return label;
+  };
+  /** @param {Row} row @param {unknown} activeId */
+  const sceneRow = (row, activeId) => {
+    const button = Object.assign(document.createElement('button'), { textContent: row.name ?? `Scene ${row.id}` });
+    button.dataset.state = row.id === activeId ? 'live' : 'stopped';
+    button.addEventListener('click', () => void zorv.studio.setScene({ id: row.id }).then(show));
+    const item = document.createElement('li');
+    const overlays = row.scene.sources.filter(({ type }) => !PICTURES.includes(type));
+    item.append(button, ...overlays.map((source) => overlayBox(row, source)));
+    return item;
+  };
+
+  let shown = '';
+  const show = async () => {
+    const { ok, data } = await zorv.studio.scenes();
+    // A box that is replaced while somebody clicks on it takes no click.
+    if (!ok || JSON.stringify(data) === shown) return;
+    shown = JSON.stringify(data);
+    const { scenes, activeId } = /** @type {{ scenes: readonly Row[], activeId: unknown }} */ (data);
+    place.hidden = scenes.length === 0;
+    list.replaceChildren(...scenes.map((row) => sceneRow(row, activeId)));
+  };
+  await show();
+  setInterval(() => void show(), LOOK_EVERY_MS);
+}
