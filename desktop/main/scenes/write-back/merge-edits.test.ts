@@ -55,7 +55,7 @@ function merge(scene: Scene, items: readonly LiveItem[], more: Partial<MergeInpu
     live,
     edits: { removed: [], toggled: new Set() },
     applied: () => undefined,
-    adopted: new Map(),
+    sourceIds: new Map(),
     renamed: new Map(),
     ...more,
   });
@@ -148,7 +148,7 @@ test.each<[string, readonly LiveItem[], Partial<MergeInputs>, object]>([
 ])('an item that was %s', (_case, edited, more, expected) => {
   const once = merge(scene, edited, more);
   expect(changes(once.scene)).toEqual(expected);
-  const again = { ...more, adopted: once.adopted };
+  const again = { ...more, sourceIds: once.sourceIds };
   expect(merge(once.scene, edited, again).scene).toBe(once.scene);
 });
 
@@ -178,5 +178,5 @@ test('alerts that the app has put into OBS keep their name there, until the stre
   const renamed = new Map([['Mine', 'Vesk Alerts']]);
   const once = merge(named, edited, { renamed });
   expect(once.scene.sources).toEqual([cam, { ...alertBox, obsName: 'Mine' }]);
-  expect(merge(once.scene, edited, { renamed, adopted: once.adopted }).scene).toBe(once.scene);
+  expect(merge(once.scene, edited, { renamed, sourceIds: once.sourceIds }).scene).toBe(once.scene);
 });

@@ -31,8 +31,8 @@ export interface MergeInputs {
   readonly edits: Edits;
   /** The visibility that the app itself has brought to OBS, by source: no edit of the streamer. */
   readonly applied: (sourceId: string) => boolean | undefined;
-  /** The sources behind items that were added in OBS, by the item's id. The items keep the names they got there. */
-  readonly adopted: ReadonlyMap<number, string>;
+  /** The sources that items show, by the item's id, as last seen. What was added in OBS keeps its name there. */
+  readonly sourceIds: ReadonlyMap<number, string>;
   /** Names that inputs got in OBS, with those that the app had given them. */
   readonly renamed: ReadonlyMap<string, string>;
 }
@@ -40,7 +40,7 @@ export interface MergeInputs {
 export interface Merged {
   /** The same object when there is nothing to write. */
   readonly scene: Scene;
-  readonly adopted: ReadonlyMap<number, string>;
+  readonly sourceIds: ReadonlyMap<number, string>;
 }
 
 export function mergeEdits(inputs: MergeInputs): Merged {
@@ -61,12 +61,9 @@ export function mergeEdits(inputs: MergeInputs): Merged {
       .flatMap((item) => (found.get(item) ?? added.get(item))?.id ?? []),
   });
   const merged = withRaw({ ...scene, sources }, raw, edits);
-  // A new name in OBS may change the name that a build gives.
-  const renamed = [...found].filter(([item]) => inputs.renamed.has(item.sourceName));
-  const adopted = [...added, ...renamed].map(([{ itemId }, { id }]) => [itemId, id] as const);
   return {
     scene: isDeepStrictEqual(merged, scene) ? scene : merged,
-    adopted: new Map([...inputs.adopted, ...adopted]),
+    sourceIds: new Map([...found, ...added].map(([{ itemId }, { id }]) => [itemId, id])),
   };
 }
 
@@ -88,13 +85,13 @@ function findSources(inputs: MergeInputs): Found {
 }
 
 function sourceOf(inputs: MergeInputs, item: Edits['removed'][number]): SceneSource | undefined {
-  const { sceneId, scene, adopted, renamed } = inputs;
+  const { sceneId, scene, sourceIds, renamed } = inputs;
   const camera = cameraOf(scene);
   const inputName = renamed.get(item.inputName) ?? item.inputName;
   if (inputName === STUDIO_CAMERA) return camera;
-  const adoptedId = adopted.get(item.itemId);
+  const knownId = sourceIds.get(item.itemId);
   const names = overlayInputNames(sceneId, scene.sources);
-  const isShown = ({ id }: SceneSource) => (adoptedId === undefined ? names.get(id) === inputName : id === adoptedId);
+  const isShown = ({ id }: SceneSource) => (knownId === undefined ? names.get(id) === inputName : id === knownId);
   return scene.sources.find((source) => source !== camera && isShown(source));
 }
 

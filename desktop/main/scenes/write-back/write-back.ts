@@ -33,7 +33,7 @@ interface EditedScene {
   readonly removed: { itemId: number; inputName: string }[];
   readonly toggled: Set<number>;
   /** See `MergeInputs`; it outlives the writing. */
-  adopted: ReadonlyMap<number, string>;
+  sourceIds: ReadonlyMap<number, string>;
 }
 
 /** Answers how to end it, after which nothing more is written. */
@@ -46,7 +46,7 @@ export function createWriteBack(world: WriteBackWorld): () => void {
   let isAway = false;
 
   const sceneOf = (sceneId: number, obsName: string): EditedScene => {
-    const scene = scenes.get(sceneId) ?? { obsName, removed: [], toggled: new Set(), adopted: new Map() };
+    const scene = scenes.get(sceneId) ?? { obsName, removed: [], toggled: new Set(), sourceIds: new Map() };
     scenes.set(sceneId, scene);
     return scene;
   };
@@ -93,10 +93,10 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       live,
       edits,
       applied: (sourceId) => inObs.visibility(sceneId, sourceId),
-      adopted: scene.adopted,
+      sourceIds: scene.sourceIds,
       renamed,
     });
-    scene.adopted = merged.adopted;
+    scene.sourceIds = merged.sourceIds;
     return merged.scene;
   };
 
