@@ -41,6 +41,7 @@ export { restartStreamOutput } from './output/stream.ts';
 export { readActiveCollection, saveCollection, type SavedCollection } from './profile/active-collection.ts';
 export { managedScenesState, reimportLocalObsScenes } from './profile/local-scenes.ts';
 export type { Video } from './profile/video.ts';
+export { createStreamerAccess, type StreamerAccessWorld } from './streamer-access.ts';
 export { ARTIFACT_SCENES, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
 /** In a development tree without `vendor/obs`. */
@@ -121,6 +122,8 @@ export function createManagedObs(world: ManagedObsWorld) {
   };
 
   return {
+    /** Where OBS publishes to. */
+    publishUrl,
     /** The folder that OBS runs from. */
     baseDir: async () => (await install()).baseDir,
     endLeftovers,

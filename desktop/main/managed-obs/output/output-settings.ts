@@ -22,6 +22,8 @@ export interface PipelineTargets {
   readonly drift: PipelineDrift | undefined;
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget?: Video | undefined;
+  /** OBS's refusals have been logged before. */
+  readonly isQuiet?: boolean;
 }
 
 export async function getOutputSettings(obs: Obs): Promise<OutputSettings> {
@@ -54,7 +56,7 @@ export async function applyOutputSettings(
 /** Puts back only what has drifted, and answers what that was. Never fails: the caller looks again soon. */
 export async function enforcePipeline(
   obs: Obs | undefined,
-  { drift, streamTarget, videoTarget }: PipelineTargets,
+  { drift, streamTarget, videoTarget, isQuiet = false }: PipelineTargets,
 ): Promise<('stream' | 'video')[]> {
   const enforced: ('stream' | 'video')[] = [];
   if (!obs || !drift?.drift) return enforced;
@@ -63,6 +65,7 @@ export async function enforcePipeline(
       await run();
       enforced.push(surface);
     } catch (error) {
+      if (isQuiet) return;
       console.warn(`[studio] enforce ${name} drift failed (will retry next tick): ${errorText(error)}`);
     }
   };

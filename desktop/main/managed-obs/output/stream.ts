@@ -4,6 +4,7 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { splitPublishUrl } from './drift.ts';
 import { buildStreamSettings } from './output-settings.ts';
+import { withoutVirtualCam } from './virtual-camera.ts';
 
 type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
@@ -44,9 +45,14 @@ export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Pro
  * Lets the ingest see a new stream, which it attaches as it did the first: the old one may hang on a connection that leads
  * nowhere any more. Fails when OBS doesn't stream again.
  */
-export async function restartStreamOutput(obs: Obs): Promise<void> {
+export const restartStreamOutput = (obs: Obs): Promise<void> => whileNotStreaming(obs, async () => undefined);
+
+/** For what OBS refuses while it streams. Fails when OBS doesn't stream again. */
+export async function whileNotStreaming<Answer>(obs: Obs, run: () => Promise<Answer>): Promise<Answer> {
   await stopStream(obs, RESTART_LIMIT);
+  const answer = await withoutVirtualCam(obs, run);
   await startStream(obs);
+  return answer;
 }
 
 const isStreaming = async (obs: Obs) => (await call(obs, 'GetStreamStatus')).outputActive === true;

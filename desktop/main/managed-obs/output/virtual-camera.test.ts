@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getVirtualCamStatus, startVirtualCam, stopVirtualCam } from './virtual-camera.ts';
-import { vcamShouldStop } from './virtual-camera-grace.ts';
 
 const warn = vi.spyOn(console, 'warn');
 
@@ -34,13 +33,4 @@ test('without a studio there is no camera', async () => {
   for (const operation of [getVirtualCamStatus, startVirtualCam, stopVirtualCam]) {
     expect(await operation(undefined)).toEqual({ ok: false });
   }
-});
-
-test.each([
-  [{ wanted: false, now: 99_999 }, false],
-  [{ wanted: true, now: 8999 }, false],
-  [{ wanted: true, now: 9000 }, true],
-  [{ wanted: true, now: 3500, graceMs: 2000 }, true],
-])('after a look at 1 s, %j gives the camera back: %s', (use, expected) => {
-  expect(vcamShouldStop({ lastActiveAt: 1000, ...use })).toBe(expected);
 });

@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { seededRandom } from '#shared/testing/random.ts';
+import { createCameraPreview, VCAM_GRACE_MS } from './camera-preview.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+
+test('without a studio a preview is told to try again', async () => {
+  const preview = createCameraPreview(() => undefined);
+  expect(await preview.setActive(true)).toEqual({ ok: true, running: false });
+});
+
+test('the camera runs while a preview is watched, and is free 8 s later, whatever came between', async () => {
+  const random = seededRandom(18);
+  for (let run = 0; run < 500; run++) {
+    const camera = { isOn: false, fails: false };
+    const request = async (type: string) => {
+      await new Promise((resolve) => setTimeout(resolve, random.int(0, 500)));
+      if (type === 'GetVirtualCamStatus') return { outputActive: camera.isOn };
+      const isStart = type === 'StartVirtualCam';
+      if (camera.isOn === isStart || (isStart && camera.fails)) throw new Error('refused');
+      setTimeout(() => (camera.isOn = isStart), 300);
+      return {};
+    };
+    const preview = createCameraPreview(() => ({ request }));
+    for (let step = 0; step < 6; step++) {
+      camera.fails = random.chance(0.2);
+      void preview.setActive(random.chance(0.6));
+      await vi.advanceTimersByTimeAsync(random.int(0, 9000));
+    }
+    camera.fails = false;
+    void preview.setActive(true);
+    // What was asked for before may still be under way.
+    for (let beat = 0; beat < 10; beat++) {
+      await vi.advanceTimersByTimeAsync(4000);
+      void preview.setActive(true);
+    }
+    expect(camera.isOn).toBe(true);
+    await vi.advanceTimersByTimeAsync(VCAM_GRACE_MS - 1);
+    expect(camera.isOn).toBe(true);
+    await vi.advanceTimersByTimeAsync(3001);
+    expect(camera.isOn).toBe(false);
+  }
+});

@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createAdvancedStudio } from './advanced-studio.ts';
+import { buildMinimizePsArgs, buildShowPsArgs } from './window-scripts.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+vi.spyOn(console, 'log').mockReturnValue();
+
+function setUp() {
+  const runs: string[] = [];
+  const told: boolean[] = [];
+  const studio = { pid: 7 as number | undefined };
+  const [show, minimize] = [buildShowPsArgs(7), buildMinimizePsArgs(7)].map(String);
+  const window = createAdvancedStudio({
+    pid: () => studio.pid,
+    onChange: (isOpen) => told.push(isOpen),
+    platform: 'win32',
+    async spawnImpl(args) {
+      runs.push(String(args) === show ? 'show' : String(args) === minimize ? 'minimize' : 'other');
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+    },
+  });
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  return { window, runs, told, studio, pass };
+}
+
+test('OBS is hidden when the streamer comes back, but not by the focus that opening it moves', async () => {
+  const { window, runs, told, pass } = setUp();
+  void window.open();
+  window.onMainWindowFocus();
+  await pass(1000);
+  await pass(1999);
+  window.onMainWindowFocus();
+  expect([window.isOpen(), told]).toEqual([true, [true]]);
+  await pass(1);
+  window.onMainWindowFocus();
+  await pass(0);
+  expect([window.isOpen(), told, runs]).toEqual([false, [true, false], ['show', 'minimize']]);
+});
+
+test('closed while it opens, also by the end of the studio, the window doesn’t stay', async () => {
+  const { window, runs, studio, pass } = setUp();
+  void window.open();
+  void window.hide('studio teardown');
+  studio.pid = undefined;
+  await pass(2000);
+  expect([window.isOpen(), runs]).toEqual([false, ['show', 'minimize']]);
+  expect(await window.open()).toBe(false);
+});

@@ -1,0 +1,50 @@
+/** Lets the streamer work in the window of the hidden OBS, and hides it again as soon as they leave it. */
+import { createInTurn } from '#shared/in-turn.ts';
+import { minimizeObsWindowByPid, showObsWindowByPid, type WindowOptions } from './obs-window.ts';
+import { shouldRehideOnRefocus } from './refocus-guard.ts';
+
+export interface AdvancedStudioWorld extends WindowOptions {
+  /** Of the running OBS. */
+  readonly pid: () => number | undefined;
+  readonly onChange: (isOpen: boolean) => void;
+}
+
+export function createAdvancedStudio({ pid, onChange, ...options }: AdvancedStudioWorld) {
+  /** When the window was there; 0 while it is hidden. */
+  let openedAt = 0;
+  // Closed while it still opens, the window must not stay.
+  const inTurn = createInTurn();
+
+  const hide = (reason: string): Promise<void> => {
+    const id = pid();
+    return inTurn(async () => {
+      const wasOpen = openedAt !== 0;
+      openedAt = 0;
+      if (id === undefined) return;
+      await minimizeObsWindowByPid(id, options);
+      if (wasOpen) console.log(`[studio] Advanced Studio re-hidden (${reason}) — OBS minimized (orphan guard)`);
+      onChange(false);
+    });
+  };
+
+  return {
+    hide,
+    isOpen: () => openedAt !== 0,
+    /** False without an OBS to show. */
+    open(): Promise<boolean> {
+      const id = pid();
+      return inTurn(async () => {
+        if (id === undefined) return false;
+        await showObsWindowByPid(id, options);
+        openedAt = Date.now();
+        onChange(true);
+        console.log(`[studio] Advanced Studio opened — managed OBS revealed (pid=${id})`);
+        return true;
+      });
+    },
+    /** The streamer is back in the app's own window. */
+    onMainWindowFocus() {
+      if (shouldRehideOnRefocus(openedAt !== 0, openedAt, Date.now())) void hide('main window refocus');
+    },
+  };
+}
