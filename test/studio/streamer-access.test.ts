@@ -1,0 +1,51 @@
+/** The streamer opens the hidden OBS and changes what carries the broadcast. */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
+import { createScenes } from '../../desktop/main/scenes/index.ts';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { eventually } from '../support/eventually.ts';
+import { camera, sceneOf } from './scenes.ts';
+import { prepareStudio, scenesWorld } from './start-studio.ts';
+
+for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+
+test('an OBS that was sent to another server has its picture in the ingest again within 8 s', async () => {
+  const bench = await prepareStudio();
+  bench.service.state.scenes = [sceneOf(1, [camera()])];
+  const [ingest, elsewhere] = [await startSink(), await startSink()];
+  onTestFinished(() => Promise.all([ingest.kill(), elsewhere.kill()]).then(() => undefined));
+  const publishUrl = `rtmp://127.0.0.1:${ingest.port}/irl/A`;
+  const handle = await bench.start({ publishUrl });
+  const pushed: string[] = [];
+  const scenes = createScenes({ ...scenesWorld(bench), publishUrl, pushToPages: (event) => pushed.push(event) });
+  const video = { width: 854, height: 480, fps: 30 };
+  scenes.began({ handle, video, password: '', reapplySound: async () => undefined });
+  // As often as the service is asked.
+  const follow = setInterval(() => scenes.follow({ body: {}, shared: {}, askedAt: performance.now() }), 5000);
+  onTestFinished(() => clearInterval(follow));
+
+  const ask = (type: string, data = {}) => call(handle.ws, type, data);
+  await ask('StopStream');
+  await eventually(async () => expect(await ask('GetStreamStatus')).toMatchObject({ outputActive: false }));
+  const streamServiceSettings = { server: `rtmp://127.0.0.1:${elsewhere.port}/live`, key: 'platform-key' };
+  await ask('SetStreamServiceSettings', { streamServiceType: 'rtmp_custom', streamServiceSettings });
+  await ask('StartStream');
+  const changedAt = performance.now();
+  await eventually(() => expect(elsewhere.latest?.keyFrames).toBeGreaterThan(0));
+  expect(JSON.stringify(await scenes.handlers['obs.getSettings']())).not.toContain('platform-key');
+
+  await eventually(() => expect(ingest.streams[1]?.keyFrames).toBeGreaterThan(0));
+  const backAfterMs = performance.now() - changedAt;
+  expect(backAfterMs).toBeLessThan(8000);
+  await new Promise((resolve) => setTimeout(resolve, 5500));
+  expect(ingest.streams).toHaveLength(2);
+  expect(pushed.filter((event) => event === 'studio:managed-notice')).toHaveLength(1);
+
+  const { handlers } = scenes;
+  expect(await handlers['studio.virtualCam']({ active: true })).toMatchObject({ ok: true, running: true });
+  expect(await ask('GetVirtualCamStatus')).toMatchObject({ outputActive: true });
+  scenes.ending();
+  await eventually(async () => expect(await ask('GetVirtualCamStatus')).toMatchObject({ outputActive: false }));
+  await handle.stop();
+  scenes.ended();
+});
