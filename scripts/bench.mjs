@@ -13,7 +13,7 @@ const named = process.argv.slice(2).filter((argument) => !isOption(argument));
 const names =
   named.length > 0 ? named : readdirSync(join(root, 'dev/bench')).filter((name) => existsSync(entryOf(name)));
 for (const name of names) {
-  const outfile = join(root, `dist/bench/${name}.js`);
+  const outfile = join(root, `dist/bench-${name}.js`);
   await build({
     entryPoints: [entryOf(name)],
     outfile,

@@ -11,6 +11,7 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { playEvening } from './evening.ts';
 import { thisProcess } from './paper-process.ts';
 import { PaperPushClient } from './paper-push-client.ts';
+import { playQuietHours } from './quiet-hours.ts';
 import { playStudioEvening } from './studio-evening.ts';
 
 vi.mock('#platform/os/ffmpeg.ts', () => ({
@@ -69,3 +70,8 @@ test.each([
   },
   Infinity,
 );
+
+test('quiet hours leave nothing behind', async () => {
+  const failure = await playEvening(SEED, playQuietHours);
+  if (failure !== undefined) throw new Error(failure);
+}, 120_000);

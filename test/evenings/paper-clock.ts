@@ -75,6 +75,10 @@ export class PaperClock {
     for (const name of TIMERS) vi.stubGlobal(name, fakes[name]);
   }
 
+  get timerCount(): number {
+    return this.#timers.length;
+  }
+
   set(timer: Timer): void {
     this.#remove(timer);
     if (this.#isStopped) return;

@@ -53,9 +53,11 @@ export async function playStudioEvening(random: Random, clock: PaperClock, tell:
 
   const events: Record<string, () => unknown> = {
     'Go Live': () =>
-      inApp(({ ask }) => {
+      inApp(({ ask, streaming }) => {
+        // Another broadcast, be it only its card, has to be stopped first.
+        const isTaken = streaming.shadow.effectiveState === 'live' && !stage.studio.isStreaming;
         const isCalm = service.mood === 'answering' && studio.canLaunch && !stage.obs.isStreaming;
-        wish = isCalm ? 'live' : 'open';
+        wish = isCalm && !isTaken ? 'live' : 'open';
         ask('golive.start', {});
       }),
     Stop: () =>

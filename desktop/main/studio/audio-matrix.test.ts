@@ -1,0 +1,46 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ApiResult } from '#protocol/api-result.ts';
+import { createAudioMatrix } from './audio-matrix.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => void vi.useRealTimers();
+});
+
+const without = (busId: string, outputRef: string) => ({ busId, outputRef, included: false });
+const answered = (data: unknown): ApiResult => ({ ok: true, status: 200, data });
+
+function setUp(isMultitrack: boolean) {
+  const told: unknown[] = [];
+  const service: { answer: Promise<ApiResult> } = { answer: Promise.resolve(answered({})) };
+  const read = createAudioMatrix({
+    apiFetch: () => service.answer,
+    streaming: { setAudioMatrix: () => undefined, setMultitrackSource: (count) => void told.push(count) },
+    isMultitrack,
+  });
+  return { told, service, read };
+}
+
+const MATRIX = { buses: ['Mic', 'Music'], destinations: [{ id: 1 }, { id: 2 }] };
+
+test.each([
+  ['the recording has a track of its own', false, [without('Music', 'vod')], 0, 0b10],
+  ['so has a destination, where that is offered', true, [without('Music', 'dest:1')], 2, 0b11],
+  ['all hear the same', true, [], 0, 0b1],
+])('%s', async (_when, isMultitrack, cells, trackCount, recTracksMask) => {
+  const { told, service, read } = setUp(isMultitrack);
+  service.answer = Promise.resolve(answered({ ...MATRIX, cells }));
+  expect(await read()).toMatchObject({ recTracksMask });
+  expect(told).toEqual([trackCount]);
+});
+
+test('a silent service leaves the sound as it was, and holds no Go Live up', async () => {
+  const { service, read } = setUp(false);
+  expect(await read()).toBeUndefined();
+  service.answer = Promise.resolve(answered(MATRIX));
+  const known = await read();
+  service.answer = new Promise(() => undefined);
+  const late = read();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([known, await late]).toEqual([expect.anything(), known]);
+});

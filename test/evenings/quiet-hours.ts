@@ -1,0 +1,33 @@
+/** Hours in which the app runs with a warm studio and nothing happens. They must leave nothing behind. */
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import type { Random } from '#shared/testing/random.ts';
+import { startApp } from './app.ts';
+import type { PaperClock } from './paper-clock.ts';
+import { PaperStudio } from './paper-studio.ts';
+import { createStage } from './stage.ts';
+
+const HOUR_MS = 3_600_000;
+/** Garbage collection leaves a little more or less each time. */
+const HEAP_BYTES = 2_000_000;
+
+setFlagsFromString('--expose_gc');
+const collectGarbage = runInNewContext('gc') as () => void;
+
+export async function playQuietHours(random: Random, clock: PaperClock, tell: (what: string) => void): Promise<void> {
+  const stage = createStage(random);
+  const app = startApp(stage.pc, stage.service, new PaperStudio(stage.studio));
+  const look = () => {
+    collectGarbage();
+    const { heapUsed } = process.memoryUsage();
+    return { heapUsed, timers: clock.timerCount, listeners: app.streaming.listenerCount('status') };
+  };
+  await clock.advance(HOUR_MS);
+  const before = look();
+  await clock.advance(3 * HOUR_MS);
+  const after = look();
+  tell(JSON.stringify({ before, after }));
+  // Some timers run only for a moment.
+  const isFlat = after.timers <= before.timers + 2 && after.listeners === before.listeners;
+  if (!isFlat || after.heapUsed > before.heapUsed + HEAP_BYTES) throw new Error('something grows');
+}
