@@ -66,7 +66,7 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   const view = viewOf(payload);
   const spsAt = SPS_LENGTH_AT + 2;
   const spsEnd = spsAt + view.getUint16(SPS_LENGTH_AT);
-  return { profile: view.getUint8(6), level: view.getUint8(8), sps: copyOf(payload, spsAt, spsEnd) };
+  return { profile: view.getUint8(6), level: view.getUint8(8), sps: copyOf(payload.subarray(spsAt, spsEnd)) };
 }
 
 /** The size of the pictures that follow this sequence header; none when it can't be read or isn't H.264. */
@@ -87,19 +87,32 @@ export function avcConfigsMatch(a: AvcConfig | undefined, b: AvcConfig | undefin
 
 /** The video and audio tags of a whole file, up to the first one that is cut off. Their payloads are copies. */
 export function parseFlvFile(bytes: Uint8Array): FlvTag[] {
+  return parseFlvTags(bytes, firstTagAt(bytes)).map((tag) => ({ ...tag, payload: copyOf(tag.payload) }));
+}
+
+/** The same without copies: each tag keeps the whole file in memory. */
+export function readFlvFile(bytes: Uint8Array): FlvTag[] {
+  return parseFlvTags(bytes, firstTagAt(bytes));
+}
+
+function firstTagAt(bytes: Uint8Array): number {
   if (bytes.length < FILE_HEADER_BYTES || SIGNATURE.some((byte, at) => byte !== bytes[at])) {
     throw new Error('not an FLV file');
   }
+  return viewOf(bytes).getUint32(5) + TAG_SIZE_BYTES;
+}
+
+/** The tags that stand one after the other from `at` on. They share the memory of `bytes`. */
+export function parseFlvTags(bytes: Uint8Array, at = 0): FlvTag[] {
   const view = viewOf(bytes);
   const tags: FlvTag[] = [];
-  let at = view.getUint32(5) + TAG_SIZE_BYTES;
   while (at + TAG_HEADER_BYTES <= bytes.length) {
     const type = view.getUint8(at);
     const dataAt = at + TAG_HEADER_BYTES;
     const dataEnd = dataAt + (view.getUint32(at) & MAX_TAG_DATA);
     if (dataEnd > bytes.length) break;
     const kind = type === TAG_TYPE.video ? 'video' : type === TAG_TYPE.audio ? 'audio' : undefined;
-    if (kind) tags.push({ kind, payload: copyOf(bytes, dataAt, dataEnd), timestamp: readTimestamp(view, at + 4) });
+    if (kind) tags.push({ kind, payload: bytes.subarray(dataAt, dataEnd), timestamp: readTimestamp(view, at + 4) });
     at = dataEnd + TAG_SIZE_BYTES;
   }
   return tags;
@@ -140,6 +153,6 @@ function viewOf(bytes: Uint8Array): DataView {
 }
 
 /** Node's Buffer overrides `slice` with a view, so that would keep the whole file in memory. */
-function copyOf(bytes: Uint8Array, from: number, to: number): Uint8Array {
-  return new Uint8Array(bytes.subarray(from, to));
+function copyOf(bytes: Uint8Array): Uint8Array {
+  return new Uint8Array(bytes);
 }

@@ -1,13 +1,13 @@
 /** Where a disk spool keeps its chunks: in files, at once or behind the back of the thread that carries the program. */
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { open, readFile, rm } from 'node:fs/promises';
 import { errorText } from '#shared/error-text.ts';
 
 export interface ChunkFiles {
   /** Why an earlier chunk could not be written. */
   readonly failure: string | undefined;
-  /** Throws when the chunk can't be taken. */
-  write(file: string, bytes: Uint8Array): void;
+  /** Takes a chunk in parts. Throws when it can't. */
+  write(file: string, parts: readonly Uint8Array[]): void;
   /** The chunk is due in a moment. */
   readAhead(file: string): void;
   /** Throws when the chunk is gone. */
@@ -19,7 +19,7 @@ export interface ChunkFiles {
 /** Each call waits for the drive. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
-  write: writeFileSync,
+  write: (file, parts) => writeFileSync(file, Buffer.concat(parts)),
   readAhead: () => {},
   read: readFileSync,
   remove(path) {
@@ -37,35 +37,37 @@ const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
 /** Writes, reads ahead and removes in the background. A chunk that is not written yet is read from memory. */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
-  readonly #unwritten = new Map<string, Uint8Array>();
+  readonly #unwritten = new Map<string, readonly Uint8Array[]>();
   /** Chunks due next; without bytes while they are being read. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
   /** One after the other, so that no file is removed before it is written. */
   #work = Promise.resolve();
 
-  write(file: string, bytes: Uint8Array): void {
-    if (this.#unwrittenBytes + bytes.length > MAX_UNWRITTEN_BYTES) {
+  write(file: string, parts: readonly Uint8Array[]): void {
+    const length = lengthOf(parts);
+    if (this.#unwrittenBytes + length > MAX_UNWRITTEN_BYTES) {
       throw new Error('the drive holding the delay buffer is too slow');
     }
-    this.#unwritten.set(file, bytes);
-    this.#unwrittenBytes += bytes.length;
+    this.#unwritten.set(file, parts);
+    this.#unwrittenBytes += length;
     this.#next(async () => {
       try {
-        if (this.#unwritten.has(file)) await writeFile(file, bytes);
+        if (this.#unwritten.has(file)) await writeParts(file, parts);
         this.#unwritten.delete(file);
       } catch (error) {
         this.failure = errorText(error); // the chunk itself can still be read from memory
       } finally {
-        this.#unwrittenBytes -= bytes.length;
+        this.#unwrittenBytes -= length;
       }
     });
   }
 
   readAhead(file: string): void {
     if (this.#ahead.has(file)) return;
-    this.#ahead.set(file, this.#unwritten.get(file));
-    if (this.#unwritten.has(file)) return;
+    const unwritten = this.#unwritten.get(file);
+    this.#ahead.set(file, unwritten && Buffer.concat(unwritten));
+    if (unwritten) return;
     readFile(file).then(
       (bytes) => this.#ahead.has(file) && this.#ahead.set(file, bytes),
       () => {}, // `read` tries again and tells
@@ -73,7 +75,8 @@ export class BackgroundFiles implements ChunkFiles {
   }
 
   read(file: string): Uint8Array {
-    return this.#ahead.get(file) ?? this.#unwritten.get(file) ?? readFileSync(file);
+    const unwritten = this.#unwritten.get(file);
+    return this.#ahead.get(file) ?? (unwritten ? Buffer.concat(unwritten) : readFileSync(file));
   }
 
   remove(path: string): void {
@@ -85,4 +88,19 @@ export class BackgroundFiles implements ChunkFiles {
   #next(run: () => Promise<void>): void {
     this.#work = this.#work.then(run);
   }
+}
+
+/** Without a copy of the whole chunk. */
+async function writeParts(file: string, parts: readonly Uint8Array[]): Promise<void> {
+  const handle = await open(file, 'w');
+  try {
+    const { bytesWritten } = await handle.writev(parts);
+    if (bytesWritten < lengthOf(parts)) throw new Error('the drive took only a part of a chunk');
+  } finally {
+    await handle.close();
+  }
+}
+
+function lengthOf(parts: readonly Uint8Array[]): number {
+  return parts.reduce((sum, { length }) => sum + length, 0);
 }

@@ -37,6 +37,8 @@ export interface DelayForwardOptions {
   readonly card: Pick<ConnectionLostCard, 'path' | 'builtIn' | 'fitTo'>;
   /** A drain or a cut is done, or what a publish has left behind has been shown. */
   readonly onDrained: () => void;
+  /** Wall clock in ms. */
+  readonly now?: () => number;
 }
 
 export class DelayForward implements DelayHost {
@@ -65,7 +67,7 @@ export class DelayForward implements DelayHost {
     this.#pipe = new DelayPipe({
       onOutput: (tag) => this.#program.send(tag),
       spool: options.spool,
-      now: steadyNow,
+      now: options.now ?? steadyNow,
       frameMs: FRAME_MS,
       host: 'desktop',
       onEmpty: () => {

@@ -1,82 +1,54 @@
 /**
- * Measures the stream delay with an hour of program in its buffer, which it fills by a clock of its own: what that costs,
- * and how long a cut to one minute and a removal hold up the thread that carries every frame.
+ * Measures a broadcast with an hour of program in its delay beside the same broadcast without one, and how long a cut to
+ * one minute and a removal hold up the process that carries every frame.
  */
-import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import type { ChildProcess } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { DelayPipe } from '#shared/irl/delay/delay-pipe.ts';
-import { BackgroundFiles } from '../../../desktop/media/delay/chunk-files.ts';
-import { DiskDelaySpool } from '../../../desktop/media/delay/disk-spool.ts';
+import { LOAD_ROLES, startLoad } from '../support/load.ts';
+import { measureInTurn, sample } from '../support/measure.ts';
+import { next, playRole, start, stop } from '../support/processes.ts';
+import { HOUR_SEC, runProgram, type Answer, type Order } from './program.ts';
 
-const HOUR_SEC = 3600;
-const FPS = 30;
-const KEYFRAME_EVERY = 2 * FPS;
-const CONFIRMED = { jumpCutConfirmed: true };
+const LOAD = { path: '/live/bench', playPath: '/delayed/bench', framesPerSecond: 30, readers: 1 };
+const MEASURE_MS = 10_000;
 
-const root = mkdtempSync(join(tmpdir(), 'delay-bench-'));
-process.on('exit', () => rmSync(root, { recursive: true }));
+await playRole({ ...LOAD_ROLES, program: runProgram }, async () => {
+  for (const megabits of process.argv.includes('--quick') ? [8] : [8, 50]) await compare(megabits);
+});
 
-/** The real files; the program waits for the drive, because an hour goes by in seconds. */
-class WatchedFiles extends BackgroundFiles {
-  #latest: { file: string; bytes: number } | undefined;
-
-  override write(file: string, bytes: Uint8Array): void {
-    super.write(file, bytes);
-    this.#latest = { file, bytes: bytes.length };
+async function compare(megabits: number): Promise<void> {
+  const [delayed, plain] = [await startProgram(megabits), await startProgram(megabits)];
+  const held = await ask(delayed.child, 'fill');
+  console.log(`\n${megabits} Mbit/s, ${held.activeSec} s and ${(held.bufferedBytes / 1e9).toFixed(1)} GB held`);
+  const [withDelay, without] = await measureInTurn([delayed, plain], async ({ child, report: port }) => {
+    const load = await startLoad(port, { ...LOAD, megabits });
+    const result = await sample(child.pid ?? 0, load, MEASURE_MS);
+    await load.stop();
+    return result;
+  });
+  if (withDelay && without) {
+    const [cpu, memory] = [withDelay.cpuPercent / without.cpuPercent, withDelay.memoryMb - without.memoryMb];
+    console.log(
+      `processor: ${withDelay.cpuPercent.toFixed(1)} % of a core, ${cpu.toFixed(2)} times that without a delay`,
+    );
+    console.log(`memory: ${withDelay.memoryMb.toFixed(0)} MB, ${memory.toFixed(0)} MB more than without a delay`);
   }
-
-  async written(): Promise<void> {
-    const { file, bytes } = this.#latest ?? {};
-    while (file && statSync(file, { throwIfNoEntry: false })?.size !== bytes) await sleep(1);
-    this.#latest = undefined;
-  }
+  console.log(`cut from ${HOUR_SEC / 60} minutes to one: ${(await ask(delayed.child, 'cut')).tookMs.toFixed(1)} ms`);
+  await ask(delayed.child, 'fill');
+  console.log(`removal: ${(await ask(delayed.child, 'remove')).tookMs.toFixed(1)} ms`);
+  await stop(delayed.child, plain.child);
 }
 
-async function measure(mbps: number): Promise<void> {
-  let now = 0;
-  let frame = 0;
-  const files = new WatchedFiles();
-  const spool = new DiskDelaySpool({ root, files, maxBytes: Infinity });
-  const picture = (first: number) => new Uint8Array((mbps * 1e6) / 8 / FPS).fill(first, 0, 1).fill(1, 1, 2);
-  const [keyframe, between] = [picture(0x17), picture(0x27)];
-  const card = [{ kind: 'video', payload: Uint8Array.of(0x17, 1), timestamp: 0 } as const];
-  const pipe = new DelayPipe({ onOutput: () => {}, spool, cardTags: card, now: () => now, host: 'desktop' });
-  const play = async (seconds: number) => {
-    for (const end = frame + seconds * FPS; frame < end; frame++) {
-      now = (frame * 1000) / FPS;
-      pipe.push({ kind: 'video', payload: frame % KEYFRAME_EVERY === 0 ? keyframe : between, timestamp: now });
-      pipe.tick();
-      if (frame % KEYFRAME_EVERY === 0) await files.written();
-    }
-  };
-
-  const before = process.memoryUsage().rss;
-  const cpuBefore = process.cpuUsage();
-  pipe.setTarget(HOUR_SEC);
-  await play(HOUR_SEC + 10);
-  const { user, system } = process.cpuUsage(cpuBefore);
-  const { phase, activeSec, bufferedBytes } = pipe.state();
-  print(`${mbps} Mbit/s`, `${phase}, ${activeSec} s and ${(bufferedBytes / 1e9).toFixed(1)} GB held`);
-  print('  processor, for a second of program', `${((user + system) / 1000 / HOUR_SEC).toFixed(2)} ms`);
-  print('  memory', `${Math.round((process.memoryUsage().rss - before) / 1e6)} MB more`);
-  print('  cut to one minute', `${timed(() => pipe.setTarget(60, CONFIRMED)).toFixed(1)} ms`);
-  await play(10);
-  pipe.setTarget(HOUR_SEC);
-  await play(HOUR_SEC);
-  print('  removal', `${timed(() => pipe.setTarget(0, CONFIRMED)).toFixed(1)} ms`);
-  pipe.stop();
+function startProgram(megabits: number) {
+  const root = mkdtempSync(join(tmpdir(), 'delay-bench-'));
+  process.on('exit', () => rmSync(root, { recursive: true, force: true }));
+  return start<number>('program', megabits, root);
 }
 
-function timed(run: () => void): number {
-  const start = performance.now();
-  run();
-  return performance.now() - start;
+function ask(program: ChildProcess, order: Order): Promise<Answer> {
+  const answer = next<Answer>(program);
+  program.send(order);
+  return answer;
 }
-
-function print(title: string, result: string): void {
-  process.stdout.write(`${title.padEnd(38)}${result}\n`);
-}
-
-for (const mbps of process.argv.includes('--quick') ? [8] : [8, 50]) await measure(mbps);

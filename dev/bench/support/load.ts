@@ -8,8 +8,8 @@ import { type Roles, next, start, stop } from './processes.ts';
 export const LOAD_ROLES: Roles = { publisher: runPublisher, readers: runReaders };
 
 const SECONDS_PER_GROUP = 2;
-const SOUND_MS = 1024 / 48;
-const SOUND_BYTES = 420;
+export const SOUND_MS = 1024 / 48;
+export const SOUND_BYTES = 420;
 const MARK = 'TIME';
 const TIME_AT = 5 + MARK.length;
 const NUMBER_AT = TIME_AT + 8;
@@ -63,6 +63,15 @@ export async function startLoad(port: number, options: LoadOptions): Promise<Loa
   };
 }
 
+/** A message that readers know as one of the load. */
+export function markedPayload(bytes: number, firstByte: number): Buffer {
+  const payload = Buffer.alloc(bytes, 0x55);
+  payload[0] = firstByte;
+  payload[1] = 1;
+  payload.write(MARK, 5);
+  return payload;
+}
+
 /** Publishes until the process ends. As from an encoder, the sound goes out with the pictures. */
 function runPublisher(port: string, path: string, megabits: string, fps: string): void {
   const framesPerSecond = Number(fps);
@@ -75,10 +84,7 @@ function runPublisher(port: string, path: string, megabits: string, fps: string)
   let frames = 0;
   let sounds = 0;
   const stamped = (bytes: number, firstByte: number): Buffer => {
-    const payload = Buffer.alloc(bytes, 0x55);
-    payload[0] = firstByte;
-    payload[1] = 1;
-    payload.write(MARK, 5);
+    const payload = markedPayload(bytes, firstByte);
     payload.writeBigUInt64BE(process.hrtime.bigint(), TIME_AT);
     payload.writeUInt32BE(frames + sounds, NUMBER_AT);
     return payload;

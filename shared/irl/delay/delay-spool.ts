@@ -1,5 +1,5 @@
 /** Where the stream delay holds the program. A spool refuses what it can't take; it never throws. */
-import { parseFlvFile, writeFlvHeader, type FlvTag } from '../flv.ts';
+import { parseFlvTags, type FlvTag } from '../flv.ts';
 
 export interface DelaySpool {
   /** Adds one complete FLV tag (`writeFlvTag`) at the end; false when it doesn't fit or can't be kept. */
@@ -16,17 +16,12 @@ export interface DelaySpool {
   destroy(): void;
 }
 
-const FILE_HEADER = writeFlvHeader();
-
 /** The length of the tag's record: a header and a size stand around the payload. */
 export function recordBytes({ payload }: Pick<FlvTag, 'payload'>): number {
   return payload.length + 15;
 }
 
-/** The tag in a record; none when the record is damaged. */
+/** The tag in a record, whose memory it shares; none when the record is damaged. */
 export function readRecord(record: Uint8Array): FlvTag | undefined {
-  const file = new Uint8Array(FILE_HEADER.length + record.length);
-  file.set(FILE_HEADER);
-  file.set(record, FILE_HEADER.length);
-  return parseFlvFile(file)[0];
+  return parseFlvTags(record)[0];
 }
