@@ -19,6 +19,8 @@ export function createScenesInObs() {
 
     /** OBS shows this version. */
     record: (row: SceneRow) => void versions.set(row.id, row),
+    /** From the service's. A scene of an older run may have its name and nothing else in common. */
+    isBuilt: (sceneId: number) => versions.has(sceneId),
     /**
      * False when the scene was edited elsewhere since, or was never built from the service's: what OBS then differs in is
      * no edit of the streamer. Whether an overlay shows is left out, since OBS follows that by itself.

@@ -161,7 +161,8 @@ export function createFollower(world: FollowWorld) {
       while (next && !isOver()) {
         const latest: ServiceStatus = next;
         next = undefined;
-        await look(latest);
+        // The next status is another chance.
+        await look(latest).catch((error: unknown) => console.warn(`[reconcile] ${errorText(error)}`));
       }
       isLooking = false;
     },

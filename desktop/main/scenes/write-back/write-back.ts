@@ -56,23 +56,27 @@ export function createWriteBack(world: WriteBackWorld): () => void {
   const flush = async (sceneId: number): Promise<'done' | 'again'> => {
     const scene = scenes.get(sceneId);
     if (!scene || isAway) return 'done';
-    const edits: Edits = { removed: [...scene.removed], toggled: new Set(scene.toggled) };
+    const edits = { removed: scene.removed.splice(0), toggled: new Set(scene.toggled) };
+    scene.toggled.clear();
+    const tryAgain = () => {
+      scene.removed.unshift(...edits.removed);
+      for (const itemId of edits.toggled) scene.toggled.add(itemId);
+      return 'again' as const;
+    };
     try {
       const live = await inObs.inTurn(() => obs.readScene(scene.obsName));
       let before: Scene | undefined;
       const written = await service.edit(sceneId, (row) => {
         before = row.scene;
-        return merge(scene, row, live, edits);
+        return isAway ? row.scene : merge(scene, row, live, edits);
       });
-      if (written === 'unanswered') return 'again';
-      scene.removed.splice(0, edits.removed.length);
-      for (const itemId of edits.toggled) scene.toggled.delete(itemId);
+      if (written === 'unanswered') return tryAgain();
       if (written === 'gone') console.warn(`[studio] reverse-sync: the service doesn't take ${scene.obsName}`);
       else if (written !== 'same') noteWritten(written, before);
       return 'done';
     } catch (error) {
       console.warn(`[studio] reverse-sync: ${scene.obsName} could not be read: ${errorText(error)}`);
-      return 'again';
+      return tryAgain();
     }
   };
 
@@ -114,10 +118,11 @@ export function createWriteBack(world: WriteBackWorld): () => void {
 
   const sync = createReverseSync(flush);
 
-  const noteInput = async () => {
+  /** Any scene may show the input. */
+  const noteAll = async () => {
     for (const { name } of (await obs.listScenes()).scenes) {
       const sceneId = finiteNumber(parseManagedSceneId(name));
-      if (sceneId === undefined) continue;
+      if (sceneId === undefined || !inObs.isBuilt(sceneId)) continue;
       sceneOf(sceneId, name);
       sync.notify(sceneId);
     }
@@ -126,7 +131,7 @@ export function createWriteBack(world: WriteBackWorld): () => void {
   const noteItem = ({ eventType, eventData }: ObsEvent) => {
     const obsName = filledText(eventData.sceneName) ?? '';
     const sceneId = finiteNumber(parseManagedSceneId(obsName));
-    if (sceneId === undefined) return;
+    if (sceneId === undefined || !inObs.isBuilt(sceneId)) return;
     const scene = sceneOf(sceneId, obsName);
     const itemId = Number(eventData.sceneItemId);
     if (eventType === 'SceneRemoved') {
@@ -146,14 +151,15 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       isAway = true;
     } else if (eventType === 'CurrentSceneCollectionChanged') {
       isAway = collection !== home;
+      if (!isAway) void noteAll();
     } else if (isAway) {
       return;
     } else if (eventType === 'InputNameChanged') {
       const [name, oldName] = [String(eventData.inputName), String(eventData.oldInputName)];
       renamed.set(name, renamed.get(oldName) ?? oldName);
-      void noteInput();
+      void noteAll();
     } else if (eventType === 'InputSettingsChanged') {
-      void noteInput();
+      void noteAll();
     } else if (EDITS.has(eventType)) {
       noteItem(event);
     }
