@@ -22,15 +22,14 @@ export interface GameStateWorld extends VisionWindow {
 
 export function createGameState(world: GameStateWorld) {
   const { apiFetch, startUtilityProcess, quitting } = world;
-  const { platform, env } = process;
   let supervisor: GameStateSupervisor | undefined;
   const gameState = () =>
     (supervisor ??= createGameStateSupervisor({
       ...world,
-      platform,
-      env,
+      platform: process.platform,
+      env: process.env,
       post: (path, body) => apiFetch(path, { method: 'POST', body }),
-      setUpSteamGames: createSteamSetup(startUtilityProcess, env),
+      setUpSteamGames: createSteamSetup(startUtilityProcess, process.env),
     }));
   const startLater = async () => {
     await sleep(START_AFTER_MS);

@@ -1,0 +1,123 @@
+/** The whole app with a real OBS in it: a drawn game is played, and the service hears how the match went. */
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, onTestFailed, onTestFinished, test } from 'vitest';
+import { drawnPack, drawWords, PICTURE, playArgs } from '../../dev/games/game-picture.ts';
+import { layWindows } from '../../dev/games/windows.ts';
+import { installObs } from '../../dev/obs/install.ts';
+import { startService } from '../../dev/service/service.ts';
+import { recordOf } from '#shared/outside-data.ts';
+import { sceneOf, text } from '../studio/scenes.ts';
+import { STUDIO_KEY } from '../studio/start-studio.ts';
+import { startApp } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
+import { freePort } from '../support/free-port.ts';
+import { watchProcesses } from '../support/left-behind.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+/** Of the drawn minute: "VICTORY" begins to fade in after a second, then come "FACTORY" and "HISTORY". */
+const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
+const LOOP_MS = 20_000;
+const PATIENTLY = { timeoutMs: 40_000 };
+
+async function drawGame(folder: string, words: string): Promise<string> {
+  const run = (args: string[]) => promisify(execFile)('ffmpeg', args);
+  const { fps } = PICTURE;
+  const [minute, game] = [join(folder, 'minute.mp4'), join(folder, 'game.mp4')];
+  const select = `select='${SCENES}',setpts=N/${fps}/TB,scale=1920:1080`;
+  await run([
+    ...playArgs({ words, ground: 'life', seconds: 60, squash: 0.9 }),
+    '-r',
+    String(fps),
+    '-crf',
+    '18',
+    minute,
+  ]);
+  await run(['-v', 'error', '-i', minute, '-vf', select, '-crf', '18', game]);
+  return game;
+}
+
+async function startPlaying() {
+  const folder = temporaryFolder();
+  const words = await drawWords(folder);
+  const game = await drawGame(folder, words);
+  const service = await startService();
+  onTestFinished(() => service.close());
+  const { state } = service;
+  state.packs.set('apex', await drawnPack(words));
+  state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
+  state.scenes = [sceneOf(1, [text('t', '#ff0000', { w: 20, h: 20 })])];
+  state.relayStatus = { enabled: false, shared: { width: 1920, height: 1080, fps: 30 } };
+  const resources = temporaryFolder();
+  installObs(join(resources, 'obs'));
+  const pc = layWindows(folder);
+  const ofApp = watchProcesses();
+  const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), SystemRoot: join(folder, 'win') };
+  const app = await startApp({ service, env });
+  delete process.env.VESK_TEST_WATCH;
+  onTestFailed(() => console.error(app.log()));
+  // Games are looked for after 25 s, and only on Windows: the app takes this PC for one at that moment.
+  await app.run(() => {
+    const { setTimeout, process } = globalThis;
+    const { platform } = process;
+    const setPlatform = (value: string) => void Object.defineProperty(process, 'platform', { value });
+    const onWindows = (run: () => void) => () => {
+      setPlatform('win32');
+      run();
+      setTimeout(setPlatform, 0, platform);
+    };
+    const soon = (run: () => void, ms: number, ...args: []) =>
+      ms === 25_000 ? setTimeout(onWindows(run), 0) : setTimeout(run, ms, ...args);
+    Object.assign(globalThis, { setTimeout: soon });
+  });
+  /** In the page of the main window. */
+  const ask = (script: string) =>
+    app.run(({ windows }, asked) => {
+      const visible = windows.all().filter((window) => window.isVisible());
+      return visible.at(-1)?.evaluate(asked);
+    }, script);
+  return { service, pc, game, app, ask, ofApp };
+}
+
+test('OBS shows the end of a match, and the service hears of it once', { timeout: 200_000 }, async () => {
+  const { service, pc, game, app, ask, ofApp } = await startPlaying();
+  await eventually(
+    async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }),
+    PATIENTLY,
+  );
+  const capture = (name: string, overrides = {}) =>
+    ask(`zorv.obs.live.addInput(${JSON.stringify({ inputKind: 'game_capture', name, overrides })})`);
+  expect(await capture('Apex')).toMatchObject({ ok: true });
+  const played = pc.run('r5apex.exe');
+  onTestFinished(() => void played.kill());
+  await eventually(() => app.log().includes('[vision] game capture source: "Apex"'), PATIENTLY);
+  expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
+
+  const startedAt = Date.now();
+  await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
+  const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
+  const end = await eventually(() => reported()[0] ?? false, { timeoutMs: 10_000 });
+  expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
+  // The banner comes after a second, and OBS takes up to two to open the video.
+  expect(end.at - startedAt).toBeGreaterThan(1000);
+  expect(end.at - startedAt).toBeLessThan(6000);
+  console.log(`reported after ${end.at - startedAt} ms`);
+  const readings = async () => recordOf(recordOf(await ask('zorv.gameState.status()')).vision).readings;
+  await eventually(() => Date.now() - startedAt > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
+  expect(await readings()).toBe(1);
+
+  // With two game captures nobody knows which one it is: the new page watches the program.
+  await capture('Another game', { width: 20, height: 20 });
+  await app.run(({ windows }) =>
+    windows
+      .all()
+      .find((window) => !window.isVisible())
+      ?.crashPage(),
+  );
+  await eventually(() => app.log().includes('none (2 candidates)'), PATIENTLY);
+  await eventually(async () => (await readings()) === 2, { timeoutMs: 2 * LOOP_MS });
+
+  await app.quit();
+  expect(ofApp()).toEqual([]);
+});
