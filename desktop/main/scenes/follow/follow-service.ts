@@ -15,7 +15,7 @@ import { activeSlotFromSwitchEvents, missingModelScenes, orphanScenesToRemove, r
 
 export interface FollowWorld {
   readonly handle: Pick<StudioHandle, 'setScene' | 'applyScene' | 'setOverlay'>;
-  readonly obs: Pick<LiveObs, 'requestScenes' | 'removeScene' | 'listSceneItems'>;
+  readonly obs: Pick<LiveObs, 'requestScenes' | 'removeScene' | 'readScene'>;
   readonly service: ServiceScenes;
   readonly inObs: ScenesInObs;
   readonly freshChanges: FreshChanges;
@@ -54,7 +54,7 @@ export function createFollower(world: FollowWorld) {
     for (const name of orphanScenesToRemove(names, ids, currentProgramSceneName)) {
       if (isOver()) return;
       // A scene of the streamer's own may have the name of an empty one that OBS begins with.
-      const isKept = name === 'Scene' && (await obs.listSceneItems(name)).length > 0;
+      const isKept = name === 'Scene' && (await hasItems(name));
       if (isKept) continue;
       const { ok } = await obs.removeScene(name);
       if (ok) console.log(`[reconcile] removed orphaned OBS scene → ${name}`);
@@ -67,6 +67,13 @@ export function createFollower(world: FollowWorld) {
     }
     if (hasBuilt) await reapplySound();
   };
+
+  /** Also when OBS doesn't tell. */
+  const hasItems = (name: string) =>
+    obs.readScene(name).then(
+      ({ items }) => items.length > 0,
+      () => true,
+    );
 
   const buildMissing = async (row: SceneRow): Promise<boolean> => {
     const name = sceneNameForId(row.id);
