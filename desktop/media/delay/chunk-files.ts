@@ -1,6 +1,6 @@
 /** Where a disk spool keeps its chunks: in files, at once or behind the back of the thread that carries the program. */
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { open, readFile, rm } from 'node:fs/promises';
+import { open, rm } from 'node:fs/promises';
 import { errorText } from '#shared/error-text.ts';
 
 export interface ChunkFiles {
@@ -68,7 +68,7 @@ export class BackgroundFiles implements ChunkFiles {
     const unwritten = this.#unwritten.get(file);
     this.#ahead.set(file, unwritten && Buffer.concat(unwritten));
     if (unwritten) return;
-    readFile(file).then(
+    readWhole(file).then(
       (bytes) => this.#ahead.has(file) && this.#ahead.set(file, bytes),
       () => {}, // `read` tries again and tells
     );
@@ -96,6 +96,18 @@ async function writeParts(file: string, parts: readonly Uint8Array[]): Promise<v
   try {
     const { bytesWritten } = await handle.writev(parts);
     if (bytesWritten < lengthOf(parts)) throw new Error('the drive took only a part of a chunk');
+  } finally {
+    await handle.close();
+  }
+}
+
+/** In one step: Node's own `readFile` puts a large file together from many small parts. */
+async function readWhole(file: string): Promise<Uint8Array> {
+  const handle = await open(file);
+  try {
+    const { size } = await handle.stat();
+    const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafeSlow(size), 0, size, 0);
+    return buffer.subarray(0, bytesRead);
   } finally {
     await handle.close();
   }
