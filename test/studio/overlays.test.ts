@@ -11,6 +11,7 @@ import { launchObs } from '../obs/obs-process.ts';
 import { writeProfile, writeSceneCollection } from '../obs/profile.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
+import { readTones } from '../support/tones.ts';
 import { camera, sceneOf } from './scenes.ts';
 import { prepareStudio, scenesWorld } from './start-studio.ts';
 
@@ -84,7 +85,7 @@ test('alerts and music that were added to a scene of the service are there once,
   const bench = await prepareStudio();
   const { service } = bench;
   service.state.scenes = [sceneOf(1, [camera()]), sceneOf(2, [camera()])];
-  const sink = await startSink();
+  const sink = await startSink({ recordTo: temporaryFolder() });
   onTestFinished(() => sink.kill());
   const sceneName = 'VeskStream-1';
   const baseUrl = 'https://service.example';
@@ -128,6 +129,8 @@ test('alerts and music that were added to a scene of the service are there once,
     expect(await handlers['studio.setOverlay']({ id: 1, sourceId: 'vesk-alerts', visible: true })).toMatchObject({
       applied: true,
     });
+    // The music sounds only in the scene that holds it.
+    await eventually(() => expect(sink.latest?.keyFrames).toBeGreaterThan(3));
     await handlers['obs.hotkeys.set']({ sceneName: 'VeskStream-2', accelerator: 'F9' });
     desk.shortcuts.get('F9')?.();
     await eventually(async () => expect(await obs.currentProgramScene()).toBe('VeskStream-2'));
@@ -139,5 +142,6 @@ test('alerts and music that were added to a scene of the service are there once,
     scenes.ended();
     await eventually(() => expect(placements().at(-1)?.connected).toBe(false));
     expect(desk.shortcuts.size).toBe(0);
+    if (round > 1) expect(await readTones(sink.latest?.file ?? '', 1, [440, 1000])).toEqual([[440]]);
   }
 });
