@@ -78,6 +78,8 @@ test(
     const asked = { goLive: false, obs: false, offAirBy: 0 };
     let calmSince = begin;
     const disturb = () => void (calmSince = Date.now());
+    /** Platforms that take no data. */
+    const inTrouble = new Set<number>();
 
     const goLive = async () => {
       if (!asked.goLive) disturb();
@@ -104,6 +106,7 @@ test(
     };
     const allIsWell = async () => {
       disturb();
+      inTrouble.clear();
       service.troubles.clear();
       obs.thaw();
       phone.thaw();
@@ -128,8 +131,8 @@ test(
         2,
         () => service.troubles.set('*', random.pick<Trouble>([{ delayMs: 4000 }, { status: 503 }, { isSilent: true }])),
       ],
-      'a platform takes no more data': [1, () => sinks[0]?.setMood('stalled')],
-      'a platform goes away': [1, () => sinks[1]?.kill()],
+      'a platform takes no more data': [1, () => inTrouble.add(0) && sinks[0]?.setMood('stalled')],
+      'a platform goes away': [1, () => inTrouble.add(1) && sinks[1]?.kill()],
       'all is well': [6, allIsWell],
     };
     const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
@@ -143,7 +146,8 @@ test(
         for (const stream of streams) {
           if (!stream.end || !stream.file || checked.has(stream)) continue;
           checked.add(stream);
-          const { errors } = await decode(stream.file);
+          // Without a picture there is nothing that ffmpeg could read.
+          const { errors } = stream.keyFrames > 0 ? await decode(stream.file) : { errors: [] };
           if (errors[0]) blame(`the stream that began after ${stream.startedAt - begin} ms: ${errors[0]}`);
           rmSync(stream.file);
         }
@@ -159,7 +163,7 @@ test(
         if (!before || pictures > before.pictures) seen[index] = { pictures, at: now };
         if (before && pictures > before.pictures && !isAsked) blame(`platform ${index + 1} is sent to unasked`);
         const isDark = now - Math.max(seen[index]?.at ?? 0, steadySince, calmSince) > PATIENCE_MS;
-        if (isDark && asked.goLive) blame(`platform ${index + 1} is dark`);
+        if (isDark && asked.goLive && !inTrouble.has(index)) blame(`platform ${index + 1} is dark`);
       });
       const latest = service.requests.findLast(({ path }) => path.endsWith('/desktop-state'));
       const isCard = recordOf(latest?.body).activeSlot === null;
