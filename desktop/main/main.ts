@@ -67,7 +67,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const pushToPages = createPushToPages({
     'every window': shell.windows.all,
     'main window': () => [mainWindow() ?? []].flat(),
-    'vision window': () => [],
+    'vision window': () => [vision.window() ?? []].flat(),
   });
 
   // The features
@@ -181,6 +181,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   });
   const vision = createVision({
     openServicePage: windows.openServicePage,
+    pushToPages,
     account,
     runningObs: () => studio.running()?.handle.ws,
     ingestVisionReading: (reading) => gameState.ingestVisionReading(reading),

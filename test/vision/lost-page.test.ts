@@ -35,6 +35,7 @@ async function openVision() {
       icon: '',
       bridgeScript: fileURLToPath(new URL('../../dist/pages/zorv.cjs', import.meta.url)),
     }),
+    pushToPages: (event, payload) => vision.window()?.send(event, payload),
     account: { chatlogAccountId: async () => '42', lastAccountId: () => '42' },
     runningObs: () => undefined,
     ingestVisionReading: () => ({ ok: true }),

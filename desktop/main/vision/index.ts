@@ -11,6 +11,7 @@ export function createVision({ ingestVisionReading, ...world }: VisionWorld) {
   const { window, close, ...hidden } = createVisionWindow(world);
   return {
     ...hidden,
+    window,
     handlers: {
       'vision:reading'(reading, from) {
         const own = window();

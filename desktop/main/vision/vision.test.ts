@@ -33,6 +33,7 @@ function open() {
       windows.push(opened);
       return opened;
     },
+    pushToPages: (event, payload) => latest().send(event, payload),
     account: { chatlogAccountId: async () => (accountId = '42'), lastAccountId: () => accountId },
     runningObs: () => inputs && { request },
     ingestVisionReading: (reading) => ({ ok: !Array.isArray(reading) }),
