@@ -4,7 +4,6 @@
  * that each output takes. The order of the lists never matters, so a mix keeps its track.
  */
 import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
-import type { AudioPlan } from './audio-plan.ts';
 
 /** OBS numbers its audio tracks from 1 to 6. */
 export const MAX_TRACKS = 6;
@@ -25,6 +24,14 @@ export interface AudioMatrixConfig {
   readonly buses: readonly AudioBus[];
   readonly cells: readonly AudioMatrixCell[];
   readonly destinations: readonly { readonly id: string | number }[];
+}
+
+/** What one output takes of the program's sound. */
+export interface AudioPlan {
+  /** Counts from 0, as ffmpeg's "0:a:N" does (OBS track minus 1); 0 is the full mix. */
+  readonly trackIndex: number;
+  readonly reencode: boolean;
+  readonly codec: string;
 }
 
 export interface CompiledAudioMatrix {

@@ -1,5 +1,5 @@
 /** A place the program is sent to: how the service lists it, and what the fan-out adds to it. */
-import type { AudioPlan } from '../audio/audio-plan.ts';
+import type { AudioPlan } from '../audio/audio-matrix.ts';
 import { filledText, isRecord, listOf } from '../outside-data.ts';
 
 /** A row of the service's destination list. Fields beyond these are carried along untouched. */

@@ -1,5 +1,5 @@
 /** The addresses and ffmpeg arguments that carry the program to a destination. Video is always copied. */
-import type { AudioPlan } from '#shared/audio/audio-plan.ts';
+import type { AudioPlan } from '#shared/audio/audio-matrix.ts';
 import { isCount } from '#shared/outside-data.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 
