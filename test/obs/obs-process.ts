@@ -61,7 +61,7 @@ export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promi
   const port = given.port ?? (await freePort());
   const password = given.password ?? 'test-password';
   const program = installObs(base);
-  presetSettings(base);
+  await presetSettings(base);
   const websocket = ['--websocket_port', String(port), '--websocket_password', password];
   // OBS must not outlive a test run that was killed.
   const endWithUs = ['--pdeathsig', 'KILL', program, '--portable', '--multi', '--disable-shutdown-check'];
@@ -97,7 +97,7 @@ export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promi
 }
 
 /** What a test can't do without, unless the folder's settings say otherwise. */
-function presetSettings(base: string): void {
+async function presetSettings(base: string): Promise<void> {
   const path = join(profileRoot(base), 'global.ini');
   const settings = readIni(readText(path) ?? '');
   const wanted: IniKey[] = [
@@ -105,7 +105,7 @@ function presetSettings(base: string): void {
     ['General', 'ConfirmOnExit', false], // else SIGINT while live opens a question, and OBS stays
     ['OBSWebSocket', 'ServerEnabled', true], // the arguments set port and password but don't switch the server on
   ];
-  setIniKeys(
+  await setIniKeys(
     path,
     wanted.filter(([section, key]) => !settings.get(section)?.has(key)),
   );

@@ -1,7 +1,6 @@
 /** A managed OBS as processes: OBS itself, and the watchdog that ends it when the app is gone. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { dirname } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { sleep } from '#platform/os/sleep.ts';
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -32,6 +31,7 @@ export interface ObsProgram {
 }
 
 const EXIT_LIMIT_MS = 2000;
+const BREATH_MS = 10;
 
 export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   const { baseDir, port, password, ownProgram, log, alsoReaped = [] } = start;
@@ -51,8 +51,8 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   });
   obs.once('exit', () => ended.abort());
   obs.unref();
-  // Each start of a program holds up the app for a moment.
-  await nextTurn();
+  // Each start of a program holds up the app, which serves others in between.
+  await sleep(BREATH_MS);
   const watchdog = startWatchdog(start, obs.pid);
 
   return {

@@ -1,5 +1,4 @@
 /** Starts the studio: a hidden OBS that composes the streamer's scenes and publishes the picture to the local ingest. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ManagedObsFlags } from '#platform/os/flags.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
 import type { OwnProgram } from '#platform/shell/shell.ts';
@@ -122,8 +121,7 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
     multicastUrl: launch.multicastUrl,
     showsWindow: launch.flags.showsWindow,
   });
-  const prepared = prepareScenes({ ...launch, baseDir, isVertical });
-  await nextTurn();
+  const prepared = await prepareScenes({ ...launch, baseDir, isVertical });
   throwIfCalledOff(launch);
 
   console.log(

@@ -1,7 +1,9 @@
 /** The files of a managed OBS's profile. They are written only while that OBS doesn't run: it saves them when it ends. */
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync } from 'node:fs';
+import { mkdir, writeFile as writeAhead } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { replaceFile } from '#platform/os/replace-file.ts';
+import { discard, whenFree } from '#platform/os/busy-files.ts';
+import type { NewContent } from '#platform/os/replace-file.ts';
 import { setManagedIniKey } from '#shared/obs-ini.ts';
 
 export type IniKey = readonly [section: string, key: string, value: string | number | boolean];
@@ -15,21 +17,23 @@ export const settingsFiles = (baseDir: string): string[] =>
   ['global.ini', 'user.ini'].map((name) => join(profileRoot(baseDir), name));
 
 /** A file that isn't there begins as `initial`. */
-export function setIniKeys(path: string, keys: readonly IniKey[], initial = ''): void {
-  const text = readText(path) ?? initial;
-  writeFile(
-    path,
-    keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text),
-  );
+export async function setIniKeys(path: string, keys: readonly IniKey[], initial = ''): Promise<void> {
+  await writeFiles([withIniKeys(path, keys, initial)]);
 }
 
-/** Points OBS at the collection that it opens next. */
-export function setActiveCollection(baseDir: string, name: string, fileStem: string): void {
+function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
+  const text = readText(path) ?? initial;
+  const content = keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text);
+  return { path, content };
+}
+
+/** The settings that point OBS at the collection that it opens next. */
+export function withActiveCollection(baseDir: string, name: string, fileStem: string): NewContent[] {
   const keys: IniKey[] = [
     ['Basic', 'SceneCollection', name],
     ['Basic', 'SceneCollectionFile', fileStem],
   ];
-  for (const path of settingsFiles(baseDir)) setIniKeys(path, keys);
+  return settingsFiles(baseDir).map((path) => withIniKeys(path, keys));
 }
 
 /** The folders of all profiles. Fails when there are none at all. */
@@ -46,9 +50,19 @@ export function readText(path: string): string | undefined {
   }
 }
 
-export function writeFile(path: string, content: string): void {
-  mkdirSync(dirname(path), { recursive: true });
-  replaceFile(path, content);
+/** As safe as `replaceFiles`, but the app serves others while the disk takes its time. */
+export async function writeFiles(files: readonly NewContent[]): Promise<void> {
+  for (const { path, content } of files) {
+    const unfinished = `${path}.new`;
+    await mkdir(dirname(path), { recursive: true });
+    try {
+      await writeAhead(unfinished, content, { flush: true });
+      whenFree(() => renameSync(unfinished, path));
+    } catch (error) {
+      discard(unfinished);
+      throw error;
+    }
+  }
 }
 
 export const isCollection = (name: string): boolean => /\.json$/i.test(name);

@@ -13,7 +13,7 @@ import {
   readText,
   setIniKeys,
   settingsFiles,
-  writeFile,
+  writeFiles,
   type IniKey,
 } from './files.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
@@ -30,16 +30,16 @@ const NEW_PROFILE = 'VeskStream';
 const ENCODER = 'obs_x264';
 
 /** A failure is logged, and OBS starts with what its files hold. */
-export function ensureObsConfig(baseDir: string, pins: Pins): void {
+export async function ensureObsConfig(baseDir: string, pins: Pins): Promise<void> {
   try {
-    if (listProfilesOrNone(baseDir).length === 0) seedProfile(baseDir);
-    pinSettings(baseDir, pins.showsWindow ?? false);
+    if (listProfilesOrNone(baseDir).length === 0) await seedProfile(baseDir);
+    await pinSettings(baseDir, pins.showsWindow ?? false);
   } catch (error) {
     console.error(`[studio] could not patch OBS config: ${errorText(error)}`);
     return;
   }
   try {
-    pinProfiles(baseDir, pins);
+    await pinProfiles(baseDir, pins);
   } catch (error) {
     console.warn(`[studio] could not set OBS output config: ${errorText(error)}`);
   }
@@ -49,17 +49,17 @@ export function ensureObsConfig(baseDir: string, pins: Pins): void {
  * Without a profile OBS opens a wizard that nobody sees, takes the monitor's size for its canvas, and says that it streams
  * while it doesn't.
  */
-function seedProfile(baseDir: string): void {
+async function seedProfile(baseDir: string): Promise<void> {
   const keys: IniKey[] = [
     ['General', 'FirstRun', true],
     ['Basic', 'Profile', NEW_PROFILE],
     ['Basic', 'ProfileDir', NEW_PROFILE],
   ];
-  for (const path of settingsFiles(baseDir)) setIniKeys(path, keys);
-  setIniKeys(join(profilesDir(baseDir), NEW_PROFILE, 'basic.ini'), [['General', 'Name', NEW_PROFILE]]);
+  for (const path of settingsFiles(baseDir)) await setIniKeys(path, keys);
+  await setIniKeys(join(profilesDir(baseDir), NEW_PROFILE, 'basic.ini'), [['General', 'Name', NEW_PROFILE]]);
 }
 
-function pinSettings(baseDir: string, showsWindow: boolean): void {
+async function pinSettings(baseDir: string, showsWindow: boolean): Promise<void> {
   const tray: IniKey[] = [
     ['BasicWindow', 'SysTrayEnabled', showsWindow],
     ['BasicWindow', 'SysTrayWhenStarted', false],
@@ -73,14 +73,14 @@ function pinSettings(baseDir: string, showsWindow: boolean): void {
     ['Appearance', 'Theme', 'tv.rerududi.ZorvStream'],
     ['General', 'ConfirmOnExit', true],
   ];
-  setIniKeys(join(profileRoot(baseDir), 'global.ini'), [...global, ...tray], '[General]\n');
-  setIniKeys(join(profileRoot(baseDir), 'user.ini'), [...tray, ...user]);
+  await setIniKeys(join(profileRoot(baseDir), 'global.ini'), [...global, ...tray], '[General]\n');
+  await setIniKeys(join(profileRoot(baseDir), 'user.ini'), [...tray, ...user]);
   console.log(
     '[studio] OBS config ensured: BrowserHWAccel=false, EnableAutoUpdates=false, ConfirmOnExit=true, system-tray suppressed (global.ini + user.ini)',
   );
 }
 
-function pinProfiles(baseDir: string, { video, multicastUrl, ...sound }: Pins): void {
+async function pinProfiles(baseDir: string, { video, multicastUrl, ...sound }: Pins): Promise<void> {
   const { width, height, fps } = sanitizeVideo(video);
   const isSplit = isAudioSplit(sound.audioSplit);
   const simpleOutput: IniKey[] = isSplit ? [] : [['SimpleOutput', 'UseAdvanced', false]];
@@ -101,7 +101,7 @@ function pinProfiles(baseDir: string, { video, multicastUrl, ...sound }: Pins): 
   for (const profile of listProfiles(baseDir)) {
     const path = join(profile, 'basic.ini');
     if (readText(path) === undefined) continue;
-    setIniKeys(path, [...seedEncoder(profile), ...keys]);
+    await setIniKeys(path, [...(await seedEncoder(profile)), ...keys]);
     if (splitsMusicOff) console.log('[studio] audio-split ON: AdvOut recording on track 2 (music excluded)');
   }
   console.log(`[studio] OBS canvas+output pinned ${width}x${height}@${fps}`);
@@ -111,10 +111,11 @@ function pinProfiles(baseDir: string, { video, multicastUrl, ...sound }: Pins): 
  * OBS's own defaults are 2.5 Mbit/s and a key frame every eight seconds, for which each Go Live and each switch back would
  * wait. Once there, the streamer may change the encoder's settings in OBS.
  */
-function seedEncoder(profile: string): IniKey[] {
+async function seedEncoder(profile: string): Promise<IniKey[]> {
   const path = join(profile, 'streamEncoder.json');
   if (readText(path) !== undefined) return [];
-  writeFile(path, `${JSON.stringify(buildStreamEncoderJson(ENCODER, DEFAULT_BITRATE))}\n`);
+  const settings = buildStreamEncoderJson(ENCODER, DEFAULT_BITRATE);
+  await writeFiles([{ path, content: `${JSON.stringify(settings)}\n` }]);
   return [
     ['Output', 'Mode', 'Advanced'],
     ['AdvOut', 'Encoder', ENCODER],

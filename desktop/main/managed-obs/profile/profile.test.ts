@@ -42,8 +42,8 @@ test.each([
   expect(sanitizeVideo(profile)).toEqual({ width, height, fps });
 });
 
-test('a fresh profile opens without a wizard, in our size, and streams like the profile of a streamer', () => {
-  ensureObsConfig(base, { video: { width: 1280, height: 720, fps: 60 } });
+test('a fresh profile opens without a wizard, in our size, and streams like the profile of a streamer', async () => {
+  await ensureObsConfig(base, { video: { width: 1280, height: 720, fps: 60 } });
   expect(ini('global.ini', 'General')).toMatchObject({ FirstRun: 'true', EnableAutoUpdates: 'false' });
   const profile = `basic/profiles/${ini('user.ini', 'Basic').ProfileDir}`;
   expect(ini(`${profile}/basic.ini`, 'Video')).toMatchObject({ BaseCX: '1280', OutputCY: '720', FPSInt: '60' });
@@ -55,7 +55,7 @@ test('a fresh profile opens without a wizard, in our size, and streams like the 
   });
 });
 
-test('the pins change nothing else, and a second launch nothing at all', () => {
+test('the pins change nothing else, and a second launch nothing at all', async () => {
   lay(
     inProfile('user.ini'),
     '\uFEFF[BasicWindow]\r\nX=1\r\n[Basic]\r\nProfile=A\r\n[BasicWindow]\r\nSysTrayEnabled=true\r\n',
@@ -64,7 +64,7 @@ test('the pins change nothing else, and a second launch nothing at all', () => {
   lay(inProfile('basic/profiles/A/streamEncoder.json'), '{"bitrate":9000}');
   mkdirSync(inProfile('basic/profiles/B'));
   const pins = { audioSplit: { enabled: true, musicSource: 'Music' } };
-  ensureObsConfig(base, pins);
+  await ensureObsConfig(base, pins);
   const written = ['global.ini', 'user.ini', 'basic/profiles/A/basic.ini'].map(read);
   expect(ini('user.ini', 'BasicWindow')).toMatchObject({ X: '1', SysTrayEnabled: 'false' });
   expect(ini('user.ini', 'Basic')).toEqual({ Profile: 'A' });
@@ -72,12 +72,12 @@ test('the pins change nothing else, and a second launch nothing at all', () => {
   expect(ini('basic/profiles/A/basic.ini', 'AdvOut')).toEqual({ TrackIndex: '1', RecType: 'Standard', RecTracks: '2' });
   expect(read('basic/profiles/A/streamEncoder.json')).toBe('{"bitrate":9000}');
   expect(readdirSync(inProfile('basic/profiles/B'))).toEqual([]);
-  ensureObsConfig(base, pins);
+  await ensureObsConfig(base, pins);
   expect(['global.ini', 'user.ini', 'basic/profiles/A/basic.ini'].map(read)).toEqual(written);
 });
 
-test('the remote control is switched on, also in a folder without a profile', () => {
-  expect(seedWebsocketConfig(base, 4456, 'secret')).toBe(true);
+test('the remote control is switched on, also in a folder without a profile', async () => {
+  expect(await seedWebsocketConfig(base, 4456, 'secret')).toBe(true);
   expect(JSON.parse(read('plugin_config/obs-websocket/config.json'))).toMatchObject({
     auth_required: true,
     server_password: 'secret',
@@ -106,8 +106,8 @@ const request = {
 };
 const writtenScenes = () => (JSON.parse(read('basic/scenes/VeskStream.json')) as { scene_order: object[] }).scene_order;
 
-test('OBS opens the scenes of the service, the active one on program', () => {
-  expect(writeSceneCollectionToDisk(base, { ...request, activeId: 4, isVertical: false })).toEqual({
+test('OBS opens the scenes of the service, the active one on program', async () => {
+  expect(await writeSceneCollectionToDisk(base, { ...request, activeId: 4, isVertical: false })).toEqual({
     activeObsName: 'VeskStream-4',
   });
   expect(writtenScenes()).toHaveLength(3);
@@ -116,13 +116,13 @@ test('OBS opens the scenes of the service, the active one on program', () => {
   }
 });
 
-test('portrait scenes go onto the vertical canvas, which keeps its identity', () => {
+test('portrait scenes go onto the vertical canvas, which keeps its identity', async () => {
   const canvases = [{ info: { name: 'Aitum Vertical', uuid: 'kept' } }];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ canvases }));
   lay(inProfile('plugin_config/vertical-canvas/config.json'), '{"mine":1}');
-  expect(writeSceneCollectionToDisk(base, { ...request, activeId: 7, isVertical: true }).activeObsName).toBe(
-    'VeskStream-3',
-  );
+  expect(await writeSceneCollectionToDisk(base, { ...request, activeId: 7, isVertical: true })).toEqual({
+    activeObsName: 'VeskStream-3',
+  });
   expect(writtenScenes()).toEqual([{ name: 'VeskStream-3' }, { name: 'VeskStream-4' }]);
   expect(JSON.parse(read('basic/scenes/VeskStream.json'))).toMatchObject({ canvases });
   expect(JSON.parse(read('plugin_config/vertical-canvas/config.json'))).toMatchObject({
@@ -181,10 +181,10 @@ test('a copy that fails changes no collection', () => {
   expect(scenes()).toEqual(['.zorv-local-seeded', 'Live.json']);
 });
 
-test('Twitch gets its own settings in each profile, and no log its key', () => {
+test('Twitch gets its own settings in each profile, and no log its key', async () => {
   for (const name of ['A', 'B']) mkdirSync(inProfile(`basic/profiles/${name}`), { recursive: true });
   lay(inProfile('basic/profiles/stray'));
-  expect(writeTwitchEbProfile(base, 'live_secret')).toBe(2);
+  expect(await writeTwitchEbProfile(base, 'live_secret')).toBe(2);
   expect(JSON.parse(read('basic/profiles/B/service.json'))).toMatchObject({ settings: { key: 'live_secret' } });
   expect(ini('basic/profiles/A/basic.ini', 'Stream1')).toMatchObject({ EnableMultitrackVideo: 'true' });
   expect(vi.mocked(console.log).mock.calls.join()).not.toContain('secret');

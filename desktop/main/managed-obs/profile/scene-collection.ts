@@ -11,12 +11,13 @@ import { compileForObs, splitByCanvas, type SceneCompiler } from '../build/compi
 import type { SceneId } from '../build/hang-recovery.ts';
 import type { SceneLike } from '../launch/multicanvas-plan.ts';
 import { sceneNameForId } from '../scene-name.ts';
-import { isCollection, profileRoot, readText, scenesDir, setActiveCollection, writeFile } from './files.ts';
+import { isCollection, profileRoot, readText, scenesDir, withActiveCollection, writeFiles } from './files.ts';
 import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './vertical-canvas.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
 const COLLECTION = 'VeskStream';
 const VERTICAL = { width: 1080, height: 1920 };
+
 export interface CollectionRequest extends SceneCompiler {
   readonly list: readonly SceneLike[];
   /** The service's active scene. */
@@ -27,7 +28,10 @@ export interface CollectionRequest extends SceneCompiler {
 }
 
 /** Fails when the scenes can't be compiled or written; they are then built in the running OBS. */
-export function writeSceneCollectionToDisk(baseDir: string, request: CollectionRequest): { activeObsName: string } {
+export async function writeSceneCollectionToDisk(
+  baseDir: string,
+  request: CollectionRequest,
+): Promise<{ activeObsName: string }> {
   const { list, activeId, video, isVertical } = request;
   const { width, height } = sanitizeVideo(video);
   const canvases = splitByCanvas(list, isVertical);
@@ -37,7 +41,7 @@ export function writeSceneCollectionToDisk(baseDir: string, request: CollectionR
   const activeObsName = active ? sceneNameForId(active.id) : '';
   const path = join(scenesDir(baseDir), `${COLLECTION}.json`);
   const [firstVertical] = vertical;
-  if (firstVertical) writeVerticalCanvasConfig(baseDir, firstVertical.obsName);
+  if (firstVertical) await writeVerticalCanvasConfig(baseDir, firstVertical.obsName);
   const collection = buildCollection({
     scenes: main,
     video: { width, height },
@@ -45,8 +49,10 @@ export function writeSceneCollectionToDisk(baseDir: string, request: CollectionR
     collectionName: COLLECTION,
     ...(firstVertical && { vertical: { scenes: vertical, canvasUuid: savedCanvasUuid(path) ?? CANVAS_UUID_FALLBACK } }),
   });
-  writeFile(path, `${JSON.stringify(collection, null, 2)}\n`);
-  setActiveCollection(baseDir, COLLECTION, COLLECTION);
+  await writeFiles([
+    { path, content: `${JSON.stringify(collection, null, 2)}\n` },
+    ...withActiveCollection(baseDir, COLLECTION, COLLECTION),
+  ]);
   const verticalNote = firstVertical ? ` + ${vertical.length} vertical scene(s)` : '';
   console.log(
     `[studio] disk-load: wrote ${main.length}-scene collection '${COLLECTION}' (active=${activeObsName})${verticalNote} → ${COLLECTION}.json`,
@@ -62,7 +68,11 @@ function savedCanvasUuid(collectionPath: string): string | undefined {
 }
 
 /** Without it the plugin starts with its own defaults. */
-export function writeVerticalCanvasConfig(baseDir: string, currentScene: string, audioTrack = 0): boolean {
+export async function writeVerticalCanvasConfig(
+  baseDir: string,
+  currentScene: string,
+  audioTrack = 0,
+): Promise<boolean> {
   const path = join(profileRoot(baseDir), ...CONFIG_REL);
   const streamAudioTrack = finiteNumber(audioTrack) ?? 0;
   try {
@@ -71,7 +81,7 @@ export function writeVerticalCanvasConfig(baseDir: string, currentScene: string,
       currentScene,
       streamAudioTrack,
     });
-    writeFile(path, `${JSON.stringify(config)}\n`);
+    await writeFiles([{ path, content: `${JSON.stringify(config)}\n` }]);
     console.log(
       `[studio] vertical: authored Aitum config (canvas ${VERTICAL.width}x${VERTICAL.height}, current='${currentScene}', audioTrack=${streamAudioTrack})`,
     );
