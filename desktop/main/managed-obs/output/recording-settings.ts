@@ -47,8 +47,8 @@ export function recordingSettings(
 
 /** The same for the profile of an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
-  if (multicastUrl !== undefined) {
-    // Always, because the streamer may turn to it while OBS runs.
+  if (multicastUrl !== undefined && !isMusicSplitOff(wish)) {
+    // Also without a routing, because the streamer may make one while OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
     return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];
@@ -62,6 +62,10 @@ export const hasRouting = (matrix: ObsTrackRouting | undefined): matrix is ObsTr
 
 export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
   split?.enabled === true && Boolean(split.musicSource);
+
+/** The split alone asks for a recording on the disk, also where destinations may have tracks of their own. */
+export const isMusicSplitOff = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
+  isAudioSplit(audioSplit) && !hasRouting(audioMatrix);
 
 /** The highest of OBS's audio tracks that any input feeds. */
 export function matrixTrackCount(matrix: Pick<ObsTrackRouting, 'inputTracks'> | undefined): number {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { resolveInputTracks, routeEveryInput } from './input-tracks.ts';
 import { startRecording } from './recording.ts';
-import { matrixTrackCount } from './recording-settings.ts';
+import { matrixTrackCount, recordingKeys, type SoundWish } from './recording-settings.ts';
 import { StudioSound } from './studio-sound.ts';
 
 beforeEach(() => {
@@ -44,6 +44,22 @@ test('a studio without a choice about sound gets no request at all', async () =>
 test('OBS sends as many tracks as any input feeds', () => {
   const inputTracks = [assignTracks('a', 0b101), assignTracks('b', 0b10)];
   expect([matrixTrackCount({ inputTracks }), matrixTrackCount(undefined)]).toEqual([3, 1]);
+});
+
+test.each<[string, SoundWish, string]>([
+  ['no choice about sound', {}, 'FFmpeg'],
+  ['the music kept off the recording', { audioSplit: { enabled: true, musicSource: 'Music' } }, 'Standard'],
+  [
+    'a routing beside it',
+    {
+      audioSplit: { enabled: true, musicSource: 'Music' },
+      audioMatrix: { inputTracks: [assignTracks('Mic', 0b11)], recTracksMask: 0b11, streamTrack: 1, applies: true },
+    },
+    'FFmpeg',
+  ],
+])('where destinations may have their own tracks, %s decides what OBS records for', (_choice, wish, type) => {
+  const keys = recordingKeys(wish, 'udp://239.1.1.1:9000', 30);
+  expect(keys.find(([, key]) => key === 'RecType')).toEqual(['AdvOut', 'RecType', type]);
 });
 
 test.each([
