@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { errorText } from '#shared/error-text.ts';
 import { buildStreamEncoderJson, DEFAULT_BITRATE, OPTIMAL } from '../../streamer-obs/index.ts';
 import { isAudioSplit, isMusicSplitOff, recordingKeys, type SoundWish } from '../output/recording-settings.ts';
+import { OBS_DOCKSTATE } from '../window/dock-state.ts';
 import {
   listProfiles,
   profileRoot,
@@ -72,11 +73,12 @@ async function pinSettings(baseDir: string, showsWindow: boolean): Promise<void>
   const user: IniKey[] = [
     ['Appearance', 'Theme', 'tv.rerududi.ZorvStream'],
     ['General', 'ConfirmOnExit', true],
+    ['BasicWindow', 'DockState', OBS_DOCKSTATE],
   ];
   await setIniKeys(join(profileRoot(baseDir), 'global.ini'), [...global, ...tray], '[General]\n');
   await setIniKeys(join(profileRoot(baseDir), 'user.ini'), [...tray, ...user]);
   console.log(
-    '[studio] OBS config ensured: BrowserHWAccel=false, EnableAutoUpdates=false, ConfirmOnExit=true, system-tray suppressed (global.ini + user.ini)',
+    '[studio] OBS config ensured: BrowserHWAccel=false, EnableAutoUpdates=false, ConfirmOnExit=true, system-tray suppressed, Controls dock hidden (DockState seeded) (global.ini + user.ini)',
   );
 }
 
