@@ -11,3 +11,13 @@ export function createInTurn(): InTurn {
     return turn;
   };
 }
+
+/** The same for each thing by itself, such as a connection. */
+export function createTurns() {
+  const turns = new WeakMap<object, InTurn>();
+  return <Answer>(thing: object, run: () => Promise<Answer>): Promise<Answer> => {
+    const inTurn = turns.get(thing) ?? createInTurn();
+    turns.set(thing, inTurn);
+    return inTurn(run);
+  };
+}

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { seededRandom } from '#shared/testing/random.ts';
 import { createCameraPreview, VCAM_GRACE_MS } from './camera-preview.ts';
+import { withoutVirtualCam } from './virtual-camera.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -23,7 +24,8 @@ test('the camera runs while a preview is watched, and is free 8 s later, whateve
       setTimeout(() => (camera.isOn = isStart), 300);
       return {};
     };
-    const preview = createCameraPreview(() => ({ request }));
+    const obs = { request };
+    const preview = createCameraPreview(() => obs);
     for (let step = 0; step < 6; step++) {
       camera.fails = random.chance(0.2);
       void preview.setActive(random.chance(0.6));
@@ -42,4 +44,25 @@ test('the camera runs while a preview is watched, and is free 8 s later, whateve
     await vi.advanceTimersByTimeAsync(3001);
     expect(camera.isOn).toBe(false);
   }
+});
+
+test('a preview that closes while the camera is off for a moment leaves it off', async () => {
+  let isOn = false;
+  const request = async (type: string) => {
+    if (type !== 'GetVirtualCamStatus') setTimeout(() => (isOn = type === 'StartVirtualCam'), 300);
+    return { outputActive: isOn };
+  };
+  const obs = { request };
+  const preview = createCameraPreview(() => obs);
+  void preview.setActive(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  const during = vi.fn(async () => {
+    expect(isOn).toBe(false);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  });
+  void withoutVirtualCam(obs, during);
+  await vi.advanceTimersByTimeAsync(800);
+  void preview.setActive(false);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([during.mock.calls.length, isOn]).toEqual([1, false]);
 });
