@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ObsData } from '../connection/obs-client.ts';
 import { createPipelineGuard } from './pipeline-guard.ts';
+import { restartStreamOutput } from './stream.ts';
 
 const warn = vi.spyOn(console, 'warn').mockReturnValue();
 vi.spyOn(console, 'log').mockReturnValue();
@@ -23,13 +24,14 @@ function setUp({ isStubborn = false, isSilent = false } = {}) {
     return {};
   };
   const told: unknown[] = [];
+  const client = { request, gone: new AbortController().signal };
   const look = createPipelineGuard({
-    obs: { request, gone: new AbortController().signal },
+    obs: client,
     streamTarget,
     videoTarget: { width: 854, height: 480, fps: 30 },
     onReverted: (reasons) => told.push(reasons),
   });
-  return { obs, told, look };
+  return { obs, client, told, look };
 }
 
 test('an OBS that streams elsewhere streams to the ingest again, and the streamer is told once each time', async () => {
@@ -52,6 +54,12 @@ test('a difference that stays interrupts the stream once, and is logged once', a
   warn.mockClear();
   for (let count = 0; count < 5; count++) await look();
   expect([obs.starts, obs.isStreaming, told.length, warn.mock.calls.length]).toEqual([1, true, 0, 1]);
+});
+
+test('a stream that has just begun anew isn’t interrupted for a new one', async () => {
+  const { obs, client, look } = setUp();
+  await Promise.all([look(), restartStreamOutput(client)]);
+  expect(obs).toMatchObject({ isStreaming: true, starts: 1, stream: streamTarget });
 });
 
 test('an OBS that doesn’t say where it streams to goes on streaming', async () => {

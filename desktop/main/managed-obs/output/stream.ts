@@ -1,5 +1,6 @@
 /** The stream that carries the studio's picture to the local ingest. */
 import { sleep } from '#platform/os/sleep.ts';
+import { createTurns } from '#shared/in-turn.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { splitPublishUrl } from './drift.ts';
@@ -12,6 +13,8 @@ const START_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 const STOP_LIMIT = { looks: 20, everyMs: 150 };
 const RESTART_LIMIT = { looks: 25, everyMs: 200 };
+/** In which the ingest attaches a stream. */
+const NEW_STREAM_MS = 5000;
 
 /** Without an address OBS streams to the service in its profile. */
 export async function startStream(obs: Obs, publishUrl?: string): Promise<void> {
@@ -41,17 +44,29 @@ export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Pro
   }
 }
 
+/** A restart leaves OBS without a stream for a moment, in which another one would find nothing to stop. */
+const inRestartTurn = createTurns();
+const restartedAt = new WeakMap<object, number>();
+
 /**
  * Lets the ingest see a new stream, which it attaches as it did the first: the old one may hang on a connection that leads
- * nowhere any more. Fails when OBS doesn't stream again.
+ * nowhere any more. One that has only just begun is new enough. Fails when OBS doesn't stream again.
  */
-export const restartStreamOutput = (obs: Obs): Promise<void> => whileNotStreaming(obs, async () => undefined);
+export const restartStreamOutput = (obs: Obs): Promise<void> =>
+  inRestartTurn(obs, async () => {
+    const since = performance.now() - (restartedAt.get(obs) ?? -Infinity);
+    if (since > NEW_STREAM_MS) await restart(obs, async () => undefined);
+  });
 
 /** For what OBS refuses while it streams. Fails when OBS doesn't stream again. */
-export async function whileNotStreaming<Answer>(obs: Obs, run: () => Promise<Answer>): Promise<Answer> {
+export const whileNotStreaming = <Answer>(obs: Obs, run: () => Promise<Answer>): Promise<Answer> =>
+  inRestartTurn(obs, () => restart(obs, run));
+
+async function restart<Answer>(obs: Obs, run: () => Promise<Answer>): Promise<Answer> {
   await stopStream(obs, RESTART_LIMIT);
   const answer = await withoutVirtualCam(obs, run);
   await startStream(obs);
+  restartedAt.set(obs, performance.now());
   return answer;
 }
 
