@@ -91,6 +91,14 @@ test('a page that could not be loaded is loaded again when the game is next seen
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);
+  // The service takes the request, and falls silent.
+  vi.advanceTimersByTime(30_000);
+  vision.ensureVisionWindow();
+  expect(latest().load).toHaveBeenCalledTimes(3);
+  latest().emit('dom-ready');
+  vi.advanceTimersByTime(60_000);
+  vision.ensureVisionWindow();
+  expect(latest().load).toHaveBeenCalledTimes(3);
   expect(windows).toHaveLength(1);
 });
 

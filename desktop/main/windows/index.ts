@@ -17,7 +17,7 @@ import { createStreamerWindows } from './streamer-window.ts';
 import { createAppTray } from './tray.ts';
 
 export type { MainWindows } from './main-window.ts';
-export { isLoadFailure, type OpenServicePage, type ServicePage } from './service-window.ts';
+export { DOCUMENT_LIMIT_MS, isLoadFailure, type OpenServicePage, type ServicePage } from './service-window.ts';
 
 export interface WindowsWorld {
   readonly shell: Shell;

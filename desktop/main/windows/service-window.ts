@@ -5,7 +5,7 @@ import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts
 /** Pause before a reload: a page that crashes at once must not hog the PC. */
 const LOAD_AGAIN_MS = 3000;
 /** Time for a page's document: a service that takes the request and falls silent would leave the window blank. */
-const DOCUMENT_LIMIT_MS = 30_000;
+export const DOCUMENT_LIMIT_MS = 30_000;
 /** The failure of a load that another one replaced. */
 const REPLACED = -3;
 
