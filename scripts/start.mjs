@@ -30,7 +30,8 @@ if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
 // Settings, sign-in and log of these runs stay apart from an installed app's.
 const folder = join(root, 'dist/user-data');
 mkdirSync(folder, { recursive: true });
-const env = { ...process.env, APPDATA: folder };
+// Here OBS has few pages, so each may start a Chromium to draw it.
+const env = { ...process.env, APPDATA: folder, VESK_DRAWS_PAGES: '1' };
 // The songs of a player that only this run knows stand in for the streamer's music, which only Windows can tell of.
 let closeMusic = async () => {};
 if (process.platform === 'linux' && !process.env.VESK_MEDIA_HELPER) {

@@ -2,7 +2,7 @@
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
 import { newPacks, type Packs, visionPack } from './packs.ts';
-import { alertBox, listWidgets, newOverlays, type Overlays } from './overlays.ts';
+import { alertBox, listWidgets, newOverlays, overlayPage, type Overlays } from './overlays.ts';
 import {
   appPage,
   appScript,
@@ -86,6 +86,7 @@ const open: Record<string, Handler> = {
   'GET /app/detector.js': detectorScript,
   'GET /app/vision-:module.js': (_state, { parts }) => visionModule(parts.module ?? ''),
   'GET /o/text': textPage,
+  'GET /o/render': overlayPage,
   'GET /auth/login/:provider': signIn,
   'GET /api/sso/config': ssoConfig,
   'POST /api/desktop-auth/start': startClaim,

@@ -12,7 +12,7 @@ test('a click on the page shows another scene, a box hides an overlay, and the p
   const live = (call: string) => ask(app, `zorv.obs.live.${call}`);
   await ask(app, 'globalThis.heard = []; void zorv.studio.onObsEvent((event) => heard.push(event))');
 
-  await eventually(() => ask(app, `[...document.querySelectorAll('#scenes button')].at(-1)?.click() ?? true`));
+  await eventually(() => ask(app, `[...document.querySelectorAll('#scenes li button')].at(-1)?.click() ?? true`));
   await eventually(async () => expect(await live('programScene()')).toEqual({ ok: true, scene: 'VeskStream-2' }));
   expect(service.state.activeSceneId).toBe(2);
 

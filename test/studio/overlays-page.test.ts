@@ -8,8 +8,11 @@ test('a page adds the alerts, a key shows a scene, and a quit takes back where t
   const { service, app } = await startWithStudio();
   service.state.scenes = [1, 2].map((id) => sceneOf(id, [native('game', 'game_capture')]));
   await isWarm(app);
-  const alerts = JSON.stringify({ kind: 'alert', sceneName: 'VeskStream-1', overlayToken: 'alert-token' });
-  expect(await ask(app, `zorv.obs.overlay.add(${alerts})`)).toMatchObject({ ok: true, via: 'live', action: 'created' });
+  await eventually(() =>
+    ask(app, `document.querySelector('#scenes li') && document.querySelector('.add-alerts').click() === undefined`),
+  );
+  const alerts = { type: 'alert', overlayToken: 'alert-token', obsName: 'Vesk Alerts', rerouteAudio: true };
+  await eventually(() => expect(service.state.scenes[0]?.scene).toMatchObject({ sources: [{ id: 'game' }, alerts] }));
 
   const hotkey = JSON.stringify({ sceneName: 'VeskStream-2', accelerator: 'F9' });
   expect(await ask(app, `zorv.obs.hotkeys.set(${hotkey})`)).toMatchObject({ active: true, registered: true });

@@ -1,5 +1,6 @@
 /**
- * Lists the streamer's scenes: a click puts one on air, and a box shows or hides an overlay of it.
+ * Lists the streamer's scenes: a click puts one on air, and a box shows or hides an overlay of it. Another click adds the
+ * alerts to the scene on air.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {{ id: string, type: string, visible: boolean }} Source
@@ -45,6 +46,14 @@ export async function showScenes(zorv, place) {
     place.hidden = scenes.length === 0;
     list.replaceChildren(...scenes.map((row) => sceneRow(row, activeId)));
   };
+  const addAlerts = async () => {
+    const program = await zorv.obs.live.programScene();
+    const { overlay } = await (await fetch('/api/alerts')).json();
+    const sceneName = (program.ok && program.scene) || '';
+    await zorv.obs.overlay.add({ kind: 'alert', sceneName, overlayToken: overlay.token });
+    await show();
+  };
+  place.querySelector('.add-alerts')?.addEventListener('click', () => void addAlerts());
   await show();
   setInterval(() => void show(), LOOK_EVERY_MS);
 }

@@ -145,6 +145,21 @@ test.each<[string, readonly LiveItem[], Partial<MergeInputs>, object]>([
     {},
     { 'alerts-2': expect.objectContaining({ type: 'alert', overlayToken: 'token', widgetId: 5, z: 4 }) },
   ],
+  [
+    'the alerts of a service without https',
+    [
+      ...items,
+      {
+        ...alerts,
+        itemId: 60,
+        sourceName: 'Vesk Alerts',
+        url: 'http://localhost/o/render?t=a%2Fb',
+        reroutesAudio: true,
+      },
+    ],
+    {},
+    { 'vesk-alerts': expect.objectContaining({ type: 'alert', overlayToken: 'a/b', rerouteAudio: true }) },
+  ],
 ])('an item that was %s', (_case, edited, more, expected) => {
   const once = merge(scene, edited, more);
   expect(changes(once.scene)).toEqual(expected);
