@@ -16,7 +16,7 @@ import { launchObs } from '../obs/obs-process.ts';
 import { writeProfile, writeSceneCollection } from '../obs/profile.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
-import { readTones } from '../support/tones.ts';
+import { readLoudness, readTones } from '../support/tones.ts';
 import { camera, sceneOf } from './scenes.ts';
 import { prepareStudio, scenesWorld } from './start-studio.ts';
 
@@ -141,6 +141,7 @@ test('alerts and music that were added to a scene of the service are there once,
     service.requests.flatMap(({ path, body }) =>
       path === '/api/overlays/placement' ? (body as { connected: boolean; sources: object[] }) : [],
     );
+  const loudness: number[] = [];
   for (let round = 1; round <= 3; round++) {
     service.state.alertToken = `token-${round}`;
     const desk = createDesk();
@@ -190,6 +191,11 @@ test('alerts and music that were added to a scene of the service are there once,
     scenes.ended();
     await eventually(() => expect(placements().at(-1)?.connected).toBe(false));
     expect(desk.shortcuts.size).toBe(0);
-    if (round > 1) expect(await readTones(sink.latest?.file ?? '', 1, [440, 1000])).toEqual([[440]]);
+    const file = sink.latest?.file ?? '';
+    if (round > 1) expect(await readTones(file, 1, [440, 1000])).toEqual([[440]]);
+    loudness.push(await readLoudness(file, 440));
   }
+  const [first = 0] = loudness;
+  expect(first).toBeGreaterThan(0);
+  for (const later of loudness) expect(Math.abs(later / first - 1)).toBeLessThan(0.1);
 });

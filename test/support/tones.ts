@@ -17,24 +17,38 @@ export async function readTones(
   const merged = Array.from({ length: trackCount }, (_, track) => `[0:a:${track}]pan=mono|c0=c0[${track}]`);
   const inputs = Array.from({ length: trackCount }, (_, track) => `[${track}]`).join('');
   const filter = `${merged.join(';')};${inputs}amerge=inputs=${trackCount},aresample=${SAMPLE_RATE}`;
-  const output = ['-filter_complex', filter, '-ss', '1', '-t', '1', '-f', 'f32le', 'pipe:1'];
-  const { stdout } = await run('ffmpeg', ['-v', 'fatal', '-nostdin', ...input, '-i', source, ...output], {
-    encoding: 'buffer',
-    maxBuffer: 64 * 1024 * 1024,
-    timeout: 20_000,
-  });
-  const samples = new Float32Array(new Uint8Array(stdout).buffer);
+  const output = ['-filter_complex', filter, '-ss', '1', '-t', '1'];
+  const samples = await decode(source, output, input);
   return Array.from({ length: trackCount }, (_, track) => {
     const sound = samples.filter((_sample, index) => index % trackCount === track);
     return hz.filter((tone) => isHeard(sound, tone));
   });
 }
 
+/** How strong the tone is wherever it is heard, for comparison with another recording. */
+export async function readLoudness(source: string, hz: number): Promise<number> {
+  const sound = await decode(source, ['-map', '0:a', '-ac', '1', '-ar', String(SAMPLE_RATE)]);
+  const heard = tenths(sound).map((tenth) => amplitude(tenth, hz));
+  const sorted = heard.filter((level) => level > AUDIBLE).sort((a, b) => a - b);
+  return sorted[Math.floor(sorted.length / 2)] ?? 0;
+}
+
+async function decode(source: string, output: readonly string[], input: readonly string[] = []): Promise<Float32Array> {
+  const args = ['-v', 'fatal', '-nostdin', ...input, '-i', source, ...output, '-f', 'f32le', 'pipe:1'];
+  const limits = { maxBuffer: 64 * 1024 * 1024, timeout: 20_000 };
+  const { stdout } = await run('ffmpeg', args, { encoding: 'buffer', ...limits });
+  return new Float32Array(new Uint8Array(stdout).buffer);
+}
+
 /** In most tenths of the second: on a busy machine OBS leaves gaps, after which a tone may cancel itself out. */
 function isHeard(sound: Float32Array, hz: number): boolean {
+  return tenths(sound).filter((tenth) => amplitude(tenth, hz) > AUDIBLE).length > 5;
+}
+
+function tenths(sound: Float32Array): Float32Array[] {
   const length = SAMPLE_RATE / 10;
-  const tenths = Array.from({ length: 10 }, (_, index) => sound.subarray(index * length, (index + 1) * length));
-  return tenths.filter((tenth) => amplitude(tenth, hz) > AUDIBLE).length > 5;
+  const count = Math.floor(sound.length / length);
+  return Array.from({ length: count }, (_, index) => sound.subarray(index * length, (index + 1) * length));
 }
 
 function amplitude(sound: Float32Array, hz: number): number {
