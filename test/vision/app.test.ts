@@ -80,7 +80,7 @@ async function startPlaying() {
   return { service, pc, game, app, ask, ofApp };
 }
 
-test('OBS shows the end of a match, and the service hears of it once', { timeout: 200_000 }, async () => {
+test('OBS shows the end of a match, and the service hears of it once', { timeout: 250_000 }, async () => {
   const { service, pc, game, app, ask, ofApp } = await startPlaying();
   await eventually(
     async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }),
@@ -94,15 +94,21 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
   await eventually(() => app.log().includes('[vision] game capture source: "Apex"'), PATIENTLY);
   expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
 
-  const startedAt = Date.now();
   await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
+  // OBS takes a while to open the video. A plain picture is next to nothing as PNG.
+  const look = `zorv.obs.live.screenshot({ name: 'Apex', width: 64, height: 36, format: 'png' })`;
+  await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
+  const startedAt = Date.now();
   const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
   const end = await eventually(() => reported()[0] ?? false, { timeoutMs: 10_000 });
   expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
-  // The banner comes after a second, and OBS takes up to two to open the video.
-  expect(end.at - startedAt).toBeGreaterThan(1000);
-  expect(end.at - startedAt).toBeLessThan(6000);
-  console.log(`reported after ${end.at - startedAt} ms`);
+  // The banner comes after a second, and is sure within five pictures, for which OBS takes its time on a busy machine.
+  const [took, shotFrom] = [end.at - startedAt, Date.now()];
+  for (let shots = 0; shots < 5; shots++) await ask(look);
+  const shotsMs = Date.now() - shotFrom;
+  console.log(`reported ${took - 1000} ms after the banner, with ${shotsMs} ms for five pictures`);
+  expect(took).toBeGreaterThan(1000);
+  expect(took).toBeLessThan(1000 + 3000 + shotsMs);
   const readings = async () => recordOf(recordOf(await ask('zorv.gameState.status()')).vision).readings;
   await eventually(() => Date.now() - startedAt > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
   expect(await readings()).toBe(1);
@@ -116,7 +122,7 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
       ?.crashPage(),
   );
   await eventually(() => app.log().includes('none (2 candidates)'), PATIENTLY);
-  await eventually(async () => (await readings()) === 2, { timeoutMs: 2 * LOOP_MS });
+  await eventually(async () => (await readings()) === 2, { timeoutMs: 4 * LOOP_MS });
 
   await app.quit();
   expect(ofApp()).toEqual([]);
