@@ -115,7 +115,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      const { physicalBaseDir: landscapeBaseDir } = await install();
+      // Not the physical folder: the streamer's settings, which the portrait studio begins with, lie in this one.
+      const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });
     },
