@@ -59,7 +59,8 @@ test('each destination can read a track with its own sounds, and new tracks come
 });
 
 test('a recording without the music begins with a Go Live and ends with the Stop', async () => {
-  const bench = await prepareStudio();
+  // Also where destinations may have tracks of their own.
+  const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;
   const audioSplit = { enabled: true, musicSource: 's1-music' };

@@ -14,7 +14,7 @@ export async function listInputNames(obs: Obs): Promise<string[]> {
     const { inputs } = await call(obs, 'GetInputList');
     return listOf(inputs).flatMap((input) => filledText(recordOf(input).inputName) ?? []);
   } catch (error) {
-    console.warn(`[studio] OBS doesn't list its inputs: ${errorText(error)}`);
+    console.warn(`[studio] T3 GetInputList failed (matrix pre-filter degraded): ${errorText(error)}`);
     return [];
   }
 }

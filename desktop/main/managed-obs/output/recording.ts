@@ -21,7 +21,7 @@ export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean
   for (let start = 1; start <= STARTS && !(await isRecording(obs)); start++) {
     if (start > 1) console.log('[studio] T3 record output NOT active 2s after StartRecord — retrying StartRecord once');
     await call(obs, 'StartRecord').catch((error: unknown) =>
-      console.warn(`[studio] T3 StartRecord FAILED: ${errorText(error)}`),
+      console.warn(`[studio] T3 StartRecord ${start > 1 ? 'retry ' : ''}FAILED: ${errorText(error)}`),
     );
     await becomes(obs, true, START_LIMIT_MS);
   }

@@ -35,6 +35,17 @@ export async function writeSceneCollectionToDisk(
   const { list, activeId, video, isVertical } = request;
   const { width, height } = sanitizeVideo(video);
   const canvases = splitByCanvas(list, isVertical);
+  const isMade = (row: SceneLike) => !list.includes(row);
+  if (canvases.vertical.some(isMade)) {
+    console.log(
+      '[studio] vertical: no portrait-tagged scene — synthesizing the default vertical scene (studio feed, 9:16)',
+    );
+  }
+  if (canvases.main.some(isMade)) {
+    console.log(
+      '[studio] vertical: every scene is portrait — synthesizing the default landscape scene so Main keeps a program',
+    );
+  }
   const main = canvases.main.map((row) => compileForObs(row, { width, height }, request));
   const vertical = canvases.vertical.map((row) => compileForObs(row, VERTICAL, request));
   const active = canvases.main.find(({ id }) => id === activeId) ?? canvases.main[0];
