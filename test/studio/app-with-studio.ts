@@ -16,7 +16,8 @@ import { STUDIO_KEY } from './start-studio.ts';
 /** Patience for a launch of OBS on a busy machine. */
 export const LAUNCH = { timeoutMs: 40_000 };
 
-export async function startWithStudio(shared: object = {}) {
+/** `folder` is what an earlier run left. */
+export async function startWithStudio(shared: object = {}, folder = temporaryFolder()) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
   onTestFinished(async () => {
@@ -31,7 +32,7 @@ export async function startWithStudio(shared: object = {}) {
   installObs(join(resources, 'obs'));
   const ofApp = watchProcesses();
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()) };
-  const app = await startApp({ service, env });
+  const app = await startApp({ service, env, folder });
   delete process.env.VESK_TEST_WATCH;
   onTestFailed(() => console.error(app.log()));
   const obs = () => ofApp().filter((line) => line.includes('obs64.exe') && !line.includes('watchdog'));
