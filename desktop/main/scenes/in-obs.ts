@@ -8,6 +8,7 @@ export type ScenesInObs = ReturnType<typeof createScenesInObs>;
 
 export function createScenesInObs() {
   const versions = new Map<number, SceneRow>();
+  const leftOut = new Map<number, ReadonlySet<string>>();
   const visible = new Map<string, boolean>();
   let sceneOnProgram: number | undefined;
   return {
@@ -19,6 +20,15 @@ export function createScenesInObs() {
 
     /** OBS shows this version. */
     record: (row: SceneRow) => void versions.set(row.id, row),
+    /** OBS has just been given this version. */
+    recordBuild(row: SceneRow): void {
+      const { id, scene } = row;
+      versions.set(id, row);
+      leftOut.set(id, new Set(scene.sources.filter((source) => !source.visible).map((source) => source.id)));
+      for (const key of visible.keys()) if (key.startsWith(overlayKey(id, ''))) visible.delete(key);
+    },
+    /** It was hidden when the scene was last built: its item then went from OBS, if there was one. */
+    isLeftOut: (sceneId: number, sourceId: string) => leftOut.get(sceneId)?.has(sourceId) === true,
     /** From the service's. A scene of an older run may have its name and nothing else in common. */
     isBuilt: (sceneId: number) => versions.has(sceneId),
     /**
@@ -36,9 +46,6 @@ export function createScenesInObs() {
     visibility: (sceneId: number, sourceId: string) => visible.get(overlayKey(sceneId, sourceId)),
     setVisibility: (sceneId: number, sourceId: string, isVisible: boolean) =>
       void visible.set(overlayKey(sceneId, sourceId), isVisible),
-    forgetVisibility(sceneId: number) {
-      for (const key of visible.keys()) if (key.startsWith(overlayKey(sceneId, ''))) visible.delete(key);
-    },
   };
 }
 

@@ -1,6 +1,7 @@
 /** The service's scenes in one running studio. All that is known of them there goes with the studio. */
 import type { NormalizedObsEvent } from '#protocol/bridge-records.ts';
 import { recordOf } from '#shared/outside-data.ts';
+import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import { createLiveObs, type LiveObs, type StudioHandle, subscribeObsEvents } from '../managed-obs/index.ts';
 import type { ServiceStatus } from '../service-link/index.ts';
 import type { ActivateScene } from './active-scene.ts';
@@ -52,7 +53,7 @@ export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): 
 
   for (const row of handle.builtFrom.map(recordOf)) {
     const version = readRow(row);
-    if (version) inObs.record(version);
+    if (version) inObs.recordBuild(version);
   }
 
   return {
@@ -63,8 +64,9 @@ export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): 
       const row = await service.read(sceneId);
       await inObs.inTurn(() => handle.applyScene(sceneId, row?.scene, { activate }));
       if (activate) inObs.setSceneOnProgram(sceneId);
-      if (row) inObs.record(row);
-      inObs.forgetVisibility(sceneId);
+      // A scene that is edited in OBS alone has been shown, not built.
+      if (row && isLiveManaged(row.scene)) inObs.record(row);
+      else if (row) inObs.recordBuild(row);
       follower.forgetRefused(sceneId);
       await reapplySound();
     },

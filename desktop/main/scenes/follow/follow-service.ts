@@ -79,7 +79,7 @@ export function createFollower(world: FollowWorld) {
     const name = sceneNameForId(row.id);
     try {
       await inObs.inTurn(() => handle.applyScene(row.id, row.scene, { activate: false, fromModel: true }));
-      inObs.record(row);
+      inObs.recordBuild(row);
       console.log(`[reconcile] created missing OBS scene → ${name}`);
       return true;
     } catch (error) {

@@ -33,6 +33,8 @@ export interface MergeInputs {
   readonly edits: Edits;
   /** The visibility that the app itself has brought to OBS, by source: no edit of the streamer. */
   readonly applied: (sourceId: string) => boolean | undefined;
+  /** The last build has removed its item, not the streamer. */
+  readonly isLeftOut: (sourceId: string) => boolean;
   /** The sources that items show, by the item's id, as last seen. What was added in OBS keeps its name there. */
   readonly sourceIds: ReadonlyMap<number, string>;
   /** Names that inputs got in OBS, with those that the app had given them. */
@@ -46,13 +48,13 @@ export interface Merged {
 }
 
 export function mergeEdits(inputs: MergeInputs): Merged {
-  const { scene, live, edits } = inputs;
+  const { scene, live, edits, isLeftOut } = inputs;
   const found = findSources(inputs);
   const itemOf = new Map([...found].map(([item, source]) => [source, item]));
   const removed = new Set(edits.removed.map((item) => sourceOf(inputs, item)));
   const kept = scene.sources.flatMap((source) => {
     const item = itemOf.get(source);
-    if (!item) return removed.has(source) ? [] : [source];
+    if (!item) return removed.has(source) && !isLeftOut(source.id) ? [] : [source];
     return isAlone(source, scene) ? [edited(source, item, inputs)] : [source];
   });
   const { added, raw } = readNewItems(inputs, found);

@@ -97,6 +97,7 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       live,
       edits,
       applied: (sourceId) => inObs.visibility(sceneId, sourceId),
+      isLeftOut: (sourceId) => inObs.isLeftOut(sceneId, sourceId),
       sourceIds: scene.sourceIds,
       renamed,
     });
