@@ -3,11 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ShadowState } from '#protocol/streaming-snapshot.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import type { LaunchStudio } from '../managed-obs/index.ts';
-import { createKeeper, type KeeperWorld } from './keeper.ts';
+import { createKeeper, type KeeperWorld, type RunningStudio } from './keeper.ts';
 import { studioWish } from './wish.ts';
 
 const LAUNCH_MS = 5000;
 const never = new AbortController().signal;
+const ROUTING = { inputTracks: [], recTracksMask: 3, streamTrack: 1, applies: true } as const;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -22,6 +23,8 @@ afterEach(() => {
 function setUp() {
   const shared: Record<string, unknown> = {};
   const obs = { running: 0, most: 0, launches: 0, fails: '' };
+  const routed: unknown[] = [];
+  let studio: RunningStudio | undefined;
   let die = () => {};
   const launch: LaunchStudio = async ({ signal }) => {
     obs.launches += 1;
@@ -39,7 +42,8 @@ function setUp() {
     };
     die = end;
     const stop = () => sleep(1000).then(end);
-    const handle = { ws: { gone: connection.signal }, stop, reapplyAudioMatrix: async () => undefined };
+    const reapplyAudioMatrix = async (_split: unknown, routing: unknown) => void routed.push(routing);
+    const handle = { ws: { gone: connection.signal }, stop, reapplyAudioMatrix };
     return { handle, password: '' } as unknown as ReturnType<LaunchStudio>;
   };
   const status = new EventEmitter();
@@ -54,10 +58,10 @@ function setUp() {
     launch,
     wish: () => studioWish(shared),
     vertical: async () => false,
-    audioMatrix: async () => undefined,
+    audioMatrix: async () => ROUTING,
     obsAtLaunch: () => true,
     stopReasons: { noteTeardown: () => undefined },
-    began: () => undefined,
+    began: (running) => void (studio = running),
     ending: () => undefined,
     ended: () => undefined,
     failed: () => undefined,
@@ -67,7 +71,7 @@ function setUp() {
     Object.assign(shadow, { streamerObs: state, effectiveState: state === 'publishing' ? 'live' : 'listening' });
     status.emit('status');
   };
-  return { keeper, obs, shadow, shared, streamerObs, die: () => die() };
+  return { keeper, obs, routed, studio: () => studio, shadow, shared, streamerObs, die: () => die() };
 }
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -80,6 +84,14 @@ test('whoever asks for a studio meanwhile joins the launch, and a Go Live among 
   expect(await first).toEqual({ ok: true });
   expect(await keeper.arm()).toEqual({ ok: true, already: true });
   expect([obs.launches, shadow.isGoLiveOrdered]).toEqual([1, true]);
+});
+
+test('inputs of scenes that were built anew get the tracks that the streamer has chosen for them', async () => {
+  const { keeper, routed, studio } = setUp();
+  void keeper.arm();
+  await pass(LAUNCH_MS);
+  await studio()?.reapplySound();
+  expect(routed).toEqual([ROUTING]);
 });
 
 test('a Go Live that fails or is refused orders nothing for the next studio', async () => {

@@ -130,7 +130,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       const [vertical, audioMatrix] = await Promise.all([world.vertical(), world.audioMatrix()]);
       const inputs: LaunchInputs = { video, audioSplit, audioMatrix, vertical, signal };
       const launched = await world.launch({ ...inputs, goLive: !isWarm });
-      const reapplySound = () => launched.handle.reapplyAudioMatrix(wish().audioSplit, undefined);
+      const reapplySound = async () => launched.handle.reapplyAudioMatrix(wish().audioSplit, await world.audioMatrix());
       running = { ...launched, video, reapplySound };
     } catch (error) {
       return refusal(signal.aborted ? 'stopped' : errorText(error));
