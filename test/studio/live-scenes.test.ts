@@ -69,6 +69,10 @@ test('the studio follows what is done to the scenes on another device', async ()
   status();
   await eventually(() => expect(said).toContain('[reconcile] applied overlay 1:a → true'));
 
+  // OBS itself begins with a scene of this name, which goes while it is empty.
+  const own = { sceneName: 'Scene', inputName: 'Own', inputKind: 'color_source_v3' };
+  await ask('CreateScene', own);
+  await ask('CreateInput', own);
   writeScene(service.state, sceneOf(1, [camera(), { ...browser('a'), visible: false }]));
   writeScene(service.state, sceneOf(3, [camera()]));
   service.state.activeSceneId = 3;
@@ -82,7 +86,13 @@ test('the studio follows what is done to the scenes on another device', async ()
   );
   status();
   await eventually(async () => expect(await obs.currentProgramScene()).toBe('VeskStream-3'));
-  expect((await obs.listScenes()).scenes.map(({ name }) => name)).toEqual(['VeskStream-1', 'VeskStream-3']);
+  const sceneNames = async () => (await obs.listScenes()).scenes.map(({ name }) => name);
+  expect(await sceneNames()).toEqual(['Scene', 'VeskStream-1', 'VeskStream-3']);
+  await ask('RemoveSceneItem', { ...own, sceneItemId: 1 });
+  await eventually(async () => {
+    status();
+    expect(await sceneNames()).toEqual(['VeskStream-1', 'VeskStream-3']);
+  });
   await sleep(2500);
   expect(puts()).toBe(0);
 
@@ -166,6 +176,51 @@ test('edits in OBS reach the service, and nothing else changes there, over three
     ]);
     await stop();
   }
+});
+
+test('what was moved on the phone outlives a toggle on the page and edits in OBS, until the scene is applied', async () => {
+  const { service, start, puts, row } = await startScenes([sceneOf(1, [browser('a'), browser('b')])]);
+  const { obs, ask, scenes, stop } = await start();
+  const { handlers } = scenes;
+  const sceneName = 'VeskStream-1';
+  const move = async (positionX: number) => {
+    const item = (await obs.listSceneItems(sceneName)).find(({ name }) => name === 's1-b');
+    await ask('SetSceneItemTransform', { sceneName, sceneItemId: item?.id, sceneItemTransform: { positionX } });
+  };
+  writeScene(service.state, sceneOf(1, [browser('a', { x: 300 }), browser('b')]));
+  const toggle = { id: 1, sourceId: 'a', visible: false };
+  expect(await handlers['studio.setOverlay'](toggle)).toEqual({ ok: true, applied: true });
+  await move(427);
+  await eventually(() => expect(said.join()).toContain('model scene 1 is NEWER than the live OBS build'));
+  expect(row(1).sources).toMatchObject([{ x: 300, visible: false }, { x: 0 }]);
+  expect(puts()).toBe(1);
+  expect(await handlers['studio.applyScene']({ id: 1 })).toEqual({ ok: true, applied: true });
+  await move(427);
+  await eventually(() => expect(row(1).sources).toMatchObject([{ x: 300, visible: false }, { x: 960 }]));
+  await stop();
+});
+
+test('a scene that OBS lists but does not tell is read from what OBS has saved since the edit', async () => {
+  const { start, row } = await startScenes([sceneOf(1, [camera(), browser('a'), native('w', 'window_capture')])]);
+  const { obs, ask, handle, stop } = await start();
+  const sceneName = 'VeskStream-1';
+  const [, page] = await obs.listSceneItems(sceneName);
+  const request = handle.ws.request;
+  const refusing = vi.spyOn(handle.ws, 'request').mockImplementation(async (type, data) => {
+    if (type === 'GetSceneItemList') throw new Error('refused');
+    return request(type, data);
+  });
+  await ask('SetSceneItemTransform', { sceneName, sceneItemId: page?.id, sceneItemTransform: { positionX: 427 } });
+  await eventually(() => expect(said.join()).toContain('has not saved it since the edit'));
+  expect(row(1).sources).toMatchObject([{}, { x: 0 }, {}]);
+  await ask('CreateScene', { sceneName: 'Makes OBS save' });
+  await eventually(() => expect(row(1).sources).toMatchObject([{}, { x: 960 }, {}]), { timeoutMs: 10_000 });
+  const written = structuredClone(row(1));
+  refusing.mockRestore();
+  await sleep(6000);
+  expect(row(1)).toEqual(written);
+  expect(written).toEqual(sceneOf(1, [camera(), browser('a', { x: 960 }), native('w', 'window_capture')]).scene);
+  await stop();
 });
 
 test('a silent service holds up the picture for a second at most', async () => {

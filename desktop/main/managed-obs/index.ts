@@ -36,6 +36,7 @@ export { readStudioUrl } from './launch/service-reads.ts';
 export { subscribeObsEvents } from './live/events.ts';
 export { createLiveObs, type LiveObs } from './live/live-obs.ts';
 export type { LiveItem, LiveScene } from './live/read-scene.ts';
+export { readSavedScene } from './live/saved-scene.ts';
 export type { AudioSplit } from './output/recording-settings.ts';
 export { restartStreamOutput } from './output/stream.ts';
 export { readActiveCollection, saveCollection, type SavedCollection } from './profile/active-collection.ts';

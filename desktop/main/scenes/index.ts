@@ -29,7 +29,7 @@ export interface ScenesWorld
 }
 
 export function createScenes(world: ScenesWorld) {
-  const { apiFetch, baseUrl, flags, pushToPages } = world;
+  const { apiFetch, baseUrl, flags, obsBaseDir, pushToPages } = world;
   const service = createServiceScenes(apiFetch);
   const freshChanges = createFreshChanges();
   const activateScene = createActivateScene(service, freshChanges);
@@ -48,8 +48,13 @@ export function createScenes(world: ScenesWorld) {
         freshChanges,
         activateScene,
         baseUrl,
-        // Only destinations with tracks of their own hear the difference.
-        reapplySound: flags.multitrack ? reapplySound : async () => undefined,
+        obsBaseDir,
+        async reapplySound(done) {
+          // Only destinations with tracks of their own hear the difference.
+          if (!flags.multitrack) return;
+          await reapplySound();
+          console.log(done);
+        },
         onObsEvent(event) {
           pushToPages('studio:obs-event', event);
           placement.noteEvent(event);

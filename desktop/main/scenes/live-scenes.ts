@@ -17,7 +17,9 @@ export interface LiveScenesWorld {
   readonly activateScene: ActivateScene;
   readonly onObsEvent: (event: NormalizedObsEvent) => void;
   readonly baseUrl: string;
-  readonly reapplySound: () => Promise<void>;
+  readonly obsBaseDir: () => Promise<string>;
+  /** After scenes were built anew, whose inputs are then heard on all tracks. Logs `done`. */
+  readonly reapplySound: (done: string) => Promise<void>;
 }
 
 export interface LiveScenes {
@@ -33,7 +35,7 @@ export interface LiveScenes {
 }
 
 export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): LiveScenes {
-  const { service, freshChanges, activateScene, onObsEvent, baseUrl, reapplySound } = world;
+  const { service, freshChanges, activateScene, onObsEvent, baseUrl, obsBaseDir, reapplySound } = world;
   const { ws } = handle;
   const obs = createLiveObs(ws);
   const inObs = createScenesInObs();
@@ -48,7 +50,7 @@ export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): 
   };
   const showScene = (sceneId: number) => activateScene(sceneId, () => show(sceneId));
   const follower = createFollower({ handle, obs, service, inObs, freshChanges, showScene, reapplySound, isOver });
-  const endWriteBack = createWriteBack({ handle, obs, service, inObs, freshChanges, baseUrl });
+  const endWriteBack = createWriteBack({ handle, obs, service, inObs, freshChanges, baseUrl, obsBaseDir });
   const unsubscribe = subscribeObsEvents(ws, onObsEvent);
 
   for (const row of handle.builtFrom.map(recordOf)) {
@@ -68,7 +70,7 @@ export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): 
       if (row && isLiveManaged(row.scene)) inObs.record(row);
       else if (row) inObs.recordBuild(row);
       follower.forgetRefused(sceneId);
-      await reapplySound();
+      await reapplySound('[studio] audio-matrix re-applied after scene apply');
     },
     async setOverlay({ sceneId, sourceId, visible }) {
       await handle.setOverlay(sceneId, sourceId, visible);

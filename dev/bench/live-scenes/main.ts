@@ -75,6 +75,7 @@ const live = createLiveScenes(handle, {
   activateScene: createActivateScene(atService, freshChanges),
   onObsEvent: () => undefined,
   baseUrl: service.url,
+  obsBaseDir: async () => world.install.baseDir,
   reapplySound: async () => undefined,
 });
 const handlers = editingHandlers(() => live.obs);

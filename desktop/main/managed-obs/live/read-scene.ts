@@ -45,7 +45,7 @@ export async function readScene(ask: Ask, sceneName: string): Promise<LiveScene>
   };
 }
 
-function shapeItem(item: ObsData, settings: ObsData): LiveItem {
+export function shapeItem(item: ObsData, settings: ObsData): LiveItem {
   const transform = recordOf(item.sceneItemTransform);
   const { boundsType } = transform;
   return {

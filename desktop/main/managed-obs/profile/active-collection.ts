@@ -22,7 +22,7 @@ export function readActiveCollection(baseDir: string): Result<SavedCollection> {
 }
 
 /** The newest when OBS has noted none, or one that is gone. */
-function activeCollectionPath(baseDir: string): string | undefined {
+export function activeCollectionPath(baseDir: string): string | undefined {
   const dir = scenesDir(baseDir);
   const modifiedAt = (name: string) => statSync(join(dir, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;
   const files = listNames(dir)

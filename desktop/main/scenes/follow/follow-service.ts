@@ -21,8 +21,7 @@ export interface FollowWorld {
   readonly freshChanges: FreshChanges;
   /** Puts it on program, at the service as well. */
   readonly showScene: (sceneId: number) => Promise<boolean>;
-  /** After scenes were built anew: their inputs are heard on all tracks. */
-  readonly reapplySound: () => Promise<void>;
+  readonly reapplySound: (done: string) => Promise<void>;
   readonly isOver: () => boolean;
 }
 
@@ -65,7 +64,7 @@ export function createFollower(world: FollowWorld) {
       if (isOver()) return;
       hasBuilt = (await buildMissing(row)) || hasBuilt;
     }
-    if (hasBuilt) await reapplySound();
+    if (hasBuilt) await reapplySound('[reconcile] audio-matrix re-applied after scene rebuild');
   };
 
   /** Also when OBS doesn't tell. */

@@ -2,6 +2,7 @@
 import { errorText } from '#shared/error-text.ts';
 import { finiteNumber, filledText } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
+import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   compileForObs,
   type LiveObs,
@@ -15,6 +16,7 @@ import type { FreshChanges } from '../fresh-changes.ts';
 import { overlayKey, type ScenesInObs } from '../in-obs.ts';
 import type { SceneRow, ServiceScenes } from '../service-scenes.ts';
 import { type Edits, mergeEdits } from './merge-edits.ts';
+import { readEdited, type ReadScene } from './read-edited.ts';
 import { createReverseSync } from './reverse-sync.ts';
 
 export interface WriteBackWorld {
@@ -23,6 +25,7 @@ export interface WriteBackWorld {
   readonly service: ServiceScenes;
   readonly inObs: ScenesInObs;
   readonly freshChanges: FreshChanges;
+  readonly obsBaseDir: () => Promise<string>;
   /** Of the service. */
   readonly baseUrl: string;
 }
@@ -30,6 +33,8 @@ export interface WriteBackWorld {
 /** A scene as it was edited since it was last written. */
 interface EditedScene {
   readonly obsName: string;
+  /** In ms since the epoch. */
+  editedAt: number;
   readonly removed: { itemId: number; inputName: string }[];
   readonly toggled: Set<number>;
   /** See `MergeInputs`; it outlives the writing. */
@@ -46,7 +51,9 @@ export function createWriteBack(world: WriteBackWorld): () => void {
   let isAway = false;
 
   const sceneOf = (sceneId: number, obsName: string): EditedScene => {
-    const scene = scenes.get(sceneId) ?? { obsName, removed: [], toggled: new Set(), sourceIds: new Map() };
+    const editedAt = Date.now();
+    const scene = scenes.get(sceneId) ?? { obsName, editedAt, removed: [], toggled: new Set(), sourceIds: new Map() };
+    scene.editedAt = editedAt;
     scenes.set(sceneId, scene);
     return scene;
   };
@@ -64,18 +71,23 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       return 'again' as const;
     };
     try {
-      const live = await inObs.inTurn(() => obs.readScene(scene.obsName));
+      const { live, path } = await inObs.inTurn(() => readEdited(world, scene.obsName, scene.editedAt));
       let before: Scene | undefined;
       const written = await service.edit(sceneId, (row) => {
         before = row.scene;
         return isAway ? row.scene : merge(scene, row, live, edits);
       });
       if (written === 'unanswered') return tryAgain();
-      if (written === 'gone') console.warn(`[studio] reverse-sync: the service doesn't take ${scene.obsName}`);
-      else if (written !== 'same') noteWritten(written, before);
-      return 'done';
+      if (written === 'gone') {
+        console.warn(`[studio] reverse-sync: PUT ${scene.obsName} failed (will retry on next edit): refused`);
+      } else if (written !== 'same') {
+        noteWritten(written, before);
+        logWritten(scene.obsName, written.scene, path);
+      }
+      // OBS may have been edited while it saved the scene.
+      return path === 'disk' ? tryAgain() : 'done';
     } catch (error) {
-      console.warn(`[studio] reverse-sync: ${scene.obsName} could not be read: ${errorText(error)}`);
+      console.warn(`[studio] reverse-sync: ${scene.obsName} not readable yet — skipping: ${errorText(error)}`);
       return tryAgain();
     }
   };
@@ -83,7 +95,9 @@ export function createWriteBack(world: WriteBackWorld): () => void {
   const merge = (scene: EditedScene, row: SceneRow, live: LiveScene, edits: Edits): Scene => {
     const { id: sceneId } = row;
     if (!inObs.shows(row)) {
-      console.warn(`[studio] reverse-sync: OBS doesn't show the latest version of scene ${sceneId} — skipping PUT`);
+      console.warn(
+        `[studio] reverse-sync: model scene ${sceneId} is NEWER than the live OBS build — skipping PUT (no clobber)`,
+      );
       return row.scene;
     }
     const shown = { ...row.scene, sources: row.scene.sources.map((source) => ({ ...source, visible: true })) };
@@ -112,7 +126,6 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       inObs.setVisibility(row.id, id, visible);
       freshChanges.note(overlayKey(row.id, id), Promise.resolve());
     }
-    console.log(`[studio] reverse-sync: scene ${row.id} → cloud model updated (OBS edit reflected)`);
   };
 
   // Listening
@@ -170,6 +183,15 @@ export function createWriteBack(world: WriteBackWorld): () => void {
     unsubscribe();
     sync.cancelAll();
   };
+}
+
+function logWritten(name: string, scene: Scene, path: ReadScene['path']): void {
+  const { sources, obsRaw = [] } = scene;
+  const types = sources.map(({ type }) => type).join();
+  console.log(
+    `[studio] reverse-sync ${name}: path=${path} sources=${sources.length} [${types}] obsRaw=${obsRaw.length} liveManaged=${isLiveManaged(scene)}`,
+  );
+  console.log(`[studio] reverse-sync: ${name} → cloud model updated (OBS edit reflected)`);
 }
 
 /** Sorting a scene's items is told by the list of them alone. */

@@ -1,0 +1,66 @@
+/** Reads a scene as OBS has saved it, in the form in which the running OBS tells it. */
+import { statSync } from 'node:fs';
+import type { Size } from '#shared/obs-import/canvas-scaling.ts';
+import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
+import type { ObsData } from '../connection/obs-client.ts';
+import { activeCollectionPath } from '../profile/active-collection.ts';
+import { readText } from '../profile/files.ts';
+import { isInternalProbe } from '../scene-name.ts';
+import { type LiveItem, type LiveScene, shapeItem } from './read-scene.ts';
+
+export interface SavedSceneRequest {
+  readonly sceneName: string;
+  readonly canvas: Size;
+  /** In ms since the epoch. OBS doesn't save each edit: an older file would undo it. */
+  readonly editedAt: number;
+}
+
+/** Nothing unless the file tells all of the scene. */
+export function readSavedScene(baseDir: string, request: SavedSceneRequest): LiveScene | undefined {
+  const { sceneName, canvas, editedAt } = request;
+  const path = activeCollectionPath(baseDir);
+  if (path === undefined || statSync(path).mtimeMs <= editedAt) return undefined;
+  const { sources } = recordOf(parseJson(readText(path) ?? ''));
+  const byName = new Map(
+    listOf(sources)
+      .filter(isRecord)
+      .map((source) => [source.name, source]),
+  );
+  const scene = byName.get(sceneName);
+  if (scene?.id !== 'scene') return undefined;
+  const items = listOf(recordOf(scene.settings).items)
+    .filter(isRecord)
+    // What a group holds is saved beside it as well.
+    .filter((item) => item.group_item_backup !== true && !isInternalProbe(item.name))
+    .map((item) => shapeSavedItem(item, recordOf(byName.get(item.name))));
+  return items.every(hasSize) ? { canvas, items, imageSizes: new Map() } : undefined;
+}
+
+/** The native size of most sources is known to the running OBS alone. */
+const hasSize = ({ boundsType, browserSize }: LiveItem) => boundsType > 0 || Boolean(browserSize?.w && browserSize.h);
+
+function shapeSavedItem(item: ObsData, source: ObsData): LiveItem {
+  const { id, versioned_id: versionedId = id } = source;
+  const settings = recordOf(source.settings);
+  const [pos, bounds, scale] = [item.pos, item.bounds, item.scale].map(recordOf);
+  const isInput = id !== 'scene' && id !== 'group';
+  const told = {
+    sceneItemId: item.id,
+    sourceName: item.name,
+    inputKind: isInput ? versionedId : null,
+    sceneItemEnabled: item.visible,
+    sceneItemTransform: {
+      positionX: pos?.x,
+      positionY: pos?.y,
+      boundsWidth: bounds?.x,
+      boundsHeight: bounds?.y,
+      boundsType: item.bounds_type ? 'OBS_BOUNDS_STRETCH' : 'OBS_BOUNDS_NONE',
+      scaleX: scale?.x,
+      scaleY: scale?.y,
+      alignment: item.align,
+      sourceWidth: settings.width,
+      sourceHeight: settings.height,
+    },
+  };
+  return shapeItem(told, settings);
+}

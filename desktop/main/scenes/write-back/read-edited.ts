@@ -1,0 +1,34 @@
+/** Reads a scene that was edited in OBS: from OBS itself, or else from what it has saved since the edit. */
+import { errorText } from '#shared/error-text.ts';
+import { type LiveObs, type LiveScene, readSavedScene } from '../../managed-obs/index.ts';
+
+export interface ReadScene {
+  readonly live: LiveScene;
+  readonly path: 'live' | 'disk';
+}
+
+export interface SceneReaderWorld {
+  readonly obs: Pick<LiveObs, 'ask' | 'readScene' | 'requestScenes'>;
+  readonly obsBaseDir: () => Promise<string>;
+}
+
+/** `editedAt` is when it was last edited, in ms since the epoch. Fails when neither tells. */
+export async function readEdited(
+  { obs, obsBaseDir }: SceneReaderWorld,
+  sceneName: string,
+  editedAt: number,
+): Promise<ReadScene> {
+  try {
+    return { live: await obs.readScene(sceneName), path: 'live' };
+  } catch (error) {
+    console.warn(`[studio] reverse-sync: live read failed, falling back to disk: ${errorText(error)}`);
+  }
+  // A scene that was removed is still in the file.
+  const { scenes } = await obs.requestScenes();
+  const { baseWidth, baseHeight } = await obs.ask('GetVideoSettings');
+  const canvas = { w: Number(baseWidth), h: Number(baseHeight) };
+  const isThere = scenes.some(({ name }) => name === sceneName);
+  const live = isThere && readSavedScene(await obsBaseDir(), { sceneName, canvas, editedAt });
+  if (!live) throw new Error('OBS has not saved it since the edit');
+  return { live, path: 'disk' };
+}
