@@ -17,7 +17,7 @@ export const listWidgets = ({ widgets }: Overlays): Response => Response.json({ 
 export function overlayPage({ alertToken }: Overlays, { query }: RoutedRequest): Response {
   if (query.get('t') !== alertToken) return new Response('', { status: 404 });
   const style =
-    'margin:5vh auto;width:max-content;padding:2vh 4vw;background:#7c6cff;color:#fff;font:bold 5vh system-ui';
+    'margin:5vh auto;width:max-content;padding:2vh 4vw;background:#ff4d5e;color:#fff;font:bold 5vh system-ui';
   return new Response(`<!doctype html><p style="${style}">A new follower!</p>`, {
     headers: { 'content-type': 'text/html; charset=utf-8' },
   });

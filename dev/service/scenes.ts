@@ -43,7 +43,8 @@ export function putScene(state: Scenes, { parts, body }: RoutedRequest): Respons
   const { name, scene } = recordOf(body);
   const validity = validateScene(scene);
   if (!row) return missing('not_found');
-  if (!validity.ok || !isRecord(scene)) return Response.json({ error: validity }, { status: 400 });
+  if (!validity.ok || !isRecord(scene))
+    return Response.json({ error: validity.ok ? 'no scene' : validity.error }, { status: 400 });
   return Response.json({ scene: writeScene(state, { ...row, scene, ...(typeof name === 'string' && { name }) }) });
 }
 
