@@ -223,6 +223,19 @@ test('a scene that OBS lists but does not tell is read from what OBS has saved s
   await stop();
 });
 
+test('the only source of a scene can be replaced, though the service takes no empty scene meanwhile', async () => {
+  const { service, start, row } = await startScenes([sceneOf(1, [native('w', 'window_capture')])]);
+  const { obs, ask, stop } = await start();
+  const sceneName = 'VeskStream-1';
+  const [item] = await obs.listSceneItems(sceneName);
+  await ask('RemoveSceneItem', { sceneName, sceneItemId: item?.id });
+  await eventually(() => expect(said.join()).toContain('PUT VeskStream-1 failed (will retry on next edit): scene.'));
+  await ask('CreateInput', { sceneName, inputName: 'Mine', inputKind: 'color_source_v3' });
+  await eventually(() => expect(row(1).sources).toMatchObject([{ id: 'mine' }]));
+  expect(service.state.scenes).toHaveLength(1);
+  await stop();
+});
+
 test('a silent service holds up the picture for a second at most', async () => {
   const { service, start } = await startScenes([sceneOf(1, [camera(), browser('a')]), sceneOf(2, [camera()])]);
   const { obs, scenes, stop } = await start();

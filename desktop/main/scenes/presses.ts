@@ -51,7 +51,7 @@ export function pressHandlers({ running, service, freshChanges, activateScene }:
         return toggle(row.scene, sourceId, overlay.visible);
       });
       freshChanges.note(overlayKey(sceneId, overlay.sourceId), telling);
-      void telling.then((row) => typeof row === 'object' && isShown && running()?.inObs.record(row));
+      void telling.then((row) => typeof row === 'object' && 'id' in row && isShown && running()?.inObs.record(row));
       await soon(telling);
       const studio = running();
       if (studio) await studio.setOverlay(overlay);

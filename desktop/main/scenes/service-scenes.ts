@@ -19,8 +19,13 @@ export interface SceneList {
   readonly activeId: number | undefined;
 }
 
-/** "gone": the service has no such scene, or refuses the change, and another try gets the same. */
-export type Written = SceneRow | 'same' | 'gone' | 'unanswered';
+export type Written = SceneRow | 'same' | 'unanswered' | Refused;
+
+/** The service has no such scene, or doesn't take the change, and another try gets the same. */
+export interface Refused {
+  /** What the service says of it. */
+  readonly refused: string;
+}
 
 export type ServiceScenes = ReturnType<typeof createServiceScenes>;
 
@@ -63,7 +68,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
         const answer = await apiFetch(pathOf(id));
         if (!answer.ok) return failure(answer);
         const row = readRow({ ...recordOf(answer.data), id });
-        if (!row) return 'gone';
+        if (!row) return { refused: 'no scene' };
         const scene = change(row);
         return scene === row.scene ? 'same' : write(row, scene);
       }),
@@ -76,8 +81,10 @@ const pathOf = (id: number) => `/api/streaming/scenes/${encodeURIComponent(id)}`
 /** Signed out, too slow, too often: another try may succeed. */
 const PASSING = [401, 408, 429];
 
-const failure = ({ status }: ApiResult) =>
-  status >= 400 && status < 500 && !PASSING.includes(status) ? 'gone' : 'unanswered';
+function failure({ status, data }: ApiResult): Refused | 'unanswered' {
+  const isFinal = status >= 400 && status < 500 && !PASSING.includes(status);
+  return isFinal ? { refused: filledText(recordOf(data).error) ?? `status ${status}` } : 'unanswered';
+}
 
 /** Nothing for a scene without the parts that every scene has. */
 export function readRow({ id, name, scene, updatedAt }: Readonly<Record<string, unknown>>): SceneRow | undefined {

@@ -65,9 +65,12 @@ export function createWriteBack(world: WriteBackWorld): () => void {
     if (!scene || isAway) return 'done';
     const edits = { removed: scene.removed.splice(0), toggled: new Set(scene.toggled) };
     scene.toggled.clear();
-    const tryAgain = () => {
+    const keepEdits = () => {
       scene.removed.unshift(...edits.removed);
       for (const itemId of edits.toggled) scene.toggled.add(itemId);
+    };
+    const tryAgain = () => {
+      keepEdits();
       return 'again' as const;
     };
     try {
@@ -78,9 +81,13 @@ export function createWriteBack(world: WriteBackWorld): () => void {
         return isAway ? row.scene : merge(scene, row, live, edits);
       });
       if (written === 'unanswered') return tryAgain();
-      if (written === 'gone') {
-        console.warn(`[studio] reverse-sync: PUT ${scene.obsName} failed (will retry on next edit): refused`);
-      } else if (written !== 'same') {
+      if (written !== 'same' && 'refused' in written) {
+        keepEdits();
+        const { refused } = written;
+        console.warn(`[studio] reverse-sync: PUT ${scene.obsName} failed (will retry on next edit): ${refused}`);
+        return 'done';
+      }
+      if (written !== 'same') {
         noteWritten(written, before);
         logWritten(scene.obsName, written.scene, path);
       }
