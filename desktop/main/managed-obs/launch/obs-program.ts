@@ -45,9 +45,9 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
     stdio: 'ignore',
     detached: true,
   });
-  obs.once('error', (error) => {
+  obs.on('error', (error) => {
     console.error(`${log} OBS spawn error: ${errorText(error)}`);
-    ended.abort();
+    if (obs.pid === undefined) ended.abort();
   });
   obs.once('exit', () => ended.abort());
   obs.unref();
@@ -62,7 +62,9 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
     async end() {
       watchdog?.kill('SIGKILL');
       obs.kill('SIGKILL');
-      await reapManagedObs([baseDir, ...alsoReaped], { pids: [obs.pid] });
+      // Once OBS has ended, its id may be that of another program.
+      const pids = ended.signal.aborted ? [] : [obs.pid];
+      await reapManagedObs([baseDir, ...alsoReaped], { pids });
       // Its port is free only then.
       await sleep(EXIT_LIMIT_MS, ended.signal);
     },
@@ -87,7 +89,7 @@ function startWatchdog(start: ObsStart, obsPid: number | undefined): ChildProces
       detached: true,
       windowsHide: true,
     });
-    watchdog.once('error', complain);
+    watchdog.on('error', complain);
     watchdog.unref();
     const name = log === '[studio]' ? 'OBS watchdog' : 'watchdog';
     console.log(`${log} ${name} armed (desktop pid=${process.pid}, obs pid=${obsPid})`);
