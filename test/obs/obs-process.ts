@@ -6,7 +6,13 @@ import { dirname, join } from 'node:path';
 import { installObs } from '../../dev/obs/install.ts';
 import { connectObs, type ObsClient, type ObsEvent } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
-import { type IniKey, profileRoot, readText, setIniKeys } from '../../desktop/main/managed-obs/profile/files.ts';
+import {
+  type IniKey,
+  profileRoot,
+  readText,
+  withIniKeys,
+  writeFiles,
+} from '../../desktop/main/managed-obs/profile/files.ts';
 import { readIni } from '#shared/obs-ini.ts';
 import { endProcess, hasEnded } from '../support/end-process.ts';
 import { eventually } from '../support/eventually.ts';
@@ -105,8 +111,6 @@ async function presetSettings(base: string): Promise<void> {
     ['General', 'ConfirmOnExit', false], // else SIGINT while live opens a question, and OBS stays
     ['OBSWebSocket', 'ServerEnabled', true], // the arguments set port and password but don't switch the server on
   ];
-  await setIniKeys(
-    path,
-    wanted.filter(([section, key]) => !settings.get(section)?.has(key)),
-  );
+  const missing = wanted.filter(([section, key]) => !settings.get(section)?.has(key));
+  await writeFiles([withIniKeys(path, missing)]);
 }

@@ -2,7 +2,7 @@
  * Ends every process that runs from a managed OBS folder, and none other. What a crash leaves behind would keep the port
  * of the next OBS, or go on publishing and be taken for a live stream.
  */
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
 import { runPowershell } from '#platform/os/powershell.ts';
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import { isCount } from '#shared/outside-data.ts';
@@ -35,16 +35,19 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
   await runPowershell({ script: SWEEP, values, limitMs: SWEEP_LIMIT_MS });
 }
 
-/** Development runs OBS from a script, which names the path that it was started by first on its command line. */
+/**
+ * Development runs OBS from a script, which names the path that it was started by first on its command line. The system
+ * answers from memory: waiting for each file by itself would take ten times as long.
+ */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
-  const pids = (await readdir('/proc')).map(Number).filter(isCount);
-  await Promise.all(
-    pids.map(async (pid) => {
-      const commandLine = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
-      const [program = ''] = commandLine.split('\0');
+  for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {
+    try {
+      const [program = ''] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
       if (baseDirs.some((baseDir) => reapMatches(baseDir, program))) process.kill(pid, 'SIGKILL');
-    }),
-  );
+    } catch {
+      // It has just ended.
+    }
+  }
 }
 
 export function reapMatches(baseDir: string, exePath: string): boolean {

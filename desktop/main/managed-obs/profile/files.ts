@@ -1,6 +1,6 @@
 /** The files of a managed OBS's profile. They are written only while that OBS doesn't run: it saves them when it ends. */
-import { readdirSync, readFileSync, renameSync } from 'node:fs';
-import { mkdir, writeFile as writeAhead } from 'node:fs/promises';
+import { mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
 import type { NewContent } from '#platform/os/replace-file.ts';
@@ -17,11 +17,7 @@ export const settingsFiles = (baseDir: string): string[] =>
   ['global.ini', 'user.ini'].map((name) => join(profileRoot(baseDir), name));
 
 /** A file that isn't there begins as `initial`. */
-export async function setIniKeys(path: string, keys: readonly IniKey[], initial = ''): Promise<void> {
-  await writeFiles([withIniKeys(path, keys, initial)]);
-}
-
-function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
+export function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
   const text = readText(path) ?? initial;
   const content = keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text);
   return { path, content };
@@ -52,16 +48,16 @@ export function readText(path: string): string | undefined {
 
 /** As safe as `replaceFiles`, but the app serves others while the disk takes its time. */
 export async function writeFiles(files: readonly NewContent[]): Promise<void> {
-  for (const { path, content } of files) {
-    const unfinished = `${path}.new`;
-    await mkdir(dirname(path), { recursive: true });
-    try {
-      await writeAhead(unfinished, content, { flush: true });
-      whenFree(() => renameSync(unfinished, path));
-    } catch (error) {
-      discard(unfinished);
-      throw error;
-    }
+  const changed = files.filter(({ path, content }) => readText(path) !== content);
+  for (const { path } of changed) mkdirSync(dirname(path), { recursive: true });
+  const writes = changed.map(({ path, content }) => writeFile(`${path}.new`, content, { flush: true }));
+  try {
+    await Promise.all(writes);
+    for (const { path } of changed) whenFree(() => renameSync(`${path}.new`, path));
+  } catch (error) {
+    await Promise.allSettled(writes);
+    for (const { path } of changed) discard(`${path}.new`);
+    throw error;
   }
 }
 

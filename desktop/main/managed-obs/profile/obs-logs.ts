@@ -10,12 +10,14 @@ import { profileRoot } from './files.ts';
 /** Only while that OBS doesn't run. A log that can't be read or written stays, and is tried again at the next launch. */
 export async function maskObsLogs(baseDir: string): Promise<void> {
   const dir = join(profileRoot(baseDir), 'logs');
-  for (const name of await readdir(dir).catch(() => [])) {
-    const path = join(dir, name);
-    const text = await readFile(path, 'utf8').catch(() => '');
-    const masked = maskObsLog(text);
-    if (masked !== text) await writeFile(path, masked).catch(() => undefined);
-  }
+  const names = await readdir(dir).catch(() => []);
+  await Promise.all(names.map((name) => maskFile(join(dir, name))));
+}
+
+async function maskFile(path: string): Promise<void> {
+  const text = await readFile(path, 'utf8').catch(() => '');
+  const masked = maskObsLog(text);
+  if (masked !== text) await writeFile(path, masked).catch(() => undefined);
 }
 
 export function maskObsLog(text: string): string {
