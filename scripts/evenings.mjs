@@ -1,6 +1,6 @@
 /**
  * `npm run evenings`: plays 10,000 random evenings of a streamer on half of the cores. `npm run evenings -- 1000 5` plays
- * 1000, beginning with seed 5.
+ * 1000, beginning with seed 5. `npm run evenings -- quick` plays those without media data, 10,000 in a minute.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -8,13 +8,16 @@ import { availableParallelism } from 'node:os';
 import { installNpmPackages, root } from './setup.mjs';
 
 installNpmPackages();
-const [count = 10_000, first = 1] = process.argv.slice(2).map(Number);
+const options = process.argv.slice(2);
+const isQuick = options.includes('quick');
+const [count = 10_000, first = 1] = options.filter((option) => option !== 'quick').map(Number);
 const players = Math.max(1, Math.floor(availableParallelism() / 2));
 const share = Math.ceil(count / players);
 const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
     const args = ['vitest', 'run', '--project', 'unit', 'test/evenings'];
+    if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');
     return code;
   }),

@@ -125,7 +125,12 @@ export function startApp(pc: PaperPc, service: PaperService, obs?: PaperStudio) 
     ask: <Channel extends keyof typeof handlers>(
       channel: Channel,
       argument: Parameters<(typeof handlers)[Channel]>[0],
-    ) => main.enter(() => void (handlers[channel] as (argument: unknown) => unknown)(argument)),
+      onAnswer: (answer: unknown) => void = () => {},
+    ) =>
+      main.enter(() => {
+        const handler = handlers[channel] as (argument: unknown) => unknown;
+        void Promise.resolve(handler(argument)).then(onAnswer);
+      }),
     quit: () =>
       main.enter(() => {
         quit.abort();

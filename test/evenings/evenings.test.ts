@@ -12,7 +12,7 @@ import { playEvening } from './evening.ts';
 import { thisProcess } from './paper-process.ts';
 import { PaperPushClient } from './paper-push-client.ts';
 import { playQuietHours } from './quiet-hours.ts';
-import { playStudioEvening } from './studio-evening.ts';
+import { playQuickStudioEvening, playStudioEvening } from './studio-evening.ts';
 
 vi.mock('#platform/os/ffmpeg.ts', () => ({
   startFfmpeg: (options: never) => thisProcess().pc.startFfmpeg(options),
@@ -51,22 +51,24 @@ vi.mock('node:net', async (original) => ({
 
 const SEED = Number(process.env.SEED ?? 1);
 const EVENINGS = Number(process.env.EVENINGS ?? 60);
+const QUICK_EVENINGS = Number(process.env.EVENINGS ?? 300);
 
 test.each([
-  ['only what was asked for is on air, unbroken, and never missed for longer than has to be', undefined],
-  ['the studio of the app is on air when the streamer has asked for it, and only then', playStudioEvening],
+  ['only what was asked for is on air, unbroken, and never missed for longer than has to be', EVENINGS, undefined],
+  ['the studio of the app is on air when the streamer has asked for it, and only then', EVENINGS, playStudioEvening],
+  ['the same holds on very many evenings without media data', QUICK_EVENINGS, playQuickStudioEvening],
 ])(
   '%s',
-  async (_rule, evening) => {
+  async (_rule, evenings, evening) => {
     const failures: string[] = [];
-    for (let seed = SEED; seed < SEED + EVENINGS; seed += 1) {
+    for (let seed = SEED; seed < SEED + evenings; seed += 1) {
       const failure = await playEvening(seed, evening);
       if (failure !== undefined) failures.push(failure);
     }
     const [first, ...others] = failures;
     // One whole story is enough to read; the others can be played again.
     const list = others.map((story) => story.split('\n')[0]);
-    if (first !== undefined) throw new Error([`${failures.length} of ${EVENINGS} evenings`, ...list, first].join('\n'));
+    if (first !== undefined) throw new Error([`${failures.length} of ${evenings} evenings`, ...list, first].join('\n'));
   },
   Infinity,
 );

@@ -94,9 +94,11 @@ export class PaperClock {
       this.#remove(next);
       if (next.isRepeated) next.refresh();
       next.run();
-      await new Promise((resolve) => nextTurn(resolve));
+      // It comes only once all promises have settled, and much sooner than another turn of the event loop.
+      await new Promise<void>((resolve) => process.nextTick(resolve));
     }
     vi.advanceTimersByTime(until - Date.now());
+    await new Promise((resolve) => nextTurn(resolve));
   }
 
   stop(): void {

@@ -5,7 +5,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PaperPc } from './paper-pc.ts';
 
-const current = new AsyncLocalStorage<PaperProcess>();
+const current = new AsyncLocalStorage<PaperProcess | undefined>();
 
 export class PaperProcess {
   #isAlive = true;
@@ -59,7 +59,7 @@ export function thisProcess(): PaperProcess {
 
 /** Runs `act` in the world around the processes. */
 export function outside(act: () => void): void {
-  current.exit(act);
+  current.run(undefined, act); // `exit` does the same, but takes long
 }
 
 /** Makes `act` run in the process that is current now. */

@@ -1,7 +1,7 @@
 /** The streamer's surroundings on paper: PC, sources, platforms, relays and service, each with its troubles. */
 import type { Random } from '#shared/testing/random.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
-import { PaperPc } from './paper-pc.ts';
+import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
 import { PaperServer } from './paper-server.ts';
 import { PaperService } from './paper-service.ts';
 import { Encoders, Feed, Obs, type Encoder, type Origin } from './sources.ts';
@@ -19,7 +19,10 @@ export const SIZES = [HD, HD, { width: 1920, height: 1080 }, { width: 720, heigh
 
 export type Stage = ReturnType<typeof createStage>;
 
-export function createStage(random: Random) {
+export function createStage<Pc extends PaperPc = PaperPc>(
+  random: Random,
+  createPc: (world: PaperPcWorld) => Pc = (world) => new PaperPc(world) as Pc,
+) {
   const encoders = new Encoders();
   const hosts = [...PLATFORMS, ...RELAYS, PHONE_RELAY];
   const everyServer = new Map(hosts.map((host) => [`${host}:1935`, new PaperServer()]));
@@ -41,7 +44,7 @@ export function createStage(random: Random) {
   });
 
   const ffmpeg = { canLaunch: true, takesMs: 100 };
-  const pc = new PaperPc({
+  const pc = createPc({
     servers,
     card: (size) => encoders.card(size),
     canLaunchFfmpeg: () => ffmpeg.canLaunch,

@@ -4,90 +4,185 @@
  */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
+import type { ServiceState } from '../../dev/service/routes.ts';
 import { type App, startApp } from './app.ts';
-import type { PaperClock } from './paper-clock.ts';
+import type { Evening } from './evening.ts';
 import { PaperStudio } from './paper-studio.ts';
-import { FRAME_MS } from './sources.ts';
-import { createStage, PLATFORMS, SIZES } from './stage.ts';
+import { QuickPc } from './quick-pc.ts';
+import { FRAME_MS, type Origin } from './sources.ts';
+import { createStage, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
-const EVENTS = 25;
+const EVENTS = 12;
+const PAUSES_MS = [0, 200, 1000, 5000, 10_000, 30_000] as const;
+/** The service may have left a request without an answer. */
+const QUIET_MS = 35_000;
+
+const HOSTS = [...PLATFORMS, ...RELAYS];
+
+type Answer = ServiceState['cloudStudio'];
+const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
+  { status: 200, body: { podReady: false, status: 'provisioning' } },
+  { status: 200, body: { podReady: false, status: 'failed' } },
+  { status: 200, body: { podReady: true, ingestHost: 'pod', sessionKey: 'key', sessionId: 'session' } },
+  { status: 409, body: { error: 'input_busy', owner: 'phone' } },
+];
 const OFF_AIR_MS = 5000;
 /** A launch, the retries of a dead one, and those of the platforms. */
 const ON_AIR_MS = 75_000;
+const DARK_MS = 3000;
+const DARK = 'Go Live stands, and it is dark';
 
-export async function playStudioEvening(random: Random, clock: PaperClock, tell: (what: string) => void) {
+interface Picture {
+  readonly origin: Origin;
+  readonly at: number;
+}
+
+interface Surroundings {
+  readonly stage: Stage;
+  /** The latest picture of the streamer's that each of `HOSTS` has got. */
+  readonly pictures: () => readonly (Picture | undefined)[];
+  /** Time from one look at them to the next. */
+  readonly stepMs: number;
+  readonly pass: (ms: number) => Promise<void>;
+}
+
+export const playStudioEvening: Evening = (random, clock, tell) => {
   const stage = createStage(random);
+  const viewers = HOSTS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
+  const pictures = () =>
+    viewers.map(({ latestLive }) => latestLive && { origin: latestLive.encoder.origin, at: latestLive.at });
+  const pass = (ms: number) => {
+    for (const { feed } of [stage.obs, stage.studio]) feed?.sendNext();
+    return clock.advance(ms);
+  };
+  return play({ stage, pictures, stepMs: FRAME_MS, pass }, random, tell);
+};
+
+/** The same without media data, so that very many can be played. */
+export const playQuickStudioEvening: Evening = (random, clock, tell) => {
+  const stage = createStage(random, (world) => new QuickPc(world));
+  const latest = new Map<string, Picture>();
+  const pictures = () =>
+    HOSTS.map((host) => {
+      const origin = stage.pc.sentTo(host);
+      if (origin) latest.set(host, { origin, at: Date.now() });
+      return latest.get(host);
+    });
+  return play({ stage, pictures, stepMs: 1000, pass: (ms) => clock.advance(ms) }, random, tell);
+};
+
+async function play(surroundings: Surroundings, random: Random, tell: (what: string) => void): Promise<void> {
+  const { stage, pictures, stepMs } = surroundings;
   const { service, pc } = stage;
   const { state } = service;
   const studio = new PaperStudio(stage.studio);
   let app: App | undefined;
   /** "open": the picture may be on air, or not. */
-  let wish: 'live' | 'open' | 'none' = 'none';
+  let wish = 'none' as 'live' | 'open' | 'none';
   let offAirBy = 0;
+  /** Given on the phone for this PC. */
+  let commands = 0;
+  let presses = 0;
   let calmSince = Date.now();
-  const wrongs: string[] = [];
-  const viewers = PLATFORMS.map(
-    (host) =>
-      new Viewers(host, stage.serverOf(host), stage.encoders, ({ origin }) => {
-        const isUnasked = wish === 'none' && Date.now() > offAirBy;
-        if (origin === 'the studio' && isUnasked) wrongs.push(`the studio is on air unasked at ${host}`);
-      }),
-  );
-  const isDark = () => viewers.some(({ latestLive }) => Date.now() - (latestLive?.at ?? 0) > 3000);
 
+  /** A relay sends the picture on. */
+  const isDark = () => {
+    const isLit = pictures().map((picture) => picture !== undefined && Date.now() - picture.at <= DARK_MS);
+    return isLit.slice(0, PLATFORMS.length).includes(false) && !isLit.slice(PLATFORMS.length).includes(true);
+  };
   const stop = () => {
-    wish = state.relayStatus.remoteGoLive ? 'open' : 'none';
+    const isCommandLeft = commands > 0 && pc.preferences.remoteGoLiveHandled !== commands;
+    wish = isCommandLeft ? 'open' : 'none';
+    presses += 1;
     offAirBy = Date.now() + OFF_AIR_MS;
+  };
+  /** A Go Live that fails asks for nothing, also not of the next studio. */
+  const goLive = ({ ask }: App, next: 'live' | 'open', channel: 'golive.start' | 'studio.start', argument: object) => {
+    const [before, press] = [wish, ++presses];
+    wish = next;
+    ask(channel, argument, (answer) => {
+      if (recordOf(answer).ok === false && before === 'none' && press === presses) stop();
+    });
   };
   const inApp = (act: (running: App) => void) => (app ? act(app) : false);
   const share = (more: object) => {
     const shared = { ...recordOf(state.relayStatus.shared), ...more };
     state.relayStatus = { ...state.relayStatus, shared };
   };
+  /** May keep a picture off the air, but never takes one off it. */
   const trouble = (begin: () => void) => () => {
-    if (wish === 'live') wish = 'open';
+    if (wish === 'live' && (isDark() || !stage.studio.isStreaming)) wish = 'open';
     begin();
   };
-  let commands = 0;
+  /** Takes the picture off the air until there is another studio. */
+  const interruption = (begin: () => unknown) => () => {
+    if (wish === 'live' && !canStudioStart()) wish = 'open';
+    return begin();
+  };
+  const canStudioStart = () => service.mood === 'answering' && studio.canLaunch;
+  /** From now on the picture may be on air. */
+  const allow = () => {
+    presses += 1;
+    wish = 'open';
+  };
 
   const events: Record<string, () => unknown> = {
     'Go Live': () =>
-      inApp(({ ask, streaming }) => {
+      inApp((running) => {
         // Another broadcast, be it only its card, has to be stopped first.
-        const isTaken = streaming.shadow.effectiveState === 'live' && !stage.studio.isStreaming;
-        const isCalm = service.mood === 'answering' && studio.canLaunch && !stage.obs.isStreaming;
-        wish = isCalm && !isTaken ? 'live' : 'open';
-        ask('golive.start', {});
+        const isTaken = running.streaming.shadow.effectiveState === 'live' && !stage.studio.isStreaming;
+        const isSure = canStudioStart() && !stage.obs.isStreaming && !isTaken;
+        goLive(running, isSure ? 'live' : 'open', 'golive.start', {});
+      }),
+    'Go Live elsewhere': () =>
+      inApp((running) => {
+        const mode = random.pick(['cloud', 'cloud-studio']);
+        if (mode === 'cloud-studio') share({ cloudStudioEnabled: true });
+        goLive(running, 'open', 'golive.start', { mode });
+      }),
+    'the streamer takes the cloud studio over': () =>
+      inApp(({ ask }) => {
+        allow();
+        ask('cloudStudio.takeover', undefined);
+      }),
+    'the streamer no longer waits': () =>
+      inApp(({ ask }) => {
+        allow();
+        ask('cloudStudio.cancelGoLive', undefined);
       }),
     Stop: () =>
       inApp(({ ask }) => {
         stop();
-        ask('golive.stop', {});
+        ask('golive.stop', random.pick([{}, { mode: 'cloud' }]));
       }),
-    'the studio is turned on': () =>
-      inApp(({ ask }) => {
-        wish = 'open';
-        ask('studio.start', undefined);
-      }),
+    'the studio is turned on': () => inApp((running) => goLive(running, 'open', 'studio.start', {})),
     'the studio is turned off': () =>
       inApp(({ ask }) => {
         stop();
         ask('studio.stop', undefined);
       }),
     'Go Live on the phone': () => {
-      wish = 'open';
-      state.relayStatus = { ...state.relayStatus, remoteGoLive: { since: ++commands, setup: 'pc_scenes_sends' } };
+      allow();
+      const setup = random.pick(['pc_scenes_sends', 'pc_sends', 'pc_studio']);
+      state.relayStatus = { ...state.relayStatus, remoteGoLive: { since: ++commands, setup } };
     },
+    'End for everyone': () => {
+      allow();
+      state.relayStatus = { ...state.relayStatus, forceEnd: true };
+    },
+    'the end is over': () => (state.relayStatus = { ...state.relayStatus, forceEnd: false }),
+    'the phone leaves the cloud studio': trouble(() => share({ cloudStudioEnabled: false })),
+    'the cloud studio changes': () => (state.cloudStudio = random.pick(CLOUD_STUDIO)),
     'the phone turns the studio on': () => {
-      wish = 'open';
+      allow();
       share({ studioDesired: true });
     },
     'the phone turns the studio off': trouble(() => share({ studioDesired: false })),
-    'another size': () => share(random.pick(SIZES)),
+    'another size': interruption(() => share(random.pick(SIZES))),
     'OBS starts streaming': trouble(() => stage.obs.startStreaming()),
     'OBS stops streaming': () => stage.obs.stopStreaming(),
-    'the studio dies': () => inApp(({ process }) => process.enter(() => studio.die())),
+    'the studio dies': interruption(() => inApp(({ process }) => process.enter(() => studio.die()))),
     'the studio can not start': trouble(() => (studio.canLaunch = false)),
     'the studio can start': () => (studio.canLaunch = true),
     'the service has a bad day': trouble(() => (service.mood = random.pick(['slow', 'failing', 'silent']))),
@@ -110,34 +205,45 @@ export async function playStudioEvening(random: Random, clock: PaperClock, tell:
     calmSince = Date.now();
     return events[name]?.() !== false;
   };
-  const pass = async (ms: number) => {
-    for (const until = Date.now() + ms; Date.now() < until;) {
-      for (const { feed } of [stage.obs, stage.studio]) feed?.sendNext();
-      await clock.advance(FRAME_MS);
-      if (studio.running > 1) wrongs.push('two OBS run');
-      if (wish === 'live' && Date.now() - calmSince > ON_AIR_MS && isDark())
-        wrongs.push('Go Live stands, and it is dark');
-      if (wrongs[0]) throw new Error(wrongs[0]);
+  const check = () => {
+    const isUnasked = ({ origin, at }: Picture) => origin === 'the studio' && at > offAirBy;
+    if (wish === 'none' && pictures().some((picture) => picture && isUnasked(picture))) {
+      throw new Error('the studio is on air unasked');
+    }
+    if (studio.running > 1) throw new Error('two OBS run');
+    const isLate = wish === 'live' && Date.now() - calmSince > ON_AIR_MS;
+    if (isLate && isDark()) throw new Error(DARK);
+  };
+  const pass = async (ms: number, isOver = () => false) => {
+    for (const until = Date.now() + ms; Date.now() < until && !isOver();) {
+      await surroundings.pass(Math.min(stepMs, until - Date.now()));
+      check();
     }
   };
+  const passUntilOnAir = async () => {
+    await pass(ON_AIR_MS, () => !isDark());
+    if (isDark()) throw new Error(DARK);
+  };
 
-  state.relayStatus = { enabled: false, shared: { width: 1280, height: 720 } };
+  state.relayStatus = { enabled: false, hostname: 'relay-a', key: 'relay', shared: { width: 1280, height: 720 } };
   happens('the app starts');
   await pass(2000);
-  const names = Object.keys(events);
+  const names = [...Object.keys(events), ...Array<string>(6).fill('Go Live'), ...Array<string>(6).fill('Stop')];
   for (let count = 0; count < EVENTS; count += 1) {
-    while (!happens(random.pick(names as [string, ...string[]])));
-    await pass(random.pick([0, 200, 1000, 5000, 20_000, 90_000]));
+    while (!happens(names[random.int(0, names.length - 1)] ?? ''));
+    await pass(random.pick(PAUSES_MS));
+    if (wish === 'live' && random.pick([true, false])) await passUntilOnAir();
   }
 
   for (const name of ['the service answers', 'the studio can start', 'OBS stops streaming', 'the app starts'])
     happens(name);
-  const { remoteGoLive: _done, ...relayStatus } = state.relayStatus;
+  const { remoteGoLive: _done, forceEnd: _over, ...relayStatus } = state.relayStatus;
   state.relayStatus = relayStatus;
-  await pass(120_000);
+  await pass(QUIET_MS);
   for (const name of ['Stop', 'Go Live', 'Stop', 'Go Live']) {
     happens(name);
-    await pass(ON_AIR_MS + 5000);
+    if (name === 'Stop') await pass(OFF_AIR_MS + DARK_MS);
+    else await passUntilOnAir();
   }
   app?.quit();
   stop();

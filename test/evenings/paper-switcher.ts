@@ -1,0 +1,102 @@
+/** The source switcher on paper: it shows the first source that is there and may be shown, without looking at pictures. */
+import { every } from '#platform/os/every.ts';
+import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import type { SwitcherHost } from '../../desktop/media/engine/parts.ts';
+import type { Streaming } from '../../desktop/media/engine/streaming.ts';
+import { withoutFeatures } from '../../desktop/media/engine/without-features.ts';
+import { ReconnectGrace } from '../../desktop/media/irl/reconnect-grace.ts';
+import type { Publisher } from './paper-server.ts';
+
+const TICK_MS = 1000;
+const ROLES = ['A', 'B'] as const;
+const CARD = 'FB';
+
+export function createPaperSwitcher(
+  engine: Streaming,
+  host: Remote<HostCalls>,
+  publish: (path: string, onClosed: () => void) => Publisher | undefined,
+): SwitcherHost {
+  /** The publish of each role. */
+  const sources = new Map<string, string>();
+  let session: AbortController | undefined;
+  let shown: string | null = null;
+  let program: Publisher | undefined;
+  let graceSec = 0;
+
+  const isStudio = () => engine.mode() === 'studio';
+  const endStudioBroadcast = (reason: string) => {
+    engine.broadcast.endStudioBroadcast(reason);
+    void host.onStudioEnd(reason);
+  };
+  const stop = () => {
+    grace.end();
+    session?.abort();
+    session = undefined;
+    shown = null;
+    sources.clear();
+    const ended = program;
+    program = undefined;
+    setImmediate(() => ended?.end());
+  };
+  const forceEnd = () => {
+    if (!session) return;
+    grace.end();
+    if (isStudio()) endStudioBroadcast('force_end');
+    else stop();
+  };
+  const grace = new ReconnectGrace({
+    graceSec: () => graceSec,
+    isPictureThere: () => sources.size > 0,
+    onOver() {
+      const wasStudio = isStudio();
+      if (wasStudio && sources.size > 0) return forceEnd();
+      stop();
+      if (wasStudio) endStudioBroadcast('grace_expired');
+    },
+    log: () => {},
+  });
+
+  const look = () => {
+    const next = ROLES.find((role) => sources.has(role) && (role === shown || engine.broadcast.mayShow(role)));
+    if (next) program ??= publish('/mixed/1', () => (program = undefined));
+    if (next === shown || (!next && (shown === CARD || shown === null))) return;
+    shown = next ?? CARD;
+    if (next) {
+      grace.end();
+      engine.broadcast.sourceCommitted(next);
+      if (isStudio()) void host.onStudioActiveSource(next);
+    } else {
+      grace.begin('every source is gone');
+      if (isStudio()) void host.onStudioBothDark();
+    }
+    engine.emitStatus({ reason: 'progress' });
+  };
+
+  return {
+    ...withoutFeatures().switcher,
+    get active() {
+      return session !== undefined;
+    },
+    activeSource: () => shown,
+    activeSlot: () => (shown === CARD ? null : shown),
+    setReconnectCardConfig: (_isEnabled, seconds) => void (graceSec = seconds),
+    onRolePublish(id, role, channel) {
+      if (channel === 'health') return;
+      grace.sourceIsBack();
+      sources.set(role, id);
+      if (session) return;
+      session = new AbortController();
+      every(TICK_MS, 'switcher', look, session.signal);
+    },
+    onRoleDone(id, role) {
+      if (sources.get(role) !== id) return;
+      sources.delete(role);
+      if (sources.size === 0) look();
+    },
+    sourceATurnedOff() {
+      if (!isStudio() && sources.size === 0) stop();
+    },
+    forceEnd,
+    stop,
+  };
+}

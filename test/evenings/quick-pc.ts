@@ -1,0 +1,66 @@
+/**
+ * A PC on paper without media data, whose evenings take a twentieth of the time: the real broadcast with its relay, but a
+ * switcher and ffmpegs that only say what they show and send.
+ */
+import { readConfig } from '#platform/os/config.ts';
+import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';
+import type { Port } from '#platform/shell/shell.ts';
+import { createBroadcastParts } from '../../desktop/media/broadcast-parts.ts';
+import { Streaming } from '../../desktop/media/engine/streaming.ts';
+import { createMediaHost } from '../../desktop/media/media-host.ts';
+import { createPaperFfmpegs } from '../../desktop/media/testing/paper-ffmpeg.ts';
+import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
+import { thisProcess } from './paper-process.ts';
+import { createPaperSwitcher } from './paper-switcher.ts';
+import type { Origin } from './sources.ts';
+
+const SWITCHED: Readonly<Record<string, Origin>> = { A: 'the studio', B: 'OBS' };
+
+export class QuickPc extends PaperPc {
+  readonly #ffmpegs;
+  #shown: () => string | null = () => null;
+
+  constructor(world: PaperPcWorld) {
+    super(world);
+    this.#ffmpegs = createPaperFfmpegs({ canLaunch: world.canLaunchFfmpeg, endsAfterMs: world.ffmpegTakesMs });
+  }
+
+  /** The source whose picture is sent to `host`, if any. */
+  sentTo(host: string): Origin | undefined {
+    const isSent = ({ isTold, output }: { isTold: boolean; output: string }) =>
+      !isTold && output.includes(`//${host}:`);
+    const ffmpeg = [...this.#ffmpegs.running].find(isSent);
+    if (!ffmpeg) return undefined;
+    return ffmpeg.input.endsWith('/live/rerududi') ? 'OBS' : SWITCHED[this.#shown() ?? ''];
+  }
+
+  override startFfmpeg(options: FfmpegOptions): Ffmpeg {
+    const owner = thisProcess();
+    const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));
+    const ffmpeg = this.#ffmpegs.startFfmpeg({ ...options, onExit });
+    owner.onEnd(() => ffmpeg.kill());
+    return ffmpeg;
+  }
+
+  protected override createMediaPlane(port: Port): Streaming {
+    const config = readConfig([], {});
+    return createMediaHost(
+      port,
+      (host) =>
+        new Streaming({
+          config,
+          host,
+          flvOrigin: '*',
+          multitrack: false,
+          parts: (engine) => {
+            const { relay, session } = createBroadcastParts(engine, host, { config, hasLightCopy: false });
+            const switcher = createPaperSwitcher(engine, host, (path, onClosed) =>
+              this.ingest?.publish(path, onClosed),
+            );
+            this.#shown = () => switcher.activeSource();
+            return { relay, session, switcher };
+          },
+        }),
+    );
+  }
+}
