@@ -49,12 +49,15 @@ test.each([
   });
 });
 
-test('a copy of the Store package that was cut short is made again', async () => {
-  const { folder, world } = createWorld({ isStoreBuild: true });
+test('a copy of the Store package that was cut short is made again, and a profile in it stays', async () => {
+  const { folder, world } = createWorld({ isStoreBuild: true, relocatesConfig: false });
+  lay(join(folder, 'resources/obs/config/obs-studio/global.ini'), 'new');
   lay(join(folder, 'data/obs.tmp/bin/64bit/obs64.exe'), 'half');
+  lay(join(folder, 'data/obs/config/obs-studio/global.ini'), "the streamer's");
   await prepareInstall(world);
   expect(readFileSync(join(folder, 'data/obs/bin/64bit/obs64.exe'), 'utf8')).toBe('obs');
-  expect(readdirSync(join(folder, 'data')).toSorted()).toEqual(['obs', 'obs-root']);
+  expect(readFileSync(join(folder, 'data/obs/config/obs-studio/global.ini'), 'utf8')).toBe("the streamer's");
+  expect(readdirSync(join(folder, 'data'))).toEqual(['obs']);
 });
 
 test.each([ensureInstanceMirror, copyInstanceAhead])(
