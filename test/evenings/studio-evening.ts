@@ -30,6 +30,8 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
 const OFF_AIR_MS = 5000;
 /** A launch, the retries of a dead one, and those of the platforms. */
 const ON_AIR_MS = 75_000;
+/** Until the service has told of it, and another studio is there. */
+const INTERRUPTION_MS = 20_000;
 const DARK_MS = 3000;
 const DARK = 'Go Live stands, and it is dark';
 
@@ -84,6 +86,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
   /** Given on the phone for this PC. */
   let commands = 0;
   let presses = 0;
+  let interruptedUntil = 0;
   let calmSince = Date.now();
 
   /** A relay sends the picture on. */
@@ -112,12 +115,14 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
   };
   /** May keep a picture off the air, but never takes one off it. */
   const trouble = (begin: () => void) => () => {
-    if (wish === 'live' && (isDark() || !stage.studio.isStreaming)) wish = 'open';
+    const isInterrupted = Date.now() < interruptedUntil || !stage.studio.isStreaming;
+    if (wish === 'live' && (isInterrupted || isDark())) wish = 'open';
     begin();
   };
   /** Takes the picture off the air until there is another studio. */
   const interruption = (begin: () => unknown) => () => {
     if (wish === 'live' && !canStudioStart()) wish = 'open';
+    interruptedUntil = Date.now() + INTERRUPTION_MS;
     return begin();
   };
   const canStudioStart = () => service.mood === 'answering' && studio.canLaunch;

@@ -142,6 +142,10 @@ export function createKeeper(world: KeeperWorld): Keeper {
     return { ok: true };
   };
 
+  /** After a studio that may have been on air: one failed launch must not end its broadcast. */
+  const startAgain = (launch: Launch) =>
+    patiently(() => bringUp(launch), { log: '[studio]', until: launch.controller.signal });
+
   /** A Go Live that was meant for this studio must not cover the next one. */
   const leaveWithout = () => {
     streaming.setBroadcastIntent(false);
@@ -199,7 +203,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     world.ending();
     await dead.handle.stop();
     world.ended();
-    const answer = await patiently(() => bringUp(launch), { log: '[studio]', until: launch.controller.signal });
+    const answer = await startAgain(launch);
     if (answer.ok) return;
     console.error(`[studio] it could not be started again: ${answer.error}`);
     leaveWithout();
@@ -262,7 +266,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   const startAnew = async (studio: RunningStudio, reason: string, launch: Launch): Promise<void> => {
     await end(studio, reason);
     streaming.setStudioActive(true);
-    const answer = await bringUp(launch);
+    const answer = await startAgain(launch);
     if (answer.ok) return;
     console.log(`[reconcile] studio re-arm deferred: ${answer.error}`);
     leaveWithout();
