@@ -11,6 +11,7 @@ import {
   reimportLocalObsScenes,
   resolveLocalObsActiveCollection,
 } from './local-scenes.ts';
+import { writeFiles } from './files.ts';
 import { ensureObsConfig } from './pins.ts';
 import { resetSceneCollection, writeSceneCollectionToDisk } from './scene-collection.ts';
 import { writeTwitchEbProfile } from './twitch.ts';
@@ -74,6 +75,16 @@ test('the pins change nothing else, and a second launch nothing at all', async (
   expect(readdirSync(inProfile('basic/profiles/B'))).toEqual([]);
   await ensureObsConfig(base, pins);
   expect(['global.ini', 'user.ini', 'basic/profiles/A/basic.ini'].map(read)).toEqual(written);
+});
+
+test("of files that belong together none changes when one can't be written", async () => {
+  const [first, second] = [join(base, 'first'), join(base, 'second')];
+  lay(first, 'old');
+  mkdirSync(`${second}.new`);
+  const files = [first, second].map((path) => ({ path, content: 'new' }));
+  await expect(writeFiles(files)).rejects.toThrow();
+  expect(readFileSync(first, 'utf8')).toBe('old');
+  expect(readdirSync(base)).toEqual(['first']);
 });
 
 test('the remote control is switched on, also in a folder without a profile', async () => {
