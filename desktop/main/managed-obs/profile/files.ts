@@ -1,5 +1,5 @@
 /** The files of a managed OBS's profile. They are written only while that OBS doesn't run: it saves them when it ends. */
-import { mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
@@ -16,9 +16,9 @@ export const profilesDir = (baseDir: string): string => join(profileRoot(baseDir
 export const settingsFiles = (baseDir: string): string[] =>
   ['global.ini', 'user.ini'].map((name) => join(profileRoot(baseDir), name));
 
-/** A file that isn't there begins as `initial`. */
+/** A file that isn't there begins as `initial`. Fails for one that can't be read right now: its other keys would be lost. */
 export function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
-  const text = readText(path) ?? initial;
+  const text = existsSync(path) ? readFileSync(path, 'utf8') : initial;
   const content = keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text);
   return { path, content };
 }
