@@ -21,7 +21,11 @@ import { startSink } from '../../sinks/sink.ts';
 
 const ROUNDS = 100;
 const ITEMS = 30;
-const EDITING_MS = 60_000;
+/** Short turns: what else the PC does costs frames too, and then hits both alike. */
+const TURNS = 12;
+const TURN_MS = 10_000;
+/** Longer than the pause after which an edit is written, so that no look at the scene falls into the next turn. */
+const EDIT_EVERY_MS = 1500;
 const sceneName = 'VeskStream-1';
 
 const say = console.log;
@@ -86,18 +90,24 @@ const lateFrames = async () => {
   const { renderSkippedFrames, outputSkippedFrames } = await bare.request('GetStats');
   return Number(renderSkippedFrames) + Number(outputSkippedFrames);
 };
-const reads = () => service.requests.filter(({ path }) => path.endsWith('/scenes/1')).length;
-for (const [name, isEdited] of [
-  ['left alone', false],
-  ['edited all the time', true],
-] as const) {
-  const [late, read] = [await lateFrames(), reads()];
-  for (const end = performance.now() + EDITING_MS; performance.now() < end; await sleep(1300)) {
-    if (isEdited)
-      await bare.request('SetSceneItemTransform', { ...item, sceneItemTransform: { rotation: Math.random() } });
-  }
-  say(`${name}: ${(await lateFrames()) - late} late frames in a minute, with ${reads() - read} looks at the scene`);
+const looks = () => service.requests.filter(({ path }) => path.endsWith('/scenes/1')).length;
+/** Answers the late frames of one turn. */
+async function spend(edit: () => Promise<unknown>): Promise<number> {
+  const before = await lateFrames();
+  for (const end = performance.now() + TURN_MS; performance.now() < end; await sleep(EDIT_EVERY_MS)) await edit();
+  return (await lateFrames()) - before;
 }
+const turn = () => bare.request('SetSceneItemTransform', { ...item, sceneItemTransform: { rotation: Math.random() } });
+const looksBefore = looks();
+const late = { leftAlone: 0, edited: 0 };
+for (let count = 0; count < TURNS; count++) {
+  late.leftAlone += await spend(async () => undefined);
+  late.edited += await spend(turn);
+}
+const seconds = (TURNS * TURN_MS) / 1000;
+say(
+  `Late frames in ${seconds} s: ${late.edited} while the scene was edited, with ${looks() - looksBefore} looks at it; ${late.leftAlone} while it was left alone`,
+);
 
 live.end();
 for (const client of [bare, watcher]) client.close();
