@@ -8,7 +8,7 @@ export type ScenesInObs = ReturnType<typeof createScenesInObs>;
 
 export function createScenesInObs() {
   const versions = new Map<number, SceneRow>();
-  const leftOut = new Map<number, ReadonlySet<string>>();
+  const builds = new Map<number, SceneRow>();
   const visible = new Map<string, boolean>();
   let sceneOnProgram: number | undefined;
   return {
@@ -22,13 +22,12 @@ export function createScenesInObs() {
     record: (row: SceneRow) => void versions.set(row.id, row),
     /** OBS has just been given this version. */
     recordBuild(row: SceneRow): void {
-      const { id, scene } = row;
-      versions.set(id, row);
-      leftOut.set(id, new Set(scene.sources.filter((source) => !source.visible).map((source) => source.id)));
-      for (const key of visible.keys()) if (key.startsWith(overlayKey(id, ''))) visible.delete(key);
+      versions.set(row.id, row);
+      builds.set(row.id, row);
+      for (const key of visible.keys()) if (key.startsWith(overlayKey(row.id, ''))) visible.delete(key);
     },
-    /** It was hidden when the scene was last built: its item then went from OBS, if there was one. */
-    isLeftOut: (sceneId: number, sourceId: string) => leftOut.get(sceneId)?.has(sourceId) === true,
+    /** The version that the scene was last built from, which tells one build from the next. */
+    lastBuild: (sceneId: number) => builds.get(sceneId),
     /** From the service's. A scene of an older run may have its name and nothing else in common. */
     isBuilt: (sceneId: number) => versions.has(sceneId),
     /**

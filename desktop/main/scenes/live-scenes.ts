@@ -35,7 +35,7 @@ export interface LiveScenes {
 }
 
 export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): LiveScenes {
-  const { service, freshChanges, activateScene, onObsEvent, baseUrl, obsBaseDir, reapplySound } = world;
+  const { service, activateScene, onObsEvent, reapplySound } = world;
   const { ws } = handle;
   const obs = createLiveObs(ws);
   const inObs = createScenesInObs();
@@ -49,8 +49,8 @@ export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): 
     return true;
   };
   const showScene = (sceneId: number) => activateScene(sceneId, () => show(sceneId));
-  const follower = createFollower({ handle, obs, service, inObs, freshChanges, showScene, reapplySound, isOver });
-  const endWriteBack = createWriteBack({ handle, obs, service, inObs, freshChanges, baseUrl, obsBaseDir });
+  const follower = createFollower({ ...world, handle, obs, inObs, showScene, isOver });
+  const endWriteBack = createWriteBack({ ...world, handle, obs, inObs });
   const unsubscribe = subscribeObsEvents(ws, onObsEvent);
 
   for (const row of handle.builtFrom.map(recordOf)) {

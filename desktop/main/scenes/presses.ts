@@ -45,13 +45,8 @@ export function pressHandlers({ running, service, freshChanges, activateScene }:
     'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
       const sceneId = requireSceneId(id);
       const overlay = { sceneId, sourceId: String(sourceId), visible: Boolean(visible) };
-      let isShown = false;
-      const telling = service.edit(sceneId, (row) => {
-        isShown = running()?.inObs.shows(row) ?? false;
-        return toggle(row.scene, sourceId, overlay.visible);
-      });
+      const telling = service.edit(sceneId, ({ scene }) => toggle(scene, sourceId, overlay.visible));
       freshChanges.note(overlayKey(sceneId, overlay.sourceId), telling);
-      void telling.then((row) => typeof row === 'object' && 'id' in row && isShown && running()?.inObs.record(row));
       await soon(telling);
       const studio = running();
       if (studio) await studio.setOverlay(overlay);

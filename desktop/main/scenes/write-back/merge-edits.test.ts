@@ -55,7 +55,7 @@ function merge(scene: Scene, items: readonly LiveItem[], more: Partial<MergeInpu
     live,
     edits: { removed: [], toggled: new Set() },
     applied: () => undefined,
-    isLeftOut: () => false,
+    built: scene,
     sourceIds: new Map(),
     renamed: new Map(),
     ...more,
@@ -104,6 +104,10 @@ function changes(after: Scene) {
 
 const NEW: LiveItem = { ...game, itemId: 50, sourceName: 'Webcam 2', kind: 'dshow_input', obsKind: 'dshow_input' };
 const removedTitle = { removed: [{ itemId: title.itemId, inputName: title.sourceName }], toggled: new Set<number>() };
+const withoutTitle = {
+  ...scene,
+  sources: scene.sources.map((source) => ({ ...source, visible: source.id !== 'title' })),
+};
 const toggledTitle = { removed: [], toggled: new Set([title.itemId]) };
 const hiddenTitle = [camera, alerts, { ...title, visible: false }, game];
 
@@ -118,7 +122,7 @@ test.each<[string, readonly LiveItem[], Partial<MergeInputs>, object]>([
   ['hidden', hiddenTitle, { edits: toggledTitle }, { title: { visible: false } }],
   ['hidden by the service', hiddenTitle, { edits: toggledTitle, applied: () => false }, {}],
   ['taken out', [camera, alerts, game], { edits: removedTitle }, { title: undefined }],
-  ['taken out by a build', [camera, alerts, game], { edits: removedTitle, isLeftOut: () => true }, {}],
+  ['taken out by a build', [camera, alerts, game], { edits: removedTitle, built: withoutTitle }, {}],
   ['taken out and put back', items, { edits: removedTitle }, {}],
   ['refused by OBS', [camera, alerts, title], {}, {}],
   ['on top of all', [camera, title, game, alerts], {}, { alerts: { z: 4 } }],

@@ -33,8 +33,8 @@ export interface MergeInputs {
   readonly edits: Edits;
   /** The visibility that the app itself has brought to OBS, by source: no edit of the streamer. */
   readonly applied: (sourceId: string) => boolean | undefined;
-  /** The last build has removed its item, not the streamer. */
-  readonly isLeftOut: (sourceId: string) => boolean;
+  /** As it was last built. What was hidden then was taken out of OBS by that build, not by the streamer. */
+  readonly built: Scene | undefined;
   /** The sources that items show, by the item's id, as last seen. What was added in OBS keeps its name there. */
   readonly sourceIds: ReadonlyMap<number, string>;
   /** Names that inputs got in OBS, with those that the app had given them. */
@@ -48,13 +48,14 @@ export interface Merged {
 }
 
 export function mergeEdits(inputs: MergeInputs): Merged {
-  const { scene, live, edits, isLeftOut } = inputs;
+  const { scene, live, edits, built } = inputs;
   const found = findSources(inputs);
   const itemOf = new Map([...found].map(([item, source]) => [source, item]));
   const removed = new Set(edits.removed.map((item) => sourceOf(inputs, item)));
+  const isLeftOut = ({ id }: SceneSource) => built?.sources.some((source) => source.id === id && !source.visible);
   const kept = scene.sources.flatMap((source) => {
     const item = itemOf.get(source);
-    if (!item) return removed.has(source) && !isLeftOut(source.id) ? [] : [source];
+    if (!item) return removed.has(source) && !isLeftOut(source) ? [] : [source];
     return isAlone(source, scene) ? [edited(source, item, inputs)] : [source];
   });
   const { added, raw } = readNewItems(inputs, found);

@@ -74,11 +74,16 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       return 'again' as const;
     };
     try {
-      const { live, path } = await inObs.inTurn(() => readEdited(world, scene.obsName, scene.editedAt));
+      const { live, path, build } = await inObs.inTurn(async () => ({
+        ...(await readEdited(world, scene.obsName, scene.editedAt)),
+        build: inObs.lastBuild(sceneId),
+      }));
       let before: Scene | undefined;
       const written = await service.edit(sceneId, (row) => {
         before = row.scene;
-        return isAway ? row.scene : merge(scene, row, live, edits);
+        // What was read is no edit of a scene that has been built anew since.
+        const isPast = isAway || inObs.lastBuild(sceneId) !== build;
+        return isPast ? row.scene : merge(scene, row, live, edits);
       });
       if (written === 'unanswered') return tryAgain();
       if (written !== 'same' && 'refused' in written) {
@@ -118,7 +123,7 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       live,
       edits,
       applied: (sourceId) => inObs.visibility(sceneId, sourceId),
-      isLeftOut: (sourceId) => inObs.isLeftOut(sceneId, sourceId),
+      built: inObs.lastBuild(sceneId)?.scene,
       sourceIds: scene.sourceIds,
       renamed,
     });
