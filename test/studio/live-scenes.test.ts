@@ -326,6 +326,7 @@ test(
     const { service, start, puts, row } = await startScenes(ids.map((id) => sceneOf(id, sources(id))));
     const { obs, ask, status, stop, handle } = await start();
     const random = seededRandom(7);
+    const removed = new Set<string>();
     const editOnce = async (count: number) => {
       const id = random.int(1, ids.length);
       const sceneName = `VeskStream-${id}`;
@@ -342,8 +343,10 @@ test(
           inputKind: 'color_source_v3',
           inputSettings: size,
         });
-      } else if (kind === 2) await ask('RemoveSceneItem', ref);
-      else if (kind < 5) await ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: random.chance(0.7) });
+      } else if (kind === 2) {
+        removed.add(item.name);
+        await ask('RemoveSceneItem', ref);
+      } else if (kind < 5) await ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: random.chance(0.7) });
       else if (kind < 7) await ask('SetSceneItemIndex', { ...ref, sceneItemIndex: random.int(1, items.length) });
       else if (kind < 9) {
         const bounds = { boundsWidth: random.int(20, 800), boundsHeight: random.int(20, 400) };
@@ -383,6 +386,7 @@ test(
         const now = row(id).sources.find((each) => each.id === source.id);
         const { x: _x, y: _y, w: _w, h: _h, z: _z, visible: _visible, ...own } = source;
         if (now) expect(now).toMatchObject(own);
+        else expect(removed).toContain(`s${id}-${source.id}`);
       }
       await handle.applyScene(id, row(id), { activate: false });
     }

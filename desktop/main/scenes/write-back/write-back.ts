@@ -30,13 +30,13 @@ export interface WriteBackWorld {
   readonly baseUrl: string;
 }
 
-/** A scene as it was edited since it was last written. */
+/** A scene with what was done to it since it was last written. */
 interface EditedScene {
   readonly obsName: string;
   /** In ms since the epoch. */
   editedAt: number;
   readonly removed: { itemId: number; inputName: string }[];
-  readonly toggled: Set<number>;
+  readonly toggled: number[];
   /** See `MergeInputs`; it outlives the writing. */
   sourceIds: ReadonlyMap<number, string>;
 }
@@ -52,7 +52,7 @@ export function createWriteBack(world: WriteBackWorld): () => void {
 
   const sceneOf = (sceneId: number, obsName: string): EditedScene => {
     const editedAt = Date.now();
-    const scene = scenes.get(sceneId) ?? { obsName, editedAt, removed: [], toggled: new Set(), sourceIds: new Map() };
+    const scene = scenes.get(sceneId) ?? { obsName, editedAt, removed: [], toggled: [], sourceIds: new Map() };
     scene.editedAt = editedAt;
     scenes.set(sceneId, scene);
     return scene;
@@ -63,16 +63,9 @@ export function createWriteBack(world: WriteBackWorld): () => void {
   const flush = async (sceneId: number): Promise<'done' | 'again'> => {
     const scene = scenes.get(sceneId);
     if (!scene || isAway) return 'done';
-    const edits = { removed: scene.removed.splice(0), toggled: new Set(scene.toggled) };
-    scene.toggled.clear();
-    const keepEdits = () => {
-      scene.removed.unshift(...edits.removed);
-      for (const itemId of edits.toggled) scene.toggled.add(itemId);
-    };
-    const tryAgain = () => {
-      keepEdits();
-      return 'again' as const;
-    };
+    // More may come while these are written.
+    const [removed, toggled] = [[...scene.removed], [...scene.toggled]];
+    const edits = { removed, toggled: new Set(toggled) };
     try {
       const { live, path, build } = await inObs.inTurn(async () => ({
         ...(await readEdited(world, scene.obsName, scene.editedAt)),
@@ -85,9 +78,8 @@ export function createWriteBack(world: WriteBackWorld): () => void {
         const isPast = isAway || inObs.lastBuild(sceneId) !== build;
         return isPast ? row.scene : merge(scene, row, live, edits);
       });
-      if (written === 'unanswered') return tryAgain();
+      if (written === 'unanswered') return 'again';
       if (written !== 'same' && 'refused' in written) {
-        keepEdits();
         const { refused } = written;
         console.warn(`[studio] reverse-sync: PUT ${scene.obsName} failed (will retry on next edit): ${refused}`);
         return 'done';
@@ -97,10 +89,13 @@ export function createWriteBack(world: WriteBackWorld): () => void {
         logWritten(scene.obsName, written.scene, path);
       }
       // OBS may have been edited while it saved the scene.
-      return path === 'disk' ? tryAgain() : 'done';
+      if (path === 'disk' || isAway) return 'again';
+      scene.removed.splice(0, removed.length);
+      scene.toggled.splice(0, toggled.length);
+      return 'done';
     } catch (error) {
       console.warn(`[studio] reverse-sync: ${scene.obsName} not readable yet — skipping: ${errorText(error)}`);
-      return tryAgain();
+      return 'again';
     }
   };
 
@@ -165,7 +160,7 @@ export function createWriteBack(world: WriteBackWorld): () => void {
       return sync.forget(sceneId);
     }
     if (eventType === 'SceneItemRemoved') scene.removed.push({ itemId, inputName: String(eventData.sourceName) });
-    if (eventType === 'SceneItemEnableStateChanged') scene.toggled.add(itemId);
+    if (eventType === 'SceneItemEnableStateChanged') scene.toggled.push(itemId);
     sync.notify(sceneId);
   };
 
