@@ -4,6 +4,7 @@
  */
 import { rmSync } from 'node:fs';
 import { recordOf } from '#shared/outside-data.ts';
+import { sleep } from './sleep.ts';
 
 /** Windows answers the same for a file that the streamer has no right to, so patience needs an end. */
 const REFUSALS: readonly unknown[] = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM'];
@@ -17,12 +18,26 @@ export function whenFree<Answer>(act: () => Answer): Answer {
     try {
       return act();
     } catch (error) {
-      const isRefused = process.platform === 'win32' && REFUSALS.includes(recordOf(error).code);
-      if (!isRefused || performance.now() >= end) throw error;
+      if (!isBusy(error) || performance.now() >= end) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS);
     }
   }
 }
+
+/** The same, while this process serves others. */
+export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
+  const end = performance.now() + PATIENCE_MS;
+  for (;;) {
+    try {
+      return act();
+    } catch (error) {
+      if (!isBusy(error) || performance.now() >= end) throw error;
+    }
+    await sleep(PAUSE_MS);
+  }
+}
+
+const isBusy = (error: unknown) => process.platform === 'win32' && REFUSALS.includes(recordOf(error).code);
 
 /** Removes an unfinished file or folder. One that can't be removed does no harm. */
 export function discard(path: string): void {

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { discard, whenFree } from '#platform/os/busy-files.ts';
+import { discard, soonFree } from '#platform/os/busy-files.ts';
 import type { NewContent } from '#platform/os/replace-file.ts';
 import { setManagedIniKey } from '#shared/obs-ini.ts';
 
@@ -53,7 +53,7 @@ export async function writeFiles(files: readonly NewContent[]): Promise<void> {
   const writes = changed.map(({ path, content }) => writeFile(`${path}.new`, content, { flush: true }));
   try {
     await Promise.all(writes);
-    for (const { path } of changed) whenFree(() => renameSync(`${path}.new`, path));
+    for (const { path } of changed) await soonFree(() => renameSync(`${path}.new`, path));
   } catch (error) {
     await Promise.allSettled(writes);
     for (const { path } of changed) discard(`${path}.new`);
