@@ -57,10 +57,9 @@ function begin(options: Partial<IrlSessionOptions> = {}): void {
 }
 
 /** Publishes 20 pictures a second into a slot, a key frame every 2 s, until the returned function is called. */
-function publish(slot: string, { header = HD, keyframeMs = 2000 } = {}): () => void {
+function publish(slot: string, { header = HD, keyframeMs = 2000, timestamp = 0 } = {}): () => void {
   session.attach(slot);
   session.seedSeqHeaders(slot, header, SOUND_HEADER);
-  let timestamp = 0;
   const timer = setInterval(() => {
     const isKeyframe = timestamp % keyframeMs === 0;
     session.onVideo(slot, picture(isKeyframe, slot), timestamp, isKeyframe);
@@ -89,6 +88,13 @@ test('a cable that is pulled and plugged in again never leaves the program witho
   expect(seen()).toEqual(['2050 A', '14050 B', '30050 A']);
   const times = published.map(({ timestamp }) => timestamp);
   expect(times.every((time, at) => at === 0 || time > (times[at - 1] ?? 0))).toBe(true);
+});
+
+test('a source that was sending before the session began is shown with its next key frame', () => {
+  begin();
+  publish('A', { timestamp: 50 });
+  vi.advanceTimersByTime(3000);
+  expect(seen()).toEqual(['2000 A']);
 });
 
 describe('the Connection Lost card', () => {

@@ -165,7 +165,10 @@ export class IrlSession {
     this.switcher.attachSource(slot);
   }
 
+  /** Tells what a publish sent before it was attached. */
   seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
+    // Its next picture shows that it is live; another wait for a key frame would only cost time.
+    if (video) this.#healthOf(slot).recordPicture(this.#now(), true);
     this.switcher.seedSeqHeaders(slot, video, audio);
   }
 
