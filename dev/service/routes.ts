@@ -121,6 +121,7 @@ const signedIn: Record<string, Handler> = {
   'POST /api/streaming/relay/remote-golive/ack': noted,
   'GET /api/streaming/cloud-studio/assign': assignCloudStudio,
   'POST /api/streaming/cloud-studio/sessions/:id/end': noted,
+  'POST /api/streaming/canvases/publishing': noted,
   'GET /api/streaming/audio-matrix': readAudioMatrix,
   'POST /api/devices/register': noted,
   'POST /api/devices/:id/touch': noted,
