@@ -13,6 +13,7 @@ export function createHandoverNotice(tellStreamer: TellStreamer, openStreamerWin
     tellStreamer({
       title: 'Vesk.Stream — Another device wants to broadcast',
       body: `An OBS connection from ${filledText(requestingIp) ?? 'unknown IP'} is trying to publish with your cloud-relay key. Auto-allow in 30 s. Click to decide.`,
+      isUrgent: true,
     });
     openStreamerWindow();
   };

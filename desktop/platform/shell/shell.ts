@@ -246,6 +246,8 @@ export type MenuRole =
 export interface DesktopNotification {
   readonly title: string;
   readonly body: string;
+  /** Stays until it is read, where the system can do that. */
+  readonly isUrgent?: boolean;
   readonly onClick: () => void;
 }
 

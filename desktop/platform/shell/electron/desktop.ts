@@ -15,9 +15,14 @@ export function createDesktop(electron: Electron): ShellDesktop {
   return {
     createTray: (icon) => createTray(electron, icon),
     setAppMenu: (items) => electron.Menu.setApplicationMenu(items && buildMenu(electron, items)),
-    notify({ title, body, onClick }) {
+    notify({ title, body, isUrgent, onClick }) {
       if (!electron.Notification.isSupported()) return false;
-      const notification = new electron.Notification({ title, body, silent: false });
+      const notification = new electron.Notification({
+        title,
+        body,
+        silent: false,
+        urgency: isUrgent ? 'critical' : 'normal',
+      });
       const forget = () => shown.delete(notification);
       shown.add(notification);
       notification.on('click', () => {
