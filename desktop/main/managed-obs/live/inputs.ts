@@ -46,11 +46,10 @@ export function inputOperations(ask: Ask) {
       return { ok: true };
     }),
     /** The choices of a setting that is a list, such as that of a camera's device. */
-    listPropertyItems: (inputName: unknown, propertyName: unknown): Promise<Choice[]> =>
-      answering(async () => {
-        const property = requireNames('buildPropertyItemsReq', { inputName, propertyName });
-        return shapePropertyItems(await ask('GetInputPropertiesListPropertyItems', property));
-      })().then((items) => (Array.isArray(items) ? items : [])),
+    listPropertyItems: async (inputName: unknown, propertyName: unknown): Promise<Choice[]> =>
+      inputName && propertyName
+        ? ask('GetInputPropertiesListPropertyItems', { inputName, propertyName }).then(shapePropertyItems, () => [])
+        : [],
     getInputVolume: answering(async (inputName: unknown) => {
       const answer = await ask('GetInputVolume', inputRef(inputName));
       return { ok: true as const, mul: Number(answer.inputVolumeMul), db: Number(answer.inputVolumeDb) };
