@@ -173,6 +173,15 @@ test.each<[string, readonly LiveItem[], Partial<MergeInputs>, object]>([
   expect(merge(once.scene, edited, again).scene).toBe(once.scene);
 });
 
+test('what was added in OBS can be taken out there, also when OBS is read before it tells of that', () => {
+  const added = merge(scene, [...items, NEW]);
+  const missing = merge(added.scene, items, { sourceIds: added.sourceIds });
+  expect(missing.scene).toBe(added.scene);
+  const removed = [{ itemId: NEW.itemId, inputName: NEW.sourceName }];
+  const told = merge(missing.scene, items, { sourceIds: missing.sourceIds, edits: { removed, toggled: new Set() } });
+  expect(told.scene.sources.map(({ id }) => id)).toEqual(scene.sources.map(({ id }) => id));
+});
+
 test('a group marks the scene as edited in OBS alone, until it is taken out', () => {
   const { obsKind: _kind, nativeSettings: _settings, ...bare } = game;
   const group: LiveItem = {

@@ -66,9 +66,11 @@ export function mergeEdits(inputs: MergeInputs): Merged {
       .flatMap((item) => (found.get(item) ?? added.get(item))?.id ?? []),
   });
   const merged = withRaw({ ...scene, sources }, raw, edits);
+  const ids = [...found, ...added].map(([{ itemId }, { id }]) => [itemId, id] as const);
   return {
     scene: isDeepStrictEqual(merged, scene) ? scene : merged,
-    sourceIds: new Map([...found, ...added].map(([{ itemId }, { id }]) => [itemId, id])),
+    // Also of items that are gone: OBS may tell of their removal later.
+    sourceIds: new Map([...inputs.sourceIds, ...ids]),
   };
 }
 
