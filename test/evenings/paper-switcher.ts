@@ -10,6 +10,7 @@ import type { Publisher } from './paper-server.ts';
 const TICK_MS = 1000;
 const ROLES = ['A', 'B'] as const;
 const CARD = 'FB';
+const SIZE = { width: 1280, height: 720 };
 
 export function createPaperSwitcher(
   engine: Streaming,
@@ -79,6 +80,7 @@ export function createPaperSwitcher(
     },
     activeSource: () => shown,
     activeSlot: () => (shown === CARD ? null : shown),
+    lockedCanvas: () => SIZE,
     setReconnectCardConfig: (_isEnabled, seconds) => void (graceSec = seconds),
     onRolePublish(id, role, channel) {
       if (channel === 'health') return;

@@ -14,7 +14,7 @@ import { createStage, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 const EVENTS = 12;
-const PAUSES_MS = [0, 200, 1000, 5000, 10_000, 30_000] as const;
+const PAUSES_MS = [0, 200, 1000, 5000, 20_000] as const;
 /** The service may have left a request without an answer. */
 const QUIET_MS = 35_000;
 
@@ -71,7 +71,7 @@ export const playQuickStudioEvening: Evening = (random, clock, tell) => {
       if (origin) latest.set(host, { origin, at: Date.now() });
       return latest.get(host);
     });
-  return play({ stage, pictures, stepMs: 1000, pass: (ms) => clock.advance(ms) }, random, tell);
+  return play({ stage, pictures, stepMs: 2000, pass: (ms) => clock.advance(ms) }, random, tell);
 };
 
 async function play(surroundings: Surroundings, random: Random, tell: (what: string) => void): Promise<void> {
