@@ -78,7 +78,8 @@ export function createGoLive(world: GoLiveWorld) {
   const presses = createPresses();
   const desiredStudio = createDesiredStudio(apiFetch);
   const relay = createRelaySwitch(apiFetch);
-  const cloudStudio = createCloudStudio({ ...world, relay, isMultitrack: world.flags.multitrack });
+  const refresh = () => Promise.race([world.refresh(), sleep(SERVICE_LIMIT_MS)]);
+  const cloudStudio = createCloudStudio({ ...world, refresh, relay, isMultitrack: world.flags.multitrack });
   const forceEnd = createForceEnd({
     apiFetch,
     streaming,
@@ -108,7 +109,6 @@ export function createGoLive(world: GoLiveWorld) {
     desiredStudio.takeNextAsKnown();
     return presses.begin();
   };
-  const refresh = () => Promise.race([world.refresh(), sleep(SERVICE_LIMIT_MS)]);
 
   // Go Live
 
