@@ -55,7 +55,8 @@ export function publishTestPicture(
   const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
   const audio = ['-c:a', 'aac', '-b:a', '128k'];
   const encode = [...video, ...rate, ...groups, ...audio];
-  const report = ['-progress', 'pipe:1', '-stats_period', '0.1'];
+  // The old ffmpeg that the tests on Windows use can't report so often, and nobody asks it for the frame.
+  const report = process.platform === 'win32' ? [] : ['-progress', 'pipe:1', '-stats_period', '0.1'];
   const args = ['-v', 'error', '-nostdin', ...report, ...picture, ...tone, ...encode, '-f', 'flv', url];
 
   const child = spawn('ffmpeg', args, { stdio: ['ignore', 'pipe', 'pipe'] });
