@@ -95,7 +95,7 @@ function appendFirst(root: string): void {
 /** The archive's thread searches and adds without a pause, while a page asks this thread for something else. */
 async function measurePages(appDataDir: string): Promise<void> {
   const thread = createArchiveThread({
-    module: fileURLToPath(new URL('../chatlog-thread.js', import.meta.url)),
+    module: fileURLToPath(new URL('chatlog-thread.js', import.meta.url)),
     appDataDir,
     main: {
       apiFetch: async () => ({ ok: true, status: 200, data: { rows: [message(1)] } }),

@@ -85,6 +85,8 @@ export async function runProgram(megabits: string, root: string): Promise<void> 
       feed(new MediaMessage('video', frame % FRAMES_PER_GROUP === 0 ? keyframe : between, now()));
       for (; soundAt <= now(); soundAt += SOUND_MS) feed(new MediaMessage('audio', sound, soundAt));
     }
+    // A real hour would have had the time for it.
+    globalThis.gc?.();
   };
 
   const orders: Record<Order, () => unknown> = {

@@ -31,7 +31,7 @@ function idle(): void {
 async function watch(folder: string, port: string): Promise<void> {
   console.log = () => undefined;
   const env = { ...layWindows(folder).env, ProgramFiles: folder };
-  const module = fileURLToPath(new URL('../steam-setup.js', import.meta.url));
+  const module = fileURLToPath(new URL('steam-setup.js', import.meta.url));
   const supervisor = createGameStateSupervisor({
     post: async () => ({ ok: true, status: 200, data: null }),
     preferences: { readPrefs: () => ({ adsGameState: { token: 'bench', port: Number(port) } }), writePref: () => {} },
@@ -83,6 +83,7 @@ async function measure(): Promise<void> {
   const added = percents.map((percent) => (percent - percents[0]!).toFixed(2));
   const { presence } = await statusOf(front.child);
   const posts = (answers.length - heard) / (MEASURE_MS / 1000);
+  if (posts === 0) throw new Error('CS2 was not set up, so it posts nothing');
   const { fortnite } = await statusOf(reading.child);
 
   console.log(`Share of one core, beyond an idle process (${percents[0]!.toFixed(2)} %), over ${MEASURE_MS / 1000} s:`);

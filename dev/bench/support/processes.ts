@@ -25,9 +25,9 @@ export async function playRole(roles: Roles, main: () => Promise<void>): Promise
   await (roles[role] ?? main)(...args);
 }
 
-/** Starts this program again in one of its roles. */
+/** Starts this program again in one of its roles, which may collect its garbage when it likes. */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
-  return own(fork(process.argv[1]!, [role, ...args.map(String)]));
+  return own(fork(process.argv[1]!, [role, ...args.map(String)], { execArgv: ['--expose-gc'] }));
 }
 
 /** Starts a role and resolves with its first report. */

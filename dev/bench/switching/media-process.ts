@@ -16,7 +16,7 @@ const nothing = (): void => {};
 export async function startMediaProcess(): Promise<MediaProcess> {
   const port = await freePort();
   const child = startUtilityProcess({
-    module: fileURLToPath(new URL('../media-process.js', import.meta.url)),
+    module: fileURLToPath(new URL('media-process.js', import.meta.url)),
     name: 'bench',
     env: { ...process.env, RERUDUDI_RTMP_PORT: String(port), RERUDUDI_FLV_PORT: '0' },
   });
