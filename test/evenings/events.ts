@@ -2,7 +2,7 @@
 import type { Random } from '#shared/testing/random.ts';
 import type { Feed, Origin } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
-import { HANG_MS, type Streamer } from './streamer.ts';
+import { HANG_MS, STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
 import { RETRY_MS, type Watch } from './watch.ts';
 
 export type Events = Readonly<Record<string, readonly [weight: number, happen: () => unknown]>>;
@@ -69,7 +69,6 @@ const RELAY_STATUS = [
   { ...relay, hostname: 'pod', pod: true },
   { enabled: true, pod: true, shared },
 ] as const;
-const STOPPED_BY_SERVICE = { enabled: false, shared: { ...shared, studioDesired: false, cloudEnabled: false } };
 
 export function troubles(random: Random, stage: Stage, streamer: Streamer, watch: Watch): Events {
   const { service, ffmpeg, pc } = stage;

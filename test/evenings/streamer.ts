@@ -5,7 +5,7 @@
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { startApp, type App } from './app.ts';
 import type { Origin } from './sources.ts';
-import { PHONE_URL, type Stage } from './stage.ts';
+import { GRACE_SEC, PHONE_URL, type Stage } from './stage.ts';
 
 /** How long a process stands still when it does. */
 export const HANG_MS = 3000;
@@ -16,6 +16,12 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
  * the switcher goes only after 8 s.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
+
+/** The relay's status once the streamer has ended the broadcast at the service. */
+export const STOPPED_BY_SERVICE = {
+  enabled: false,
+  shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
+};
 
 export class Streamer {
   app: App | undefined;
@@ -28,6 +34,7 @@ export class Streamer {
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
+  #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
 
   constructor(
@@ -71,7 +78,7 @@ export class Streamer {
 
   pressGoLive(): boolean {
     return this.#inApp(({ ask }) => {
-      this.goLive = 'ordered';
+      this.goLive = this.#isEndUnread ? 'open' : 'ordered';
       this.#followedAt = Date.now();
       ask('golive.start', { mode: 'local' });
     });
@@ -92,6 +99,7 @@ export class Streamer {
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
       this.mayEnd();
+      this.#endedForEveryoneAt = Date.now();
       process.enter(() => streaming.forceEndDesktopIrl());
     });
   }
@@ -152,8 +160,16 @@ export class Streamer {
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 
+  /** The program hears of an "End for everyone" a little later, maybe after another Go Live. */
   get isEndExpected(): boolean {
-    return this.#mayEnd;
+    return this.#mayEnd || Date.now() - this.#endedForEveryoneAt < HANG_MS;
+  }
+
+  /** The service has ended the broadcast, and the program will hear of it after a Go Live that is pressed now. */
+  get #isEndUnread(): boolean {
+    const { state, answers } = this.stage.service;
+    const isEnd = state.relayStatus === STOPPED_BY_SERVICE;
+    return isEnd && answers.get('/api/streaming/relay/status') !== JSON.stringify(STOPPED_BY_SERVICE);
   }
 
   /** Sees whether the program still follows the order. */

@@ -10,6 +10,9 @@ const SHOWN_AFTER_MS = 25_000;
 /** The longest pause between two tries to read the destinations or to reach one, with the time that the try takes. */
 export const RETRY_MS = 65_000;
 
+/** A relay that takes no data is tried once more, since it answers. */
+const RELAY_MS = 10_000;
+
 /** A source that the program can show, and since when. */
 interface Showable {
   readonly feed: Feed;
@@ -68,7 +71,7 @@ export class Watch {
 
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
   endedByItself(): void {
-    if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
+    if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected || !this.stage.ffmpeg.canLaunch) return;
     const missed = this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
     this.streamer.mayEnd({ byItself: true });
@@ -119,6 +122,7 @@ export class Watch {
     // A program that has not been on air yet has a size all the same.
     const sending = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
     const isOther = [...shown, ...sending].some(({ encoder }) => encoder.size.width !== size.width);
-    return SHOWN_AFTER_MS + (isOther ? GRACE_SEC * 1000 : 0);
+    const isRelayStuck = RELAYS.some((name) => this.stage.serverOf(name).isStuck);
+    return SHOWN_AFTER_MS + (isOther ? GRACE_SEC * 1000 : 0) + (isRelayStuck ? RELAY_MS : 0);
   }
 }

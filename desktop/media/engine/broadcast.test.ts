@@ -128,6 +128,18 @@ test('an OBS that is on air without the switcher outlives a studio whose sources
   expect(running.size).toBe(0);
 });
 
+test('an OBS that went out without the switcher becomes a source of the studio that takes its place', async () => {
+  const { broadcast, world, settled } = createBroadcast();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  world.mode = 'studio';
+  broadcast.stopFanOutOnly();
+  await settled();
+  world.isSwitcherActive = true;
+  broadcast.publishBegan('program', '/mixed/1');
+  expect(world.fedToSwitcher).toEqual(['obs B']);
+});
+
 test.each([
   ['covers an OBS that was already trying to connect', 10_000, 0],
   ['says nothing about an OBS that starts later', 60_000, 2],

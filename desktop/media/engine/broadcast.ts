@@ -131,8 +131,12 @@ export class Broadcast {
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     parts.relay.resetEpisode();
-    if (program.isSwitched) parts.delay.disarmForward('publisher_done');
-    else parts.delay.armForward(program.publishId);
+    if (program.isSwitched) {
+      parts.delay.disarmForward('publisher_done');
+      this.#switchPlainObs();
+    } else {
+      parts.delay.armForward(program.publishId);
+    }
     // A Stop that was still playing out has taken the permit with it.
     if (this.permit.covers(source)) {
       this.#putOnAir();
@@ -144,6 +148,16 @@ export class Broadcast {
       );
     }
     emitStatus({ reason: 'studio-armed' });
+  }
+
+  /** An OBS that went out without the switcher is one of its sources from now on, and takes over when the others fail. */
+  #switchPlainObs(): void {
+    if (this.world.mode() === null) return;
+    for (const [id, { path, route }] of this.#publishes) {
+      if (route.to !== 'plain') continue;
+      this.#publishes.set(id, { path, route: { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs: true } });
+      this.world.parts.switcher.onRolePublish(id, 'B', 'combined');
+    }
   }
 
   /** The switcher begins its program anew when the picture changes its size. It is still the same broadcast. */

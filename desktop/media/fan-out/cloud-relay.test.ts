@@ -11,6 +11,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
     up: new Set(['a', 'b']),
     isLive: true,
+    isServiceSilent: false,
     /** Seconds after the start. */
     probes: [] as number[],
     restarts: [] as number[],
@@ -20,7 +21,9 @@ function createRelay(config: CloudRelayConfig = RELAY) {
   const relay = new CloudRelayForward({
     host: {
       cloudPickServer: (failed) =>
-        Promise.resolve(world.servers.find(({ hostname }) => !failed.includes(hostname)) ?? null),
+        world.isServiceSilent
+          ? new Promise(() => {})
+          : Promise.resolve(world.servers.find(({ hostname }) => !failed.includes(hostname)) ?? null),
       cloudProbe(hostname, port) {
         expect(port).toBe(1935);
         world.probes.push(seconds());
@@ -67,6 +70,16 @@ test('a choice about the phone concerns only those who use the relay', () => {
   const { relay } = createRelay({ enabled: false });
   expect(relay.setConfig({ enabled: false, irl: { enabled: true } })).toBe(false);
   expect(relay.setConfig({ ...RELAY, irl: { enabled: true } })).toBe(true);
+});
+
+test('this PC takes over within seconds when the service says nothing about another relay', async () => {
+  const { relay, world } = createRelay();
+  world.isServiceSilent = true;
+  relay.chooseTarget();
+  const failed = relay.forwardFailed();
+  await vi.advanceTimersByTimeAsync(2000);
+  await failed;
+  expect([relay.chooseTarget(), relay.fallbackState]).toEqual([null, 'local-fallback']);
 });
 
 test('the relays are tried one after the other, then this PC takes over', async () => {

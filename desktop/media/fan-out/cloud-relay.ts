@@ -13,6 +13,8 @@ import type { CloudRelay, RelayTarget } from '../engine/parts.ts';
 import { RelayRecovery } from './relay-recovery.ts';
 
 const POD_RETRY_MS = 3000;
+/** A service that doesn't answer must not keep the broadcast off air. */
+const PICK_MS = 2000;
 /** Pause for a relay that answered but didn't take the broadcast: each try is a break for viewers. */
 const DISTRUST_MS = 600_000;
 
@@ -116,7 +118,10 @@ export class CloudRelayForward implements CloudRelay {
     if (this.#fallbackState === 'recovering') this.#distrusted.set(failedHost, Date.now() + DISTRUST_MS);
     const episode = this.#failed.add(failedHost);
     this.#server = null;
-    const next = await this.#ask('_handleCloudFailure pickServer', this.world.host.cloudPickServer(this.failedHosts));
+    const next = await Promise.race([
+      this.#ask('_handleCloudFailure pickServer', this.world.host.cloudPickServer(this.failedHosts)),
+      sleep(PICK_MS).then(() => null),
+    ]);
     if (episode !== this.#failed) return;
     if (next && !episode.has(next.hostname) && this.#config.key) {
       this.#server = next;
