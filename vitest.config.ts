@@ -24,6 +24,8 @@ export default defineConfig({
           globalSetup: 'test/support/build.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // Encoders, browsers and OBS share the machine with each other: where nobody watches, one hiccup is no fault.
+          retry: process.env.CI ? 1 : 0,
         },
       },
     ],

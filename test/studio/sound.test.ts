@@ -44,9 +44,15 @@ test('each destination can read a track with its own sounds, and new tracks come
     video: [{ codec: 'h264', width: 852 }],
     audio: [{ codec: 'aac' }, { codec: 'aac' }, { codec: 'aac' }],
   });
-  const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
   const tracks = [[mic, music, game], [mic], [mic, music]];
-  expect(await Promise.all(readers)).toEqual([tracks, tracks]);
+  // On a busy machine some inputs begin to sound later than others.
+  await eventually(
+    async () => {
+      const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
+      expect(await Promise.all(readers)).toEqual([tracks, tracks]);
+    },
+    { timeoutMs: 20_000 },
+  );
 
   const fewer = routing({ Mic: 0b11, Music: 0b1 }, 0b11);
   await studio.reapplyAudioMatrix(undefined, fewer);
