@@ -3,11 +3,11 @@
 export type InTurn = <Answer>(run: () => Promise<Answer>) => Promise<Answer>;
 
 /** A step that fails holds up none that follow. */
-export function createInTurn(): InTurn {
+export function createInTurn(onFailure: (error: unknown) => void = () => {}): InTurn {
   let latest: Promise<unknown> = Promise.resolve();
   return (run) => {
     const turn = latest.then(run);
-    latest = turn.catch(() => undefined);
+    latest = turn.catch(onFailure);
     return turn;
   };
 }

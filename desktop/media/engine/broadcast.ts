@@ -73,9 +73,8 @@ export class Broadcast {
   // Publishes on the local ingest
 
   publishBegan(id: string, path: string): void {
-    const { parts, mode, streamerObs, reject, emitStatus } = this.world;
-    const isRenditionOutput = (streamPath: string) => parts.renditions.isOutputPath(streamPath);
-    const route = routePublish(path, { mode: mode(), streamerObs, isRenditionOutput });
+    const { parts, reject, emitStatus } = this.world;
+    const route = this.#routeOf(path);
     if (route.to === 'refuse') {
       reject(id);
       emitStatus({ reason: 'rejected', reject: { app: route.app, key: route.key, sessionId: id } });
@@ -90,6 +89,12 @@ export class Broadcast {
     if (route.to === 'plain') this.#beginProgram({ publishId: id, path, isSwitched: false });
     // The main process lets a warm studio make way for the streamer's OBS.
     if (isStreamerObs(route)) emitStatus({ reason: 'progress' });
+  }
+
+  #routeOf(path: string): PublishRoute {
+    const { parts, mode, streamerObs } = this.world;
+    const isRenditionOutput = (streamPath: string) => parts.renditions.isOutputPath(streamPath);
+    return routePublish(path, { mode: mode(), streamerObs, isRenditionOutput });
   }
 
   publishEnded(id: string, isLost = false): void {
@@ -152,11 +157,11 @@ export class Broadcast {
 
   /** An OBS that went out without the switcher is one of its sources from now on, and takes over when the others fail. */
   #switchPlainObs(): void {
-    if (this.world.mode() === null) return;
-    for (const [id, { path, route }] of this.#publishes) {
-      if (route.to !== 'plain') continue;
-      this.#publishes.set(id, { path, route: { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs: true } });
-      this.world.parts.switcher.onRolePublish(id, 'B', 'combined');
+    for (const [id, publish] of this.#publishes) {
+      const route = publish.route.to === 'plain' ? this.#routeOf(publish.path) : undefined;
+      if (route?.to !== 'switcher') continue;
+      this.#publishes.set(id, { ...publish, route });
+      this.world.parts.switcher.onRolePublish(id, route.role, route.channel);
     }
   }
 

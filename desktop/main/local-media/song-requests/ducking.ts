@@ -1,4 +1,5 @@
 /** Makes a player quieter in Windows' mixer, and gives it back the level it had. */
+import { createInTurn } from '#shared/in-turn.ts';
 import { matchAudioSession } from '../helper/mixer.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 
@@ -14,14 +15,8 @@ type Mixer = Pick<Supervisor, 'audioSessions' | 'setVolume'>;
 
 export function createDucking(helper: () => Mixer | undefined): Ducking {
   let ducked: { readonly sessionId: string; readonly level: number } | undefined;
-  let lastTurn: Promise<unknown> = Promise.resolve();
-
   /** A level that is read while another change is on its way would be remembered as the player's own. */
-  const inTurn = <Answer>(run: () => Promise<Answer>): Promise<Answer> => {
-    const turn = lastTurn.then(run);
-    lastTurn = turn;
-    return turn;
-  };
+  const inTurn = createInTurn();
 
   const find = async (mixer: Mixer, sessionId: string) => {
     const answer = await mixer.audioSessions();
@@ -48,8 +43,8 @@ export function createDucking(helper: () => Mixer | undefined): Ducking {
       }),
     unduck,
     async end() {
-      await lastTurn;
-      if (ducked) await unduck(ducked.sessionId);
+      const left = await inTurn(async () => ducked);
+      if (left) await unduck(left.sessionId);
     },
   };
 }

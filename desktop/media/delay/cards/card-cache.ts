@@ -16,6 +16,7 @@ import {
   type CardCanvas,
   type CardItem,
 } from '#shared/irl/cards/card-profile.ts';
+import { createInTurn } from '#shared/in-turn.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import { asText, listOf, recordOf } from '#shared/outside-data.ts';
 import { artKind } from './art-kind.ts';
@@ -64,7 +65,7 @@ export class DelayCardCache {
   /** The least recently used first. */
   readonly #cards = new Map<string, DelayCard>();
   /** No two renders write to one folder at a time. */
-  #work: Promise<unknown> = Promise.resolve();
+  readonly #inTurn = createInTurn();
 
   constructor(options: DelayCardCacheOptions = {}) {
     this.#folder = options.cacheDir ?? defaultCardFolder;
@@ -75,9 +76,7 @@ export class DelayCardCache {
 
   /** Never fails. */
   render(spec: unknown, canvas?: CardCanvas): Promise<RenderedCard> {
-    const card = this.#work.then(() => this.#render(spec, canvas));
-    this.#work = card;
-    return card;
+    return this.#inTurn(() => this.#render(spec, canvas));
   }
 
   async #render(spec: unknown, canvas: CardCanvas | undefined): Promise<RenderedCard> {
