@@ -1,17 +1,24 @@
 /** Where a disk spool keeps its chunks: in files, at once or behind the back of the thread that carries the program. */
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
+import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platform/os/uncached-files.ts';
 import { errorText } from '#shared/error-text.ts';
+
+/** Room for 16 MiB and one more record of the largest size. What is never filled takes no memory. */
+const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
 export interface ChunkFiles {
   /** Why an earlier chunk could not be written. */
   readonly failure: string | undefined;
-  /** Takes a chunk in parts. Throws when it can't. */
-  write(file: string, parts: readonly Uint8Array[]): void;
+  /** Memory to put a chunk together in. It goes back with `write` or `free`. */
+  allocate(): Uint8Array;
+  /** Takes a chunk that stands at the beginning of its memory. Throws when it can't. */
+  write(file: string, chunk: Uint8Array): void;
   /** The chunk is due in a moment. */
   readAhead(file: string): void;
-  /** Throws when the chunk is gone. */
+  /** The chunk, in memory that is the caller's until `free`. Throws when it is gone. */
   read(file: string): Uint8Array;
+  free(chunk: Uint8Array): void;
   /** A file, or the whole folder. Failures are ignored: what stays behind is removed by a later spool. */
   remove(path: string): void;
 }
@@ -19,9 +26,11 @@ export interface ChunkFiles {
 /** Each call waits for the drive. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
-  write: (file, parts) => writeFileSync(file, Buffer.concat(parts)),
+  allocate: () => new Uint8Array(CHUNK_MEMORY_BYTES),
+  write: (file, chunk) => writeFileSync(file, chunk),
   readAhead: () => {},
   read: readFileSync,
+  free: () => {},
   remove(path) {
     try {
       rmSync(path, { recursive: true, force: true });
@@ -33,86 +42,77 @@ export const directFiles: ChunkFiles = {
 
 /** Ten seconds of a program at 50 Mbit/s. A drive that falls further behind can't hold the delay. */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
+/** Chunks are filled and played in turn, so that at most two memories lie idle. */
+const MAX_SPARE = 2;
 
-/** Writes, reads ahead and removes in the background. A chunk that is not written yet is read from memory. */
+/**
+ * Writes, reads ahead and removes in the background, past the system's cache: an hour of program would push the game
+ * out of it. A chunk that is not written yet is read from memory.
+ */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
-  readonly #unwritten = new Map<string, readonly Uint8Array[]>();
+  readonly #spare: Uint8Array[] = [];
+  readonly #unwritten = new Map<string, Uint8Array>();
   /** Chunks due next; without bytes while they are being read. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
   /** One after the other, so that no file is removed before it is written. */
   #work = Promise.resolve();
 
-  write(file: string, parts: readonly Uint8Array[]): void {
-    const length = lengthOf(parts);
-    if (this.#unwrittenBytes + length > MAX_UNWRITTEN_BYTES) {
+  allocate(): Uint8Array {
+    return this.#spare.pop() ?? wholePages(CHUNK_MEMORY_BYTES);
+  }
+
+  write(file: string, chunk: Uint8Array): void {
+    if (this.#unwrittenBytes + chunk.length > MAX_UNWRITTEN_BYTES) {
       throw new Error('the drive holding the delay buffer is too slow');
     }
-    this.#unwritten.set(file, parts);
-    this.#unwrittenBytes += length;
+    this.#unwritten.set(file, chunk);
+    this.#unwrittenBytes += chunk.length;
     this.#next(async () => {
       try {
-        if (this.#unwritten.has(file)) await writeParts(file, parts);
-        this.#unwritten.delete(file);
+        if (this.#unwritten.has(file)) await writeUncached(file, chunk);
+        if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
         this.failure = errorText(error); // the chunk itself can still be read from memory
       } finally {
-        this.#unwrittenBytes -= length;
+        this.#unwrittenBytes -= chunk.length;
       }
     });
   }
 
   readAhead(file: string): void {
-    if (this.#ahead.has(file)) return;
-    const unwritten = this.#unwritten.get(file);
-    this.#ahead.set(file, unwritten && Buffer.concat(unwritten));
-    if (unwritten) return;
-    readWhole(file).then(
-      (bytes) => this.#ahead.has(file) && this.#ahead.set(file, bytes),
-      () => {}, // `read` tries again and tells
+    if (this.#ahead.has(file) || this.#unwritten.has(file)) return;
+    const memory = this.allocate();
+    this.#ahead.set(file, undefined);
+    readUncached(file, memory).then(
+      (chunk) => (this.#ahead.has(file) ? this.#ahead.set(file, chunk) : this.free(memory)),
+      () => this.free(memory), // `read` tries again and tells
     );
   }
 
   read(file: string): Uint8Array {
-    const unwritten = this.#unwritten.get(file);
-    return this.#ahead.get(file) ?? (unwritten ? Buffer.concat(unwritten) : readFileSync(file));
+    const chunk = this.#ahead.get(file) ?? this.#unwritten.get(file);
+    this.#ahead.delete(file);
+    this.#unwritten.delete(file);
+    return chunk ?? readUncachedNow(file, this.allocate());
   }
 
+  free({ buffer }: Uint8Array): void {
+    if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
+  }
+
+  /** A chunk that is still being written may be overwritten in memory: its file goes right after. */
   remove(path: string): void {
-    this.#ahead.delete(path);
-    this.#unwritten.delete(path);
+    for (const chunks of [this.#ahead, this.#unwritten]) {
+      const chunk = chunks.get(path);
+      if (chunk) this.free(chunk);
+      chunks.delete(path);
+    }
     this.#next(() => rm(path, { recursive: true, force: true }).catch(() => {}));
   }
 
   #next(run: () => Promise<void>): void {
     this.#work = this.#work.then(run);
   }
-}
-
-/** Without a copy of the whole chunk. */
-async function writeParts(file: string, parts: readonly Uint8Array[]): Promise<void> {
-  const handle = await open(file, 'w');
-  try {
-    const { bytesWritten } = await handle.writev(parts);
-    if (bytesWritten < lengthOf(parts)) throw new Error('the drive took only a part of a chunk');
-  } finally {
-    await handle.close();
-  }
-}
-
-/** In one step: Node's own `readFile` puts a large file together from many small parts. */
-async function readWhole(file: string): Promise<Uint8Array> {
-  const handle = await open(file);
-  try {
-    const { size } = await handle.stat();
-    const { buffer, bytesRead } = await handle.read(Buffer.allocUnsafeSlow(size), 0, size, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await handle.close();
-  }
-}
-
-function lengthOf(parts: readonly Uint8Array[]): number {
-  return parts.reduce((sum, { length }) => sum + length, 0);
 }

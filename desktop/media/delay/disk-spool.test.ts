@@ -1,7 +1,8 @@
 import { mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { parseFlvFile, writeFlvTag } from '#shared/irl/flv.ts';
+import { parseFlvFile, writeFlvTag, type FlvTag } from '#shared/irl/flv.ts';
 import { tag } from '#shared/irl/testing/tags.ts';
 import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
@@ -39,6 +40,18 @@ test.each([
   await eventually(() => files().length === 0);
   spool.destroy();
   await eventually(() => expect(files).toThrow('ENOENT'));
+});
+
+test('what was taken out stays as it is when its memory is used again', async () => {
+  const { spool, append } = createSpool({ files: new BackgroundFiles() });
+  const taken: FlvTag[] = [];
+  for (let at = 0; at < 30_000; at += 100) {
+    append(at, at + 100);
+    taken.push(...spool.readInto(at - 5000));
+    await setImmediate();
+  }
+  expect(taken.map(({ payload }) => payload.at(-1))).toEqual(times(0, 25_000).map((at) => at / 100));
+  spool.destroy();
 });
 
 test('a short delay never touches the disk', () => {

@@ -26,16 +26,15 @@ const HEADER = videoHeader(1920, 1080);
 
 /** The real files; the program waits for the drive, because an hour goes by in minutes. */
 class WatchedFiles extends BackgroundFiles {
-  #latest: { file: string; bytes: number } | undefined;
+  #latest: string | undefined;
 
-  override write(file: string, parts: readonly Uint8Array[]): void {
-    super.write(file, parts);
-    this.#latest = { file, bytes: parts.reduce((sum, { length }) => sum + length, 0) };
+  override write(file: string, chunk: Uint8Array): void {
+    super.write(file, chunk);
+    this.#latest = file;
   }
 
   async written(): Promise<void> {
-    const { file, bytes } = this.#latest ?? {};
-    while (file && statSync(file, { throwIfNoEntry: false })?.size !== bytes) await sleep(1);
+    while (this.#latest !== undefined && !statSync(this.#latest, { throwIfNoEntry: false })?.size) await sleep(1);
     this.#latest = undefined;
   }
 }

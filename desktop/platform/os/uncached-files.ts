@@ -1,0 +1,65 @@
+/**
+ * Reads and writes large files past the system's cache, so that they push nobody else's files out of it. Drives then take
+ * whole sectors only, from and to memory that begins with a page.
+ */
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
+import { open, type FileHandle } from 'node:fs/promises';
+
+const SECTOR_BYTES = 4096;
+const WASM_PAGE_BYTES = 65_536;
+/** Node names this flag only where the system does. On Windows it is libuv's. */
+const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
+
+/** Memory for the functions below; Node's own buffers begin anywhere. What is never used of it takes none. */
+export function wholePages(bytes: number): Uint8Array {
+  return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);
+}
+
+/** Writes what stands at the beginning of its memory. The file's last sector is filled up with zeros. */
+export async function writeUncached(file: string, { buffer, length }: Uint8Array): Promise<void> {
+  const sectors = new Uint8Array(buffer, 0, Math.ceil(length / SECTOR_BYTES) * SECTOR_BYTES);
+  sectors.fill(0, length);
+  const handle = await openUncached(file, constants.O_WRONLY | constants.O_CREAT);
+  try {
+    const { bytesWritten } = await handle.write(sectors, 0, sectors.length, 0);
+    if (bytesWritten < sectors.length) throw new Error('the drive took only a part of a file');
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Answers the part of the memory that the file takes. */
+export async function readUncached(file: string, memory: Uint8Array): Promise<Uint8Array> {
+  const handle = await openUncached(file, constants.O_RDONLY);
+  try {
+    const { size } = await handle.stat(); // asking for more would claim all of the memory
+    const { bytesRead } = await handle.read(memory, 0, size, 0);
+    return memory.subarray(0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}
+
+/** As `readUncached`, but waits for the drive. */
+export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
+  const handle = openUncachedNow(file);
+  try {
+    return memory.subarray(0, readSync(handle, memory, 0, fstatSync(handle).size, 0));
+  } finally {
+    closeSync(handle);
+  }
+}
+
+// Some file systems know only cached files.
+
+function openUncached(file: string, flags: number): Promise<FileHandle> {
+  return open(file, flags | UNCACHED).catch(() => open(file, flags));
+}
+
+function openUncachedNow(file: string): number {
+  try {
+    return openSync(file, constants.O_RDONLY | UNCACHED);
+  } catch {
+    return openSync(file, constants.O_RDONLY);
+  }
+}
