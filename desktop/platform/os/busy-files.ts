@@ -39,11 +39,11 @@ export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
 
 const isBusy = (error: unknown) => process.platform === 'win32' && REFUSALS.includes(recordOf(error).code);
 
-/** Removes an unfinished file or folder. One that can't be removed does no harm. */
+/** Removes a file or folder that nobody needs any more. */
 export function discard(path: string): void {
   try {
     whenFree(() => rmSync(path, { recursive: true, force: true }));
   } catch {
-    // What made it useless tells more.
+    // It stays, and the caller goes on.
   }
 }

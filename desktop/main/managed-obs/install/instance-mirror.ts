@@ -1,10 +1,10 @@
 /**
  * A second copy of the managed OBS's program, for the portrait studio: two OBS processes can't share one portable profile.
  */
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { whenFree } from '#platform/os/busy-files.ts';
+import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { errorText } from '#shared/error-text.ts';
 import { obsExePath } from './install.ts';
 
@@ -36,9 +36,9 @@ function beginMirror(baseDir: string, targetDir: string) {
   const parent = dirname(targetDir);
   const leftovers = `${basename(targetDir)}.tmp-`;
   const unfinished = join(parent, leftovers + process.pid);
-  removeQuietly(targetDir);
+  discard(targetDir);
   mkdirSync(parent, { recursive: true });
-  for (const name of readdirSync(parent)) if (name.startsWith(leftovers)) removeQuietly(join(parent, name));
+  for (const name of readdirSync(parent)) if (name.startsWith(leftovers)) discard(join(parent, name));
   mkdirSync(unfinished);
   console.log(
     `[studio:portrait] mirroring bundled OBS to portrait instance dir (first run, large copy; per-entry, skipping config/)… ${targetDir}`,
@@ -53,7 +53,7 @@ function beginMirror(baseDir: string, targetDir: string) {
       } catch (error) {
         console.warn(`[studio:portrait] mirror rename failed, copying in place: ${errorText(error)}`);
         cpSync(unfinished, targetDir, { recursive: true });
-        removeQuietly(unfinished);
+        discard(unfinished);
       }
       console.log(`[studio:portrait] portrait OBS instance mirror complete: ${targetDir}`);
       return targetDir;
@@ -71,13 +71,5 @@ function copyConfigSkeleton(baseDir: string, targetDir: string): void {
     } catch (error) {
       console.warn(`[studio:portrait] config-skeleton copy skipped for ${name} ${errorText(error)}`);
     }
-  }
-}
-
-function removeQuietly(path: string): void {
-  try {
-    rmSync(path, { recursive: true, force: true });
-  } catch {
-    // The copy that follows fails on what is still in its way, and says so.
   }
 }
