@@ -1,5 +1,5 @@
 /** How Chromium draws and times the app's pages, chosen before it starts. */
-import type { Flags } from '#platform/os/flags.ts';
+import { NO_HARDWARE_ACCELERATION, type Flags } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 
 type RenderingApp = Pick<ShellApp, 'appendSwitch' | 'disableHardwareAcceleration'>;
@@ -8,14 +8,13 @@ export function chooseRendering(app: RenderingApp, flags: Flags, argv = process.
   // Hidden pages go on steering a broadcast.
   app.appendSwitch('disable-background-timer-throttling');
   app.appendSwitch('disable-renderer-backgrounding');
-  const isForcedOff = argv.includes('--no-hwaccel');
-  if (flags.hardwareAcceleration && !isForcedOff) {
+  if (flags.hardwareAcceleration) {
     console.log(
       '[main] RERUDUDI_ENABLE_HWACCEL=1 — GPU hardware acceleration ENABLED (smooth video preview; watch for OBS scene-switch deadlock)',
     );
     return;
   }
-  if (isForcedOff) {
+  if (argv.includes(NO_HARDWARE_ACCELERATION)) {
     console.log(
       '[main] GPU hardware acceleration force-disabled (--no-hwaccel — auto-recovery after an OBS scene-mutation deadlock)',
     );

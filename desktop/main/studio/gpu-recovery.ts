@@ -2,6 +2,7 @@
  * Pages that are drawn by the graphics card can keep OBS from changing its scenes. The app then starts again without
  * that, once, and never while a broadcast is on.
  */
+import { NO_HARDWARE_ACCELERATION } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 import type { StudioArmed } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -16,8 +17,6 @@ export interface GpuRecoveryWorld {
   readonly argv?: readonly string[];
 }
 
-const NO_ACCELERATION = '--no-hwaccel';
-
 /** Takes a failed launch of the studio. True: the app is on its way to a new start. */
 export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
   const { app, isAccelerated, isOnAir, notice, argv = process.argv } = world;
@@ -30,7 +29,7 @@ export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArme
     );
     notice('gpu-deadlock-recover', 'GPU acceleration was deadlocking OBS — restarting with it off…');
     try {
-      app.relaunch([...argv.slice(app.isPackaged ? 1 : 2), NO_ACCELERATION]);
+      app.relaunch([...argv.slice(app.isPackaged ? 1 : 2), NO_HARDWARE_ACCELERATION]);
       isRecovering = true;
     } catch (error) {
       console.error(`[studio] relaunch failed: ${errorText(error)}`);

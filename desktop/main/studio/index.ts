@@ -19,6 +19,7 @@ import {
 } from '../managed-obs/index.ts';
 import type { MediaLink } from '../media-link/index.ts';
 import type { ServiceStatus } from '../service-link/index.ts';
+import { startedHidden } from '../windows/index.ts';
 import { createAudioMatrix } from './audio-matrix.ts';
 import { createGpuRecovery } from './gpu-recovery.ts';
 import { hangNotice } from './hang-notice.ts';
@@ -65,7 +66,7 @@ export function createStudio(world: StudioWorld) {
     pushToPages('studio:managed-notice', { text, reasons: [reason], ts: Date.now() });
   const recoverGpu = createGpuRecovery({
     app,
-    isAccelerated: flags.hardwareAcceleration && !process.argv.includes('--no-hwaccel'),
+    isAccelerated: flags.hardwareAcceleration,
     isOnAir: () => streaming.shadow.effectiveState === 'live',
     notice,
   });
@@ -122,7 +123,7 @@ export function createStudio(world: StudioWorld) {
     await world.firstStatus;
     const { arm, reason } = shouldArmObsAtLaunch({
       enabled: obsAtLaunchEnabled(preferences.readPrefs()),
-      startedHidden: process.argv.includes('--hidden'),
+      startedHidden: startedHidden(),
       studioAlreadyArmed: keeper.running() !== undefined,
     });
     if (!arm) console.log(`[obs-at-launch] not arming (${reason})`);

@@ -16,6 +16,7 @@ import { createSplashWindow } from './splash.ts';
 import { createStreamerWindows } from './streamer-window.ts';
 import { createAppTray } from './tray.ts';
 
+export { startedHidden } from './login-item.ts';
 export type { MainWindows } from './main-window.ts';
 export { DOCUMENT_LIMIT_MS, isLoadFailure, type OpenServicePage, type ServicePage } from './service-window.ts';
 

@@ -1,4 +1,7 @@
-/** The switches that developers and support set in the environment, read in this one place. README.md lists them. */
+/** Switches that developers and support set. README.md lists them. */
+
+/** Also what the app restarts itself with when accelerated pages hinder OBS. */
+export const NO_HARDWARE_ACCELERATION = '--no-hwaccel';
 
 export interface Flags {
   /** Audio tracks of their own for destinations. */
@@ -40,7 +43,7 @@ export function readFlags(env: Variables = process.env, args: readonly string[] 
     multitrack: env.RERUDUDI_DESKTOP_MULTITRACK === '1',
     lightPreview: env.RERUDUDI_LOWRES_PREVIEW === '1',
     mediaPerf: env.RERUDUDI_MEDIA_PERF === '1',
-    hardwareAcceleration: env.RERUDUDI_ENABLE_HWACCEL === '1',
+    hardwareAcceleration: env.RERUDUDI_ENABLE_HWACCEL === '1' && !args.includes(NO_HARDWARE_ACCELERATION),
     selfUpdate: env.RERUDUDI_AUTOUPDATE !== '0',
     deepLink: env.RERUDUDI_DEEPLINK_HASH ?? '',
     managedObs: {
