@@ -4,6 +4,7 @@
  */
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import type { DesktopState, GoLiveAnswer } from '#protocol/bridge-records.ts';
+import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { filledText, finiteNumber, isRecord, recordOf } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { refusal } from '../bridge/answers.ts';
@@ -23,8 +24,6 @@ import {
   shouldPromptInputBusy,
 } from './cloud-studio-input.ts';
 import type { RelaySwitch } from './relay-switch.ts';
-
-const RTMP_PORT = 1935;
 
 export interface CloudStudioWorld {
   readonly apiFetch: ApiFetch;

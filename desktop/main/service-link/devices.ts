@@ -1,5 +1,6 @@
 /** This PC in the service's list of the streamer's devices. */
 import { hostname } from 'node:os';
+import { platformWord } from '#platform/os/platform-word.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface DevicesWorld {
@@ -10,11 +11,10 @@ export interface DevicesWorld {
 
 /** One in so many status readings also tells that the PC is still there. */
 const TOUCH_EVERY = 6;
-const PLATFORMS: Readonly<Record<string, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' };
 
 /** To be called with each status that the service gives. */
 export function createDevices({ apiFetch, deviceId, appVersion }: DevicesWorld): () => void {
-  const about = { platformOs: PLATFORMS[process.platform] ?? null, appVersion };
+  const about = { platformOs: platformWord(), appVersion };
   let isRegistered = false;
   let ticks = 0;
 

@@ -1,6 +1,7 @@
 /** The addresses and ffmpeg arguments that carry the program to a destination. Video is always copied. */
 import type { AudioPlan } from '#shared/audio/audio-matrix.ts';
 import { isCount } from '#shared/outside-data.ts';
+import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 
 /**
@@ -63,7 +64,7 @@ export function chooseFanoutSource(choice: {
   multicastUrl?: string;
 }): string {
   const { canvasId, multicastUrl = multicastSourceUrl() } = choice;
-  const canvasUrl = canvasId && canvasId !== 'landscape' ? choice.canvasSources.get(canvasId) : null;
+  const canvasUrl = canvasId && canvasId !== DEFAULT_CANVAS_ID ? choice.canvasSources.get(canvasId) : null;
   const programUrl = choice.multitrack && choice.multitrackActive ? multicastUrl : choice.singleTrackUrl;
   return choice.renditionUrl || canvasUrl || programUrl;
 }
