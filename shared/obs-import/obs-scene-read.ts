@@ -2,6 +2,7 @@
  * Reads a managed scene that was edited in OBS back into the scene it was built from. What a scene of ours can't hold
  * is kept in `obsRaw`, and the scene is then marked as edited live, so that it isn't rebuilt without those items.
  */
+import { sceneCamera } from '../scene-schema/scene-camera.ts';
 import {
   SCENE_CANVAS_IDS,
   type CameraSource,
@@ -118,9 +119,8 @@ function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSo
   });
 }
 
-/** The studio builds the first camera, and a studio input only where there is no camera. */
 function sameCamera(camera: CameraSource, before: readonly UncheckedSource[]): SceneSource {
-  const previous = before.find(({ type }) => type === 'camera') ?? before.find(({ type }) => type === 'studio-input');
+  const previous = sceneCamera(before);
   if (previous?.type === 'studio-input') return { ...camera, type: 'studio-input' };
   return isWritten(previous?.deviceId) ? { ...camera, deviceId: previous.deviceId } : camera;
 }

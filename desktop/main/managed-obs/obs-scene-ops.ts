@@ -8,6 +8,7 @@ import { scaleOut, type Rect, type Size } from '#shared/obs-import/canvas-scalin
 import { asText, filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { CompiledSource } from '#shared/scene-compile/compile-scene.ts';
 import { clampDeviceId } from '#shared/scene-schema/env-support.ts';
+import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import type { BrowserSource, UncheckedScene } from '#shared/scene-schema/scene.ts';
 import { STUDIO_SCENE_NAME } from './scene-name.ts';
 
@@ -42,7 +43,7 @@ export function buildObsSceneOps(
   const canvas = canvasSize(options.canvas);
   const degraded = idSet(options.degradeSourceIds);
   const sources = sourcesOf(scene);
-  const primary = sources.find(({ type }) => type === 'camera') ?? sources.find(({ type }) => type === 'studio-input');
+  const primary = sceneCamera(sources);
 
   const ops: ObsSceneOp[] = [{ op: 'ensureScene', scene: sceneName }];
   let index = 0;
