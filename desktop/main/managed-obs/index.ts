@@ -41,7 +41,6 @@ export type { AudioSplit } from './output/recording-settings.ts';
 export { restartStreamOutput } from './output/stream.ts';
 export { readActiveCollection, saveCollection, type SavedCollection } from './profile/active-collection.ts';
 export { managedScenesState, reimportLocalObsScenes } from './profile/local-scenes.ts';
-export type { Video } from './profile/video.ts';
 export { createStreamerAccess, type StreamerAccessWorld } from './streamer-access.ts';
 export { ARTIFACT_SCENES, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 

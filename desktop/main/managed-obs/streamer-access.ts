@@ -1,5 +1,6 @@
 /** What the streamer gets of the managed OBS itself: its window, its program as a camera, and its output settings. */
 import type { ApiFetch } from '#protocol/api-result.ts';
+import type { Video } from '#protocol/bridge-records.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { answering, refusal } from '../bridge/answers.ts';
@@ -10,7 +11,7 @@ import { listAudioInputs } from './output/devices.ts';
 import { MANAGED_NOTICE, splitPublishUrl } from './output/drift.ts';
 import { getOutputSettings, type OutputSettings } from './output/output-settings.ts';
 import { createPipelineGuard } from './output/pipeline-guard.ts';
-import { clampVideo, sanitizeVideo, type Video } from './profile/video.ts';
+import { clampVideo, sanitizeVideo } from './profile/video.ts';
 import { createAdvancedStudio } from './window/advanced-studio.ts';
 
 export interface StreamerAccessWorld {

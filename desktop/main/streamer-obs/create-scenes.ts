@@ -1,6 +1,6 @@
 /** Makes scenes at the service out of the items that the streamer chose from a collection of their OBS. */
 import type { ApiFetch } from '#protocol/api-result.ts';
-import type { ImportedScene } from '#protocol/bridge-records.ts';
+import type { ImportedScene, SceneId } from '#protocol/bridge-records.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import type { ParsedObsCollection, ParsedObsItem } from '#shared/obs-import/parse-collection.ts';
 import { toVeskScene } from '#shared/obs-import/to-scene.ts';
@@ -8,8 +8,6 @@ import { asText, filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import { readImageSize } from './image-size.ts';
 
 const SCENES = '/api/streaming/scenes';
-
-type SceneId = string | number;
 
 const pathOf = (id: SceneId) => `${SCENES}/${encodeURIComponent(id)}`;
 

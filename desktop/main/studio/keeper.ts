@@ -3,13 +3,13 @@
  * time, whoever asked for it, and nothing else starts or ends that OBS.
  */
 import { sleep } from '#platform/os/sleep.ts';
-import type { StudioArmed } from '#protocol/bridge-records.ts';
+import type { StudioArmed, Video } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import { refusal } from '../bridge/answers.ts';
-import type { LaunchedStudio, LaunchInputs, LaunchStudio, Video } from '../managed-obs/index.ts';
+import type { LaunchedStudio, LaunchInputs, LaunchStudio } from '../managed-obs/index.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 import { nextStep, type Situation } from './next-step.ts';
 import { patiently } from './patience.ts';

@@ -1,6 +1,6 @@
 /** Decides what has to happen to the studio next, from what the streamer wants and from what runs. */
+import type { Video } from '#protocol/bridge-records.ts';
 import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
-import type { Video } from '../managed-obs/index.ts';
 import { isSameVideo, type StudioWish } from './wish.ts';
 
 export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {

@@ -1,6 +1,7 @@
 /** What the service's shared settings say about the studio. */
+import type { Video } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber } from '#shared/outside-data.ts';
-import type { AudioSplit, Video } from '../managed-obs/index.ts';
+import type { AudioSplit } from '../managed-obs/index.ts';
 
 export interface StudioWish {
   /** The streamer wants a studio, on whatever device they have said so. */

@@ -1,4 +1,5 @@
 /** Turns the service's scenes into the steps that build them in the managed OBS, whichever road the steps take there. */
+import type { SceneId } from '#protocol/bridge-records.ts';
 import { forObs } from '#shared/obs-import/for-obs.ts';
 import type { SceneOps } from '#shared/obs-import/to-collection.ts';
 import { asText, isRecord, listOf } from '#shared/outside-data.ts';
@@ -12,7 +13,7 @@ import {
 } from '../launch/multicanvas-plan.ts';
 import { buildObsSceneOps } from '../obs-scene-ops.ts';
 import { sceneNameForId } from '../scene-name.ts';
-import type { HangRecovery, SceneId } from './hang-recovery.ts';
+import type { HangRecovery } from './hang-recovery.ts';
 
 /** Every managed scene shows the streamer's picture through this one input. */
 export const STUDIO_CAMERA = 'studio-cam';

@@ -2,10 +2,9 @@
  * Remembers which sources hung OBS, and builds their scenes in a way that doesn't: a game capture first without its
  * anti-cheat hook, everything else, and a game capture that hangs again, not at all.
  */
+import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText, isRecord, listOf } from '#shared/outside-data.ts';
 import { sceneNameForId } from '../scene-name.ts';
-
-export type SceneId = number | string;
 
 export interface QuarantineEntry {
   readonly sceneId: SceneId;

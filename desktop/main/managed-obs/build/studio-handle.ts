@@ -1,5 +1,6 @@
 /** The running studio, as the rest of the app steers it. Its operations queue up: none sees a scene half built. */
 import type { ApiFetch } from '#protocol/api-result.ts';
+import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import { slug } from '#shared/obs-import/slug.ts';
@@ -17,7 +18,7 @@ import type { StudioSound } from '../output/studio-sound.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { buildScene, unlessRefused } from './build-scene.ts';
 import { compileForObs, NO_HANGS, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
-import type { HangRecovery, SceneId } from './hang-recovery.ts';
+import type { HangRecovery } from './hang-recovery.ts';
 import { readSceneItems } from './scene-items.ts';
 
 export interface ApplySceneOptions {

@@ -2,13 +2,14 @@
  * Takes an OBS that has just answered to an established studio: its scenes are there, the active one is on program, and
  * the picture reaches the local ingest.
  */
+import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { asText, isRecord, listOf } from '#shared/outside-data.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../build/build-scene.ts';
 import { compileForObs, type SceneCompiler } from '../build/compile-for-obs.ts';
-import type { HangRecovery, SceneId } from '../build/hang-recovery.ts';
+import type { HangRecovery } from '../build/hang-recovery.ts';
 import { readSceneItems } from '../build/scene-items.ts';
 import { type ObsClient, ObsRefusal } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';

@@ -1,8 +1,8 @@
 /** What a launch of the studio needs from the service, read before any process is touched. */
 import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
+import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
-import type { SceneId } from '../build/hang-recovery.ts';
 import type { SceneLike } from './multicanvas-plan.ts';
 
 export interface ServiceScenes {

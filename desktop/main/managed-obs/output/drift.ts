@@ -2,6 +2,7 @@
  * Finds out which of the settings that carry the broadcast the streamer has changed in the revealed OBS: where the stream
  * goes, and the size and rate of the picture. Scenes, sources and sound are theirs and never compared.
  */
+import type { Video } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber, isRecord, recordOf } from '#shared/outside-data.ts';
 
 export const MANAGED_NOTICE = 'Stream output is managed by Vesk.Stream';
@@ -9,12 +10,6 @@ export const MANAGED_NOTICE = 'Stream output is managed by Vesk.Stream';
 export interface StreamTarget {
   readonly server: string;
   readonly key: string;
-}
-
-export interface VideoTarget {
-  readonly width: number;
-  readonly height: number;
-  readonly fps: number;
 }
 
 export interface Drift {
@@ -34,7 +29,7 @@ export interface Pipeline {
   /** OBS's answer about its video, or width, height and fps. */
   readonly video?: unknown;
   readonly streamTarget?: StreamTarget | undefined;
-  readonly videoTarget?: VideoTarget | undefined;
+  readonly videoTarget?: Video | undefined;
 }
 
 /** The address as OBS wants it: up to the last `/`, and what follows. Fails on what is no address. */
@@ -67,7 +62,7 @@ export function computeStreamServiceDrift(snapshot: unknown, target: StreamTarge
   ]);
 }
 
-export function computeVideoDrift(snapshot: unknown, target: VideoTarget | undefined): Drift {
+export function computeVideoDrift(snapshot: unknown, target: Video | undefined): Drift {
   if (!target) return driftOf([]);
   const video = recordOf(snapshot);
   const rate = finiteNumber(video.fpsNumerator);

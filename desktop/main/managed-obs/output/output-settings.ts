@@ -2,11 +2,12 @@
  * The two settings of the running OBS that carry the broadcast: its picture's size and rate, and where its stream goes.
  * They can be read, changed, and put back when the streamer has changed them in OBS.
  */
+import type { Video } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { finiteNumber, isRecord } from '#shared/outside-data.ts';
 import type { ObsClient, ObsData } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
-import { clampVideo, isPortrait, type Video, type VideoProfile } from '../profile/video.ts';
+import { clampVideo, isPortrait, type VideoProfile } from '../profile/video.ts';
 import type { PipelineDrift, StreamTarget } from './drift.ts';
 import { withoutVirtualCam } from './virtual-camera.ts';
 

@@ -2,8 +2,8 @@
  * Holds the running OBS to what carries the broadcast. The streamer may open OBS and change anything there; these few
  * settings are put back within seconds.
  */
+import type { Video } from '#protocol/bridge-records.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
-import type { Video } from '../profile/video.ts';
 import { computePipelineDrift, type StreamTarget } from './drift.ts';
 import { enforcePipeline, getOutputSettings } from './output-settings.ts';
 import { whileNotStreaming } from './stream.ts';

@@ -1,11 +1,6 @@
 /** The sizes and frame rates in which the managed OBS composes. */
+import type { Video } from '#protocol/bridge-records.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
-
-export interface Video {
-  readonly width: number;
-  readonly height: number;
-  readonly fps: number;
-}
 
 /** As the service's shared settings give it. */
 export type VideoProfile = { readonly [Field in keyof Video]?: unknown };
