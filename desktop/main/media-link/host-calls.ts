@@ -1,5 +1,5 @@
 /** Calls that the main process makes for the media process, since they need the signed-in session. */
-import { connect } from 'node:net';
+import { canConnect } from '#platform/os/can-connect.ts';
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
@@ -21,27 +21,13 @@ export function createServiceCalls(apiFetch: ApiFetch): DestinationCalls & Imple
       return ok ? parseRelayServer(data) : null;
     },
 
-    cloudProbe: canConnect,
+    cloudProbe: (host, port) => canConnect(host, port, PROBE_MS),
 
     async cloudFetchSummary(sessionId) {
       const { ok, data } = await apiFetch(`/api/streaming/relay/session/${encodeURIComponent(sessionId)}/summary`);
       return ok ? parseSessionSummary(data) : null;
     },
   };
-}
-
-function canConnect(host: string, port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect({ host, port });
-    const finish = (isOpen: boolean) => {
-      socket.destroy();
-      resolve(isOpen);
-    };
-    const limit = setTimeout(() => finish(false), PROBE_MS);
-    socket.once('close', () => clearTimeout(limit));
-    socket.once('connect', () => finish(true));
-    socket.once('error', () => finish(false));
-  });
 }
 
 function parseRelayServer(data: unknown): RelayServer | null {

@@ -1,5 +1,5 @@
 /** Connects to an OBS that has only just been started. */
-import { connect as connectTcp } from 'node:net';
+import { canConnect } from '#platform/os/can-connect.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import { connectObs, type ObsAddress, type ObsClient } from './obs-client.ts';
 import { call } from './requests.ts';
@@ -46,21 +46,8 @@ async function connectOnce(address: ObsAddress): Promise<ObsClient> {
 async function portOpens(port: number, withinMs: number, until?: AbortSignal): Promise<boolean> {
   const end = performance.now() + withinMs;
   while (performance.now() < end && !until?.aborted) {
-    if (await knock(port)) return true;
+    if (await canConnect('127.0.0.1', port, KNOCK_EVERY_MS)) return true;
     await sleep(KNOCK_EVERY_MS, until);
   }
   return false;
-}
-
-/** Windows takes seconds to say that nobody listens, but an open port answers at once. */
-function knock(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connectTcp(port, '127.0.0.1');
-    const finish = (isOpen: boolean) => {
-      socket.destroy();
-      resolve(isOpen);
-    };
-    socket.setTimeout(KNOCK_EVERY_MS, () => finish(false));
-    socket.once('connect', () => finish(true)).once('error', () => finish(false));
-  });
 }
