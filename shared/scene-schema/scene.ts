@@ -26,7 +26,6 @@ export const SCENE_ENVS = ['cloud', 'desktop'] as const;
 export const MAX_DEVICE_ID_LEN = 512;
 export const MAX_OVERLAY_TOKEN_LEN = 512;
 
-export type SourceType = (typeof SOURCE_TYPES)[number];
 export type SceneCanvasId = (typeof SCENE_CANVAS_IDS)[number];
 export type SceneEnv = (typeof SCENE_ENVS)[number];
 

@@ -72,7 +72,7 @@ export function tenCollections() {
 }
 
 /** Each scene shows `itemCount` inputs, a group, a source that is gone, and the scene before it. */
-export function streamerCollection(name: string, sceneCount: number, itemCount: number) {
+function streamerCollection(name: string, sceneCount: number, itemCount: number) {
   const sceneNames = names('Scene', sceneCount);
   const inputNames = names('Source', itemCount);
   const scenes = sceneNames.map((sceneName, index) => {

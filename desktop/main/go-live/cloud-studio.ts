@@ -60,8 +60,6 @@ export interface StartOptions {
 
 type WaitReason = DesktopState['cloudStudioWaitReason'];
 
-export type CloudStudio = ReturnType<typeof createCloudStudio>;
-
 export function createCloudStudio(world: CloudStudioWorld) {
   const { apiFetch, streaming, studio, relay, refresh, postDesktopState, pushToPages } = world;
   let attempt: Attempt | undefined;

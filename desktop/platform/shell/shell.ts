@@ -200,7 +200,6 @@ export interface ShellDesktop {
   /** False: another program holds the keys. Throws when it can't read them. */
   readonly registerShortcut: (accelerator: string, listener: () => void) => boolean;
   readonly unregisterShortcut: (accelerator: string) => void;
-  readonly unregisterAllShortcuts: () => void;
   /** Keeps the PC from suspending the app, for the life of the process; answers the id of the block. */
   readonly blockSuspension: () => number;
   /** True only when the app is registered with exactly these arguments. */

@@ -28,7 +28,7 @@ export async function copyInstanceAhead(baseDir: string, targetDir: string): Pro
 }
 
 /** A copy that was cut short may hold the program and lack its data. */
-export function isMirrorComplete(targetDir: string): boolean {
+function isMirrorComplete(targetDir: string): boolean {
   return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
 }
 

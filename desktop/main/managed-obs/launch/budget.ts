@@ -1,5 +1,4 @@
 /** How patient a launch is with an OBS that has only just started. */
-import type { RetryOptions } from '../connection/requests.ts';
 
 export interface Budget {
   /** The first of two attempts: notices within seconds that this OBS drops all changes, which only a restart cures. */
@@ -15,5 +14,3 @@ export const COLD_FAST: Budget = { isColdFast: true, readyLooks: 6, retries: 2, 
 export const PATIENT: Budget = { isColdFast: false, readyLooks: 24, retries: 15, timeoutMs: 2500 };
 /** The vertical canvas keeps OBS busy for longer. */
 export const PATIENT_WITH_PLUGIN: Budget = { ...PATIENT, readyLooks: 40, timeoutMs: 9000 };
-
-export type Patience = Pick<RetryOptions, 'retries' | 'until'>;

@@ -72,7 +72,7 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
 }
 
 /** With the variables of the shell and its browser OBS deadlocks on its first change of scene. */
-export function obsEnvironment(env: NodeJS.ProcessEnv, shellPrefix: string): NodeJS.ProcessEnv {
+function obsEnvironment(env: NodeJS.ProcessEnv, shellPrefix: string): NodeJS.ProcessEnv {
   const prefixes = [shellPrefix, 'GOOGLE_API', 'CHROME_'].map((prefix) => prefix.toUpperCase());
   const isForeign = (name: string) => prefixes.some((prefix) => name.toUpperCase().startsWith(prefix));
   return Object.fromEntries(Object.entries(env).filter(([name]) => !isForeign(name)));

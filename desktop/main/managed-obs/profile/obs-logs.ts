@@ -20,6 +20,6 @@ async function maskFile(path: string): Promise<void> {
   if (masked !== text) await writeFile(path, masked).catch(() => undefined);
 }
 
-export function maskObsLog(text: string): string {
+function maskObsLog(text: string): string {
   return maskSecrets(text.replace(/(--websocket_password\s+)\S+/g, '$1***'));
 }

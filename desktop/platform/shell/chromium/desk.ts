@@ -83,7 +83,6 @@ export function createDesktop(desk: Desk, workAreas: () => readonly Rectangle[])
       return true;
     },
     unregisterShortcut: (accelerator) => void desk.shortcuts.delete(accelerator),
-    unregisterAllShortcuts: () => desk.shortcuts.clear(),
     blockSuspension: () => (suspensionBlocks += 1),
     opensAtLogin: (args) => JSON.stringify(desk.loginItem) === JSON.stringify(args),
     setOpensAtLogin(isOn, args) {

@@ -59,7 +59,6 @@ export function createDesktop(electron: Electron): ShellDesktop {
     workAreas: () => screen.getAllDisplays().map(({ workArea }) => workArea),
     registerShortcut: (accelerator, listener) => globalShortcut.register(accelerator, listener),
     unregisterShortcut: (accelerator) => globalShortcut.unregister(accelerator),
-    unregisterAllShortcuts: () => globalShortcut.unregisterAll(),
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin: (args) => app.getLoginItemSettings({ args: [...args] }).openAtLogin,
     setOpensAtLogin: (isOn, args) => app.setLoginItemSettings({ openAtLogin: isOn, args: isOn ? [...args] : [] }),

@@ -13,7 +13,7 @@ interface Scored {
 const LADDER = [0.7, 0.75, 0.8, 0.85, 0.9, 0.95, 1, 1.05, 1.1, 1.15, 1.2, 1.25, 1.3];
 
 /** The correlation in two passes: the means, then the deviations from them. */
-export function twoPassZncc(img: Template, tpl: Template, ox: number, oy: number): number {
+function twoPassZncc(img: Template, tpl: Template, ox: number, oy: number): number {
   let [n, imageSum, templateSum] = [0, 0, 0];
   for (let y = 0; y < tpl.h; y++) {
     for (let x = 0; x < tpl.w; x++) {
