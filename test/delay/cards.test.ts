@@ -38,9 +38,24 @@ beforeAll(async () => {
   execFileSync('ffmpeg', [...picture, '-frames:v', '1', join(folder, 'picture.png')]);
   execFileSync('ffmpeg', [...picture, '-t', '1', join(folder, 'moving.gif')]);
   execFileSync('ffmpeg', [...picture, '-t', '2', '-pix_fmt', 'yuv420p', '-f', 'mp4', join(folder, 'silent-clip')]);
-  writeFileSync(join(folder, 'playlist.png'), `#EXTM3U\n#EXTINF:1,\n${join(folder, 'silent-clip')}\n`);
+  writePlaylists();
   await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
 });
+
+/** ffmpeg plays a private file of the PC from each. All but the first look like pictures or clips further on. */
+function writePlaylists(): void {
+  const secret = join(folder, 'private.ts');
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=200x200:rate=10', '-t', '2', secret]);
+  const playlist = `#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${secret}\n#EXT-X-ENDLIST\n`;
+  writeFileSync(join(folder, 'playlist.png'), `#EXTM3U\n${playlist}`);
+  writeFileSync(join(folder, 'playlist.avi'), `#EXTM3U\nAVI \n${playlist}`);
+  writeFileSync(join(folder, 'playlist.ts'), `${'#EXTM3U\n#'.padEnd(188)}G\n${playlist}`);
+  const video = `<Representation id="1" mimeType="video/mp4"><BaseURL>${secret}</BaseURL></Representation>`;
+  const periods = `<Period><AdaptationSet>${video}</AdaptationSet></Period>`;
+  const manifest = `<MPD type="static" profiles="dash:profile:isoff-live:2011">${periods}</MPD>`;
+  writeFileSync(join(folder, 'manifest.mp4'), `<!--ftypjp2 -->${manifest}`);
+}
+
 afterAll(() => {
   server.close();
   server.closeAllConnections();
@@ -103,6 +118,9 @@ test(
 
 test.each([
   ['playlist.png', 'download: not a picture or a video'],
+  ['playlist.avi', 'download: not a picture or a video'],
+  ['playlist.ts', 'download: not a picture or a video'],
+  ['manifest.mp4', 'download: not a picture or a video'],
   ['missing', 'download: http 404'],
   ['huge', 'download: too large (70000000 bytes)'],
   ['circle', 'download: too many redirects'],

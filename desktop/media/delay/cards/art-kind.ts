@@ -5,25 +5,27 @@
 
 export type ArtKind = 'image' | 'animation' | 'video';
 
-const SIGNATURES: readonly (readonly [ArtKind, offset: number, bytes: string])[] = [
-  ['image', 0, '\x89PNG'],
-  ['image', 0, '\xff\xd8\xff'],
-  ['animation', 0, 'GIF8'],
-  ['image', 8, 'WEBP'],
-  ['image', 0, 'BM'],
-  ['image', 0, 'II*\0'],
-  ['image', 0, 'MM\0*'],
-  ['animation', 4, 'ftypavi'],
-  ['video', 4, 'ftyp'],
-  ['video', 0, '\x1a\x45\xdf\xa3'],
-  ['video', 8, 'AVI '],
-  ['video', 0, 'FLV'],
-  ['video', 188, 'G'],
-  ['video', 0, '\0\0\x01\xba'],
+/** Each holds from the very first byte on: a playlist may have any bytes further on, in a comment. */
+const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
+  ['image', '\x89PNG'],
+  ['image', '\xff\xd8\xff'],
+  ['animation', 'GIF8'],
+  ['image', 'RIFF', 'WEBP', 8],
+  ['image', 'BM'],
+  ['image', 'II*\0'],
+  ['image', 'MM\0*'],
+  ['animation', '\0\0', 'ftypavi', 4],
+  ['video', '\0\0', 'ftyp', 4],
+  ['video', '\x1a\x45\xdf\xa3'],
+  ['video', 'RIFF', 'AVI ', 8],
+  ['video', 'FLV'],
+  ['video', 'G', 'G', 188],
+  ['video', '\0\0\x01\xba'],
 ];
 
 /** None for anything else. */
 export function artKind(firstBytes: Uint8Array): ArtKind | undefined {
   const text = Buffer.from(firstBytes).toString('latin1');
-  return SIGNATURES.find(([, offset, bytes]) => text.startsWith(bytes, offset))?.[0];
+  const isOf = (start: string, further = '', offset = 0) => text.startsWith(start) && text.startsWith(further, offset);
+  return SIGNATURES.find(([, ...signature]) => isOf(...signature))?.[0];
 }
