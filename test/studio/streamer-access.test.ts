@@ -27,12 +27,12 @@ test('an OBS that was sent to another server has its picture in the ingest again
   const ask = (type: string, data = {}) => call(handle.ws, type, data);
   await ask('StopStream');
   await eventually(async () => expect(await ask('GetStreamStatus')).toMatchObject({ outputActive: false }));
-  const streamServiceSettings = { server: `rtmp://127.0.0.1:${elsewhere.port}/live`, key: 'platform-key' };
+  const streamServiceSettings = { server: `rtmp://127.0.0.1:${elsewhere.port}/live/token-1`, key: 'platform-key' };
   await ask('SetStreamServiceSettings', { streamServiceType: 'rtmp_custom', streamServiceSettings });
   await ask('StartStream');
   const changedAt = performance.now();
   await eventually(() => expect(elsewhere.latest?.keyFrames).toBeGreaterThan(0));
-  expect(JSON.stringify(await scenes.handlers['obs.getSettings']())).not.toContain('platform-key');
+  expect(JSON.stringify(await scenes.handlers['obs.getSettings']())).not.toMatch(/platform-key|token-1/);
 
   await eventually(() => expect(ingest.streams[1]?.keyFrames).toBeGreaterThan(0));
   const backAfterMs = performance.now() - changedAt;

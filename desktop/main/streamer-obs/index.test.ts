@@ -135,6 +135,17 @@ test('a Simple profile is found wanting, and then has all that a broadcast needs
   expect(other).toBe('');
 });
 
+test.each([
+  ['srt://a.example:9000?streamid=sk_1&passphrase=word', 'srt://a.example:9000/***'],
+  ['rist://a.example:9000?secret=word', 'rist://a.example:9000/***'],
+  ['rtmp://a.example/live', 'rtmp://a.example/live'],
+])('of %s, where OBS streams to, the page sees no key', async (server, got) => {
+  const service = JSON.stringify({ type: 'rtmp_custom', settings: { server } });
+  layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '', [`${PROFILES}/A/service.json`]: service });
+  const answer = await checkObs();
+  expect(answer.ok && answer.rows[0]).toMatchObject({ key: 'server', got });
+});
+
 test('a canvas without whole numbers above 0 changes no picture and adds no line', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: ADVANCED });
   const canvas = { width: '1920\n[Hotkeys]\nx=1', height: 1080.5, fps: -30, bitrate: {} };

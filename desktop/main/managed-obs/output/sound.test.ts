@@ -41,6 +41,23 @@ test('a studio without a choice about sound gets no request at all', async () =>
   expect(request).not.toHaveBeenCalled();
 });
 
+test('an address that the streamer records to is logged without its key', async () => {
+  const outputs = [{ outputKind: 'ffmpeg_output', outputActive: true }];
+  const parameterValue = 'rtmp://a.example/app/key-1';
+  const request = async () => ({ inputs: [{ inputName: 'Mic' }], outputActive: true, outputs, parameterValue });
+  const routing: ObsTrackRouting = {
+    inputTracks: [assignTracks('Mic', 0b11)],
+    recTracksMask: 0b11,
+    streamTrack: 1,
+    applies: true,
+  };
+  const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
+  await sound.applyRecordingSplit(undefined, routing);
+  const logged = vi.mocked(console.log).mock.calls.join('\n');
+  expect(logged).toContain('AdvOut/FFURL=rtmp://a.example/app/');
+  expect(logged).not.toContain('key-1');
+});
+
 test('OBS sends as many tracks as any input feeds', () => {
   const inputTracks = [assignTracks('a', 0b101), assignTracks('b', 0b10)];
   expect([matrixTrackCount({ inputTracks }), matrixTrackCount(undefined)]).toEqual([3, 1]);

@@ -3,6 +3,7 @@
  * each destination hear. OBS has one recording output: it records to the disk, or sends all audio tracks to the
  * destinations' ffmpegs.
  */
+import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { computeRecordingTracks, REC_TRACK } from '#shared/audio/recording-tracks.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -131,7 +132,8 @@ export class StudioSound {
           `=${String(parameterValue)} (default=${String(defaultParameterValue)})`,
         (error: unknown) => ` FAILED: ${errorText(error)}`,
       );
-      console.log(`[studio] T3 read-back ${name}${text}`);
+      // The streamer may record to an address with a key.
+      console.log(`[studio] T3 read-back ${name}${maskSecrets(text)}`);
     }
   }
 
