@@ -490,6 +490,24 @@ test('while the delay plays out after a Stop, an upright canvas, which has none,
   expect(receivers()).toEqual(['platform-1', 'platform-2', 'platform-4']);
 });
 
+test.each([
+  ['started anew', false, 2],
+  ['that only connects again', true, 0],
+])('an OBS %s while a stopped broadcast plays out', async (_how, isLost, receivers) => {
+  let isPlayingOut = true;
+  const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut, outlivesSource: () => true };
+  const { broadcast, running, settled } = createBroadcast(null, {}, delay);
+  broadcast.publishBegan('1', '/live/rerududi');
+  await settled();
+  broadcast.stopFanOutOnly();
+  broadcast.publishEnded('1', isLost);
+  broadcast.publishBegan('2', '/live/rerududi');
+  isPlayingOut = false;
+  broadcast.stopFanOutOnly();
+  await settled();
+  expect(running.size).toBe(receivers);
+});
+
 test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');

@@ -45,6 +45,8 @@ export class Broadcast {
   #program: Program | undefined;
   /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
   #isStopRequested = false;
+  /** The streamer's OBS was started while the last broadcast still played out. Its own comes next. */
+  #nextObs: string | undefined;
 
   constructor(private readonly world: BroadcastWorld) {
     this.fanOut = new FanOut({
@@ -82,7 +84,7 @@ export class Broadcast {
     }
     if (route.to === 'switcher') this.#resumeSwitching();
     this.#publishes.set(id, { path, route });
-    if (isStreamerObs(route)) this.permit.streamerObsBegan(id);
+    if (isStreamerObs(route) && this.permit.streamerObsBegan(id) && parts.delay.isDraining) this.#nextObs = id;
     if (route.to === 'hold' && route.note) console.log(`[streaming] ${route.note}`);
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
@@ -205,6 +207,7 @@ export class Broadcast {
     this.permit.orderGoLive(isOrdered);
     if (isOrdered) this.#resumeSwitching();
     if (isOrdered) {
+      this.#nextObs = undefined;
       this.world.parts.delay.takeBackStop();
       this.fanOut.setPlayingOut(false);
     }
@@ -279,11 +282,23 @@ export class Broadcast {
   /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
-    if (parts.delay.beginDrainOnStop()) return this.fanOut.setPlayingOut(true);
+    if (parts.delay.beginDrainOnStop()) {
+      this.#nextObs = undefined;
+      return this.fanOut.setPlayingOut(true);
+    }
     parts.delay.stopFullCountdown();
     this.permit.expectObsOnItsWay();
     this.#withdraw('user_stop');
     emitStatus({ reason: 'user_stop' });
+    this.#beginNextObs();
+  }
+
+  #beginNextObs(): void {
+    const publishId = this.#nextObs;
+    this.#nextObs = undefined;
+    if (publishId === undefined || !this.#publishes.has(publishId)) return;
+    this.permit.streamerObsBegan(publishId);
+    if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
   }
 
   /** "End for everyone", wherever it was pressed. Outside the studio the switcher ends too, and tells nobody. */

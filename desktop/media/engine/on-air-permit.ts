@@ -59,13 +59,15 @@ export class OnAirPermit {
     for (const publish of this.#all) Object.assign(publish, { isStopped: false, isHeld: false });
   }
 
-  /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. */
-  streamerObsBegan(publishId: string): void {
+  /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. True when it doesn't reconnect. */
+  streamerObsBegan(publishId: string): boolean {
+    const isNew = this.#returning === undefined;
     const isStopped = this.#returning?.isStopped ?? false;
     this.#expect(undefined);
     this.#newUntil = 0;
     this.#publishes.set(publishId, { hasCome: true, isStopped, isHeld: isStopped });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
+    return isNew;
   }
 
   streamerObsEnded(publishId: string, isLost: boolean): void {
