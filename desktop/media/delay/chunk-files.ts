@@ -8,8 +8,8 @@ import { errorText } from '#shared/error-text.ts';
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
 export interface ChunkFiles {
-  /** Why an earlier chunk could not be written. */
-  readonly failure: string | undefined;
+  /** Why an earlier chunk could not be written. Whoever gives up that chunk clears it. */
+  failure: string | undefined;
   /** Memory to put a chunk together in. It goes back with `write` or `free`. */
   allocate(): Uint8Array;
   /** Takes a chunk that stands at the beginning of its memory. Throws when it can't. */
@@ -74,7 +74,8 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        this.failure = errorText(error); // the chunk itself can still be read from memory
+        // A chunk that is still wanted can be read from memory.
+        if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
         this.#unwrittenBytes -= chunk.length;
       }

@@ -92,13 +92,17 @@ test('a drive that fills up refuses until the buffer is given up', () => {
   expect(append(0, 100)).toBe(true);
 });
 
-test('a folder that goes away in the background makes the next record fail', async () => {
-  const { spool, append } = createSpool({ files: new BackgroundFiles() });
+test('a folder that goes away in the background makes the next record fail, but not the next delay', async () => {
+  const { spool, append, files } = createSpool({ files: new BackgroundFiles() });
   append(0, 2100);
   rmSync(spool.dir, { recursive: true });
   expect(append(2100, 4200)).toBe(true);
   await eventually(() => !append(4200, 4300));
   expect(spool.lastError).toContain('ENOENT');
+  spool.reset();
+  expect(append(0, 4200)).toBe(true);
+  await eventually(() => files().length === 1);
+  expect(append(4200, 4300)).toBe(true);
 });
 
 test('a limit, and a folder that can not be made, refuse and never throw', () => {

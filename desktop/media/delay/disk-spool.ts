@@ -85,13 +85,8 @@ export class DiskDelaySpool implements DelaySpool {
     this.#chunkBytes = Math.min(options.chunkBytes ?? DEFAULT_CHUNK_BYTES, DEFAULT_CHUNK_BYTES);
     this.#freeFloorBytes = options.freeFloorBytes ?? FREE_FLOOR_BYTES;
     this.dir = join(root, `spool-${process.pid}-${(Date.now() + spoolsMade++).toString(36)}`);
-    try {
-      mkdirSync(this.dir, { recursive: true });
-      this.#isUsable = true;
-      inUse.add(this.dir);
-    } catch (error) {
-      this.lastError = errorText(error);
-    }
+    this.#isUsable = this.#makeFolder();
+    if (this.#isUsable) inUse.add(this.dir);
   }
 
   append(record: Uint8Array): boolean {
@@ -140,6 +135,8 @@ export class DiskDelaySpool implements DelaySpool {
     this.#tail = undefined;
     this.#bytes = 0;
     this.#isFull = false;
+    this.#files.failure = undefined;
+    if (this.#isUsable) this.#makeFolder(); // the system may have tidied it away
   }
 
   destroy(): void {
@@ -158,6 +155,16 @@ export class DiskDelaySpool implements DelaySpool {
 
   setMaxBytes(bytes: number): void {
     if (Number.isFinite(bytes) && bytes > 0) this.#maxBytes = bytes;
+  }
+
+  #makeFolder(): boolean {
+    try {
+      mkdirSync(this.dir, { recursive: true });
+      return true;
+    } catch (error) {
+      this.lastError = errorText(error);
+      return false;
+    }
   }
 
   #playTail(ms: number): FlvTag[] {
