@@ -1,15 +1,22 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
+import { keyframe } from '#shared/irl/testing/tags.ts';
+import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
+import { DelayCardCache } from './cards/card-cache.ts';
 import { StreamDelay } from './delay-control.ts';
 import type { DelayHost } from './delay-host.ts';
+import { DiskDelaySpool } from './disk-spool.ts';
+import { bytesForDelay } from './preflight.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
 const DONE = { ok: true, reason: '' };
+const CANVAS = { width: 1280, height: 720 };
 
 let asked: string[];
 let host: { hostsDelay: boolean; fit: () => void };
 let delay: StreamDelay;
+const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
 beforeEach(() => {
   asked = [];
@@ -22,8 +29,8 @@ beforeEach(() => {
     },
     programKbps: 8000,
     builtInCardPath: '',
-    delaySpool: undefined,
-    lockedCanvas: () => ({ width: 1280, height: 720 }),
+    delaySpool: spool,
+    lockedCanvas: () => CANVAS,
     setDelay(sec) {
       asked.push(`set ${sec}`);
       return { ...DONE, targetSec: sec, clamped: false };
@@ -37,7 +44,10 @@ beforeEach(() => {
     delayActive: () => false,
     holdBack: (isHeldBack) => void asked.push(isHeldBack ? 'hold' : 'let pass'),
     cardFits: () => card,
-    setDelayCardTags: () => DONE,
+    setDelayCardTags(tags) {
+      asked.push(`card of ${tags.length}`);
+      return DONE;
+    },
     setDelayCountdownTags: () => DONE,
     appendDelayCardTags: () => ({ ...DONE, pending: 0 }),
   };
@@ -68,6 +78,13 @@ test('a request that waits for its card gives way to a later one', async () => {
   expect(asked).toEqual(['set 10']);
 });
 
+test('but not to one that is refused', async () => {
+  const early = delay.setDelay(60);
+  expect(await delay.setDelay(1e9)).toMatchObject({ ok: false, reason: 'disk-space' });
+  host.fit();
+  expect(await early).toMatchObject({ ok: true, targetSec: 60 });
+});
+
 test('and to a cut', async () => {
   const early = delay.setDelay(60);
   delay.cutDelay();
@@ -82,6 +99,25 @@ test('nothing of a new broadcast passes before its delay is in force', async () 
   expect(asked).toEqual(['hold']);
   host.fit();
   await vi.waitFor(() => expect(asked).toEqual(['hold', 'set 20', 'let pass']));
+});
+
+test("the streamer's card that was chosen before there was a program is ready when its delay begins", async () => {
+  const card = { source: 'card', error: '', cardTags: [keyframe(0)], countdownTags: [], cardPath: '' } as const;
+  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(card);
+  host.hostsDelay = false;
+  await delay.setDelayCard({ items: [] });
+  host.hostsDelay = true;
+  host.fit();
+  for (const seconds of [20, 30]) await delay.setDelay(seconds);
+  expect(asked).toEqual(['card of 1', 'set 20', 'set 30']);
+  expect(render.mock.calls).toEqual([[{ items: [] }, CANVAS]]);
+});
+
+test('a new broadcast has room for an hour at a high bitrate', async () => {
+  const limit = vi.spyOn(spool, 'setMaxBytes');
+  delay.restoreDelay(3600);
+  delay.broadcastBegins();
+  expect(limit.mock.lastCall?.[0]).toBeGreaterThan(bytesForDelay(3600, 50_000));
 });
 
 test('the streamer is told when a broadcast goes out without the delay that was set', () => {
