@@ -1,5 +1,5 @@
 /** What the streamer gets of the managed OBS itself: its window, its program as a camera, and its output settings. */
-import { maskSecrets } from '#platform/os/mask-secrets.ts';
+import { maskServer } from '#platform/os/mask-secrets.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Video } from '#protocol/bridge-records.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
@@ -95,5 +95,5 @@ export function createStreamerAccess(world: StreamerAccessWorld) {
 /** Changed by hand, OBS may hold the key of a platform, also in the server's address. */
 function withoutSecrets({ video, stream }: OutputSettings) {
   const { key: _key, password: _password, bearer_token: _token, server, ...shown } = stream ?? {};
-  return { video, stream: stream && { ...shown, server: maskSecrets(asText(server)) } };
+  return { video, stream: stream && { ...shown, server: maskServer(asText(server)) } };
 }

@@ -138,6 +138,7 @@ test('a Simple profile is found wanting, and then has all that a broadcast needs
 test.each([
   ['srt://a.example:9000?streamid=sk_1&passphrase=word', 'srt://a.example:9000/***'],
   ['rist://a.example:9000?secret=word', 'rist://a.example:9000/***'],
+  ['https://me:word@a.example/sk_1/webRTC/publish', 'https://a.example/***'],
   ['rtmp://a.example/live', 'rtmp://a.example/live'],
 ])('of %s, where OBS streams to, the page sees no key', async (server, got) => {
   const service = JSON.stringify({ type: 'rtmp_custom', settings: { server } });

@@ -20,6 +20,11 @@ export function maskSecrets(text: string, secrets: readonly string[] = []): stri
   return known.replace(STREAM_ADDRESS, maskAddress);
 }
 
+/** The address that OBS streams to, to be shown. With WHIP any part of its path may be the key. */
+export function maskServer(address: string): string {
+  return maskSecrets(address).replace(/^(https?:\/\/)(?:[^/?#]*@)?([^/?#]*)[/?#].+/i, `$1$2/${MASK}`);
+}
+
 function maskAddress(address: string, scheme: string, host: string, app = '', rest: string): string {
   if (LOOPBACK.test(host) && OWN_STREAM.test(app + rest)) return address;
   const key = rest.replace(/^\/|:$/g, '');
