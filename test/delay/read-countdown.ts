@@ -1,7 +1,7 @@
 /** Reads the seconds that a countdown shows in a recording of 1280x720, by comparing its digits with drawn ones. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { resolveFontFile } from '../../desktop/media/delay/cards/countdown.ts';
+import { fontForFilter, resolveFontFile } from '../../desktop/media/delay/cards/countdown.ts';
 
 const run = promisify(execFile);
 const [WIDTH, HEIGHT] = [480, 70];
@@ -10,27 +10,29 @@ const DIGITS = `crop=${WIDTH}:${HEIGHT}:(iw-${WIDTH})/2:ih*${TEXT_TOP}-5,format=
 const WHITE = 170;
 
 /** Cuts the text out of each picture that comes through the filter. */
-async function textsOf(input: readonly string[], filter: string): Promise<Uint8Array[]> {
-  const output = ['-fps_mode', 'passthrough', '-f', 'rawvideo', 'pipe:1'];
-  const { stdout } = await run(
-    'ffmpeg',
-    ['-v', 'error', '-nostdin', ...input, '-vf', `${filter},${DIGITS}`, ...output],
-    {
-      encoding: 'buffer',
-      maxBuffer: 256 * 1024 * 1024,
-    },
-  );
+async function textsOf(input: readonly string[], filter: string, cwd?: string): Promise<Uint8Array[]> {
+  // The ffmpeg that the tests on Windows use is old.
+  const asTheyCome = [process.platform === 'win32' ? '-vsync' : '-fps_mode', 'passthrough'];
+  const output = [...asTheyCome, '-f', 'rawvideo', 'pipe:1'];
+  const args = ['-v', 'error', '-nostdin', ...input, '-vf', `${filter},${DIGITS}`, ...output];
+  const { stdout } = await run('ffmpeg', args, { encoding: 'buffer', maxBuffer: 256 * 1024 * 1024, cwd });
   const bytes = WIDTH * HEIGHT;
   return Array.from({ length: stdout.length / bytes }, (_, at) => stdout.subarray(at * bytes, (at + 1) * bytes));
 }
 
 /** The seconds in these frames of the recording, in their order. */
-export async function readCountdown(file: string, frames: readonly number[]): Promise<number[]> {
+export async function readCountdown(
+  file: string,
+  frames: readonly number[],
+  font = resolveFontFile() ?? '',
+): Promise<number[]> {
   const text = String.raw`back in 0\:%{eif\:n\:d\:2}`;
+  const { fontFile, cwd } = fontForFilter(font);
   const place = `fontsize=60:fontcolor=white:x=(w-text_w)/2:y=h*${TEXT_TOP}`;
   const drawn = await textsOf(
     ['-f', 'lavfi', '-t', '60', '-i', 'color=black:size=1280x720:rate=1'],
-    `drawtext=fontfile=${resolveFontFile()}:text='${text}':${place}`,
+    `drawtext=fontfile=${fontFile}:text='${text}':${place}`,
+    cwd,
   );
   const shown = await textsOf(['-i', file], `select='${frames.map((frame) => `eq(n,${frame})`).join('+')}'`);
   const difference = (one: Uint8Array, other: Uint8Array) =>

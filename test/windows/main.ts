@@ -16,6 +16,7 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   'chat archive': () => import('../../shared/chatlog/archive.test.ts'),
   'chat lease': () => import('../../shared/chatlog/lock.test.ts'),
   'chat pull': () => import('../../desktop/main/chatlog/keeper.test.ts'),
+  countdown: () => import('./countdown.ts'),
   'delay buffer': () => import('../../desktop/media/delay/disk-spool.test.ts'),
   ffmpeg: () => import('../../desktop/platform/os/ffmpeg.test.ts'),
   'machine identifier': () => import('./machine-id.ts'),
