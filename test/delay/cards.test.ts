@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { NO_DELAY, type DelayState } from '#shared/irl/delay/delay-pipe.ts';
 import { parseFlvFile, pictureSizeIn, type FlvTag } from '#shared/irl/flv.ts';
 import { DelayCardCache } from '../../desktop/media/delay/cards/card-cache.ts';
+import { downloadTo } from '../../desktop/media/delay/cards/download.ts';
 import { FullCountdown } from '../../desktop/media/delay/cards/full-countdown.ts';
 import { eventually } from '../support/eventually.ts';
 import { probe } from '../support/media.ts';
@@ -29,6 +30,7 @@ const server = createServer((request, response) => {
   else if (name === 'circle') response.writeHead(302, { location: '/circle' }).end();
   else if (name === 'missing') response.writeHead(404).end();
   else if (name === 'huge') response.writeHead(200, { 'content-length': 70_000_000 }).write('x');
+  else if (name === 'stuck') response.writeHead(200).write('x');
   else response.end(readFileSync(join(folder, name)));
 });
 const address = (name: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/${name}`;
@@ -37,7 +39,7 @@ beforeAll(async () => {
   const picture = ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=size=200x200:rate=10'];
   execFileSync('ffmpeg', [...picture, '-frames:v', '1', join(folder, 'picture.png')]);
   execFileSync('ffmpeg', [...picture, '-t', '1', join(folder, 'moving.gif')]);
-  execFileSync('ffmpeg', [...picture, '-t', '2', '-pix_fmt', 'yuv420p', '-f', 'mp4', join(folder, 'silent-clip')]);
+  execFileSync('ffmpeg', [...picture, '-t', '12', '-pix_fmt', 'yuv420p', '-f', 'mp4', join(folder, 'silent-clip')]);
   writePlaylists();
   await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve));
 });
@@ -115,6 +117,17 @@ test(
     expect(Math.max(...errors)).toBeLessThanOrEqual(2);
   },
 );
+
+test('a clip plays to its end whatever its address says, and items without an address are left out', async () => {
+  const cards = new DelayCardCache({ cacheDir: temporaryFolder(), fontFile: null });
+  const card = await cards.render({ items: [{}, { url: address('silent-clip') }] }, CANVAS);
+  expect(card.source === 'card' && seconds(card.cardTags)).toBe(12);
+});
+
+test('a download that gets stuck is given up', async () => {
+  const download = downloadTo(address('stuck'), join(temporaryFolder(), 'art'), { timeoutMs: 200 });
+  await expect(download).rejects.toThrow('timeout');
+});
 
 test.each([
   ['playlist.png', 'download: not a picture or a video'],

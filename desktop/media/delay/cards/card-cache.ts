@@ -18,7 +18,7 @@ import {
 } from '#shared/irl/cards/card-profile.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
-import { asText, listOf, recordOf } from '#shared/outside-data.ts';
+import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import { artKind } from './art-kind.ts';
 import { buildCountdownArgs, fontForFilter, resolveFontFile } from './countdown.ts';
 import { downloadTo, type Download } from './download.ts';
@@ -51,10 +51,8 @@ export interface DelayCardCacheOptions {
   readonly fontFile?: string | null;
 }
 
-interface Art {
+interface Art extends Required<Pick<CardItem, 'kind' | 'durationSec'>> {
   readonly url: string;
-  readonly kind: 'image' | 'video';
-  readonly durationSec: number;
 }
 
 export class DelayCardCache {
@@ -128,7 +126,11 @@ export class DelayCardCache {
     for (const [oldest, { cardPath }] of this.#cards) {
       if (this.#cards.size <= this.#maxEntries) break;
       this.#cards.delete(oldest);
-      rmSync(dirname(cardPath), { recursive: true, force: true });
+      try {
+        rmSync(dirname(cardPath), { recursive: true, force: true });
+      } catch {
+        // Windows keeps files that a countdown, or a virus scanner, still reads
+      }
     }
   }
 }
@@ -138,14 +140,15 @@ function artOf(spec: unknown): Art[] {
     .slice(0, MAX_ITEMS)
     .map(recordOf)
     .flatMap((item) => {
-      const url = asText(item.url);
+      const url = filledText(item.url);
       const kind = item.kind === 'image' || item.kind === 'video' ? item.kind : kindFromUrl(url);
-      return url ? [{ url, kind, durationSec: clampDurationSec(item.durationSec, kind) }] : [];
+      return url ? [{ url, kind, durationSec: item.durationSec }] : [];
     });
 }
 
 /** The same art in the same size is rendered once. */
-function specSha(items: readonly Art[], audio: boolean, canvas: CardCanvas | undefined): string {
+function specSha(art: readonly Art[], audio: boolean, canvas: CardCanvas | undefined): string {
+  const items = art.map((item) => ({ ...item, durationSec: clampDurationSec(item.durationSec, item.kind) }));
   const { width: w, height: h, fps } = resolveProfile(canvas);
   const text = JSON.stringify({ items, audio, w, h, fps });
   return createHash('sha256').update(text).digest('hex').slice(0, 32);
@@ -157,12 +160,15 @@ const downloadArt: Download = async (url, destPath) => {
 };
 
 /** What ffmpeg needs to know of the file, whatever its address says. */
-async function itemOf(file: string, durationSec: number): Promise<CardItem> {
+async function itemOf(file: string, durationSec: unknown): Promise<CardItem> {
   const kind = artKind(await readStart(file));
   if (!kind) throw new Error('download: not a picture or a video');
   if (kind === 'image') return { kind, durationSec };
-  const isSilent = kind === 'animation' || !(await hasSoundTrack(file));
-  return { kind: 'video', durationSec, loop: kind === 'animation', isSilent };
+  // An animation is shown for as long as an image.
+  if (kind === 'animation') {
+    return { kind: 'video', durationSec: clampDurationSec(durationSec, 'image'), loop: true, isSilent: true };
+  }
+  return { kind, durationSec, isSilent: !(await hasSoundTrack(file)) };
 }
 
 async function readStart(file: string): Promise<Uint8Array> {

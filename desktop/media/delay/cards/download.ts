@@ -55,9 +55,11 @@ function request(
   { timeoutMs, signal }: { timeoutMs: number; signal: AbortSignal },
 ): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
-    const sent = (url.startsWith('https:') ? getHttps : getHttp)(url, { signal }, resolve);
+    let response: IncomingMessage | undefined;
+    const get = url.startsWith('https:') ? getHttps : getHttp;
+    const sent = get(url, { signal, timeout: timeoutMs }, (received) => resolve((response = received)));
     sent.on('error', reject);
-    sent.setTimeout(timeoutMs, () => sent.destroy(new Error('timeout')));
+    sent.on('timeout', () => (response ?? sent).destroy(new Error('timeout')));
   });
 }
 
