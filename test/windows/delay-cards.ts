@@ -1,0 +1,59 @@
+/** The delay's cards on Windows, whose fonts have a drive letter and whose files stay while a program reads them. */
+import { execFileSync } from 'node:child_process';
+import { closeSync, copyFileSync, mkdirSync, openSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
+import { DelayCardCache } from '../../desktop/media/delay/cards/card-cache.ts';
+import { fontCandidates, resolveFontFile } from '../../desktop/media/delay/cards/countdown.ts';
+import { FullCountdown } from '../../desktop/media/delay/cards/full-countdown.ts';
+import { readCountdown } from '../delay/read-countdown.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+
+const CANVAS = { width: 1280, height: 720, fps: 5 };
+const folder = temporaryFolder();
+// Not in the folder of Windows, where ffmpeg would find a font by itself.
+const fontFile = join(folder, 'font.ttf');
+copyFileSync(resolveFontFile(fontCandidates('linux')) ?? '', fontFile);
+
+async function render(cards: DelayCardCache, name: string): Promise<string> {
+  const card = await cards.render({ items: [{ url: name, durationSec: 2 }] }, CANVAS);
+  if (card.source !== 'card') throw new Error(card.error);
+  return card.cardPath;
+}
+
+async function download(_url: string, file: string): Promise<string> {
+  const picture = ['-f', 'lavfi', '-i', 'color=navy:size=64x36', '-frames:v', '1', '-c:v', 'png'];
+  execFileSync('ffmpeg', ['-v', 'error', '-y', ...picture, '-f', 'image2', file]);
+  return file;
+}
+
+test('a card shows the seconds that are left', async () => {
+  const cardPath = await render(new DelayCardCache({ cacheDir: folder, fontFile, download }), 'card');
+  const countdown = join(dirname(cardPath), 'countdown.flv');
+  expect(await readCountdown(countdown, [0, 7, 150, 299], fontFile)).toEqual([59, 58, 29, 0]);
+});
+
+test('a card is used though the one that gives way to it is still being read', async () => {
+  const cards = new DelayCardCache({ cacheDir: folder, fontFile: null, download, maxEntries: 1 });
+  const file = openSync(await render(cards, 'first'), 'r');
+  expect(await render(cards, 'second')).toContain(folder);
+  closeSync(file);
+});
+
+test('a countdown waits for the files of the last one', async () => {
+  const cardPath = await render(new DelayCardCache({ cacheDir: folder, fontFile: null, download }), 'card');
+  const windows = join(folder, 'countdown');
+  mkdirSync(windows);
+  setTimeout(closeSync, 300, openSync(join(windows, 'win-0000.flv'), 'w'));
+  const countdown = new FullCountdown({
+    cardPath,
+    targetSec: 65,
+    canvas: CANVAS,
+    fontFile,
+    folder: windows,
+    state: () => ({ ...NO_DELAY, phase: 'building', resumeInSec: 65 }),
+    append: () => ({ ok: true, reason: '', pending: 0 }),
+  });
+  expect(await countdown.start()).toMatchObject({ ok: true, aired: 2 });
+});
