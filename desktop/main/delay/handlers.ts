@@ -2,18 +2,33 @@
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
+import type { DelayRequests } from './requests.ts';
 
 type DelayChannel = Extract<keyof BridgeHandlers, `delay.${string}`>;
 
-export function delayHandlers(streaming: StreamingProxy): Pick<BridgeHandlers, DelayChannel> {
+export function delayHandlers(
+  streaming: StreamingProxy,
+  requests: Pick<DelayRequests, 'giveWay' | 'noteCard'>,
+): Pick<BridgeHandlers, DelayChannel> {
   return {
     'delay.state': () => streaming.delayState(),
-    'delay.set': ({ sec, opts }) =>
-      streaming.setDelay(finiteNumber(sec) ?? 0, { jumpCutConfirmed: recordOf(opts).jumpCutConfirmed === true }),
+    'delay.set'({ sec, opts }) {
+      requests.giveWay();
+      return streaming.setDelay(finiteNumber(sec) ?? 0, { jumpCutConfirmed: recordOf(opts).jumpCutConfirmed === true });
+    },
     'delay.preflight': ({ sec }) => streaming.delayPreflight(finiteNumber(sec) ?? 0),
-    'delay.card': ({ spec }) => streaming.setDelayCard(spec),
-    'delay.drain': () => streaming.drainDelay(),
-    'delay.cutNow': () => streaming.cutDelay(),
+    'delay.card'({ spec }) {
+      requests.noteCard(spec);
+      return streaming.setDelayCard(spec);
+    },
+    'delay.drain'() {
+      requests.giveWay();
+      return streaming.drainDelay();
+    },
+    'delay.cutNow'() {
+      requests.giveWay();
+      return streaming.cutDelay();
+    },
     'delay.drainOnStop': ({ on }) => {
       streaming.setDelayDrainOnStop(on !== false);
       return { ok: true };

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { StreamingProxy } from '../media-link/index.ts';
+import { delayHandlers } from './handlers.ts';
 import { createDelayRequests } from './requests.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
@@ -6,6 +8,9 @@ const warnings = vi.spyOn(console, 'warn').mockReturnValue();
 
 let asked: string[];
 let takeRequest: (block: unknown) => Promise<void>;
+let repeatCard: () => Promise<void>;
+/** A page asks for something. */
+let ask: (channel: 'delay.set' | 'delay.cutNow' | 'delay.card', argument?: object) => unknown;
 /** Holds back the answer to a card until it is called. */
 let cardIsReady: (() => void) | undefined;
 
@@ -13,7 +18,7 @@ beforeEach(() => {
   asked = [];
   cardIsReady = undefined;
   warnings.mockClear();
-  ({ take: takeRequest } = createDelayRequests({
+  const engine: Parameters<typeof createDelayRequests>[0] = {
     setDelayDrainOnStop: (on) => asked.push(`drain ${on}`),
     async setDelayCard(card) {
       asked.push(`card ${JSON.stringify(card)}`);
@@ -30,7 +35,11 @@ beforeEach(() => {
       asked.push('cut');
       return { ok: true, reason: '' };
     },
-  }));
+  };
+  const requests = createDelayRequests(engine);
+  ({ take: takeRequest, repeatCard } = requests);
+  const handlers = delayHandlers(engine as StreamingProxy, requests);
+  ask = (channel, argument = {}) => (handlers[channel] as (argument: object) => unknown)(argument);
 });
 
 test('a request that the service repeats is carried out once, the card before the delay', async () => {
@@ -54,12 +63,24 @@ test('a cut counts once each time it is raised, after what came with it', async 
 });
 
 test.each([
-  ['a later one', { intent: { targetSec: 10 } }, ['set 10 false']],
-  ['a cut', { cutNow: true }, ['cut']],
-])('a delay that waited for its card gives way to %s', async (_what, later, done) => {
+  ['a later one', () => takeRequest({ intent: { targetSec: 10 } }), ['set 10 false']],
+  ['a cut', () => takeRequest({ cutNow: true }), ['cut']],
+  ['one that is set on a page', () => ask('delay.set', { sec: 10 }), ['set 10 false']],
+  ['a cut on a page', () => ask('delay.cutNow'), ['cut']],
+])('a delay that waited for its card gives way to %s', async (_what, askLater, done) => {
   const early = takeRequest({ intent: { targetSec: 60, card: 'slow' } });
-  await takeRequest(later);
+  await askLater();
   cardIsReady?.();
   await early;
   expect(asked.filter((call) => /set|cut/.test(call))).toEqual(done);
+});
+
+test('a new media process is told the card that was chosen last, wherever that was', async () => {
+  await takeRequest({ intent: { targetSec: 10, card: 'of the service' } });
+  await ask('delay.card', { spec: 'of the page' });
+  asked = [];
+  await repeatCard();
+  await ask('delay.card', { spec: null });
+  await repeatCard();
+  expect(asked).toEqual(['card "of the page"', 'card null']);
 });

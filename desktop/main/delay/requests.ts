@@ -16,8 +16,12 @@ interface DelayRequest {
   readonly card: unknown;
 }
 
+export type DelayRequests = ReturnType<typeof createDelayRequests>;
+
 export function createDelayRequests(engine: DelayEngine) {
   let latest: DelayRequest | undefined;
+  /** The one that was chosen last, at the service or on a page. */
+  let card: unknown;
   let isCutSeen = false;
   /** Counts requests and cuts: a request that waits for its card gives way to what comes later. */
   let turn = 0;
@@ -30,6 +34,7 @@ export function createDelayRequests(engine: DelayEngine) {
     const request = readRequest(block.intent);
     if (request && !isDeepStrictEqual(request, latest)) {
       latest = request;
+      card = request.card;
       const ownTurn = ++turn;
       await carryOut(engine, request, () => ownTurn === turn);
     }
@@ -39,11 +44,19 @@ export function createDelayRequests(engine: DelayEngine) {
     await engine.cutDelay().catch((error: unknown) => console.warn(`[delay] cutDelay threw: ${errorText(error)}`));
   };
 
-  /** For a new media process, which knows the delay already. */
-  const repeatCard = async (): Promise<void> => {
-    if (latest?.card) await setCard(engine, latest.card);
+  return {
+    take,
+    /** A page has changed the delay itself. */
+    giveWay: () => {
+      turn++;
+    },
+    /** A page has chosen another card. */
+    noteCard: (spec: unknown) => void (card = spec),
+    /** For a new media process, which knows the delay already. */
+    repeatCard: async () => {
+      if (card) await setCard(engine, card);
+    },
   };
-  return { take, repeatCard };
 }
 
 function readRequest(intent: unknown): DelayRequest | undefined {
