@@ -14,7 +14,7 @@ const DONE = { ok: true, reason: '' };
 const CANVAS = { width: 1280, height: 720 };
 
 let asked: string[];
-let host: { hostsDelay: boolean; fit: () => void };
+let host: { hostsDelay: boolean; refusal: string; fit: () => void };
 let delay: StreamDelay;
 const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
@@ -22,7 +22,7 @@ beforeEach(() => {
   asked = [];
   let fit = (): void => {};
   const card = new Promise<void>((resolve) => (fit = resolve));
-  const state = { hostsDelay: true, fit };
+  const state = { hostsDelay: true, refusal: '', fit };
   const irl: DelayHost = {
     get hostsDelay() {
       return state.hostsDelay;
@@ -33,7 +33,7 @@ beforeEach(() => {
     lockedCanvas: () => CANVAS,
     setDelay(sec) {
       asked.push(`set ${sec}`);
-      return { ...DONE, targetSec: sec, clamped: false };
+      return { ok: state.refusal === '', reason: state.refusal, targetSec: sec, clamped: false };
     },
     delayState: () => NO_DELAY,
     drainDelay: () => DONE,
@@ -91,6 +91,17 @@ test('and to a cut', async () => {
   host.fit();
   expect(await early).toMatchObject({ ok: false });
   expect([asked, delay.targetSec]).toEqual([['cut'], 0]);
+});
+
+test.each([
+  ['there is no program', () => (host.hostsDelay = false)],
+  ['the last broadcast plays out', () => (host.refusal = 'draining')],
+])('a delay that is turned off while %s is off for the next broadcast', async (_when, stop) => {
+  delay.restoreDelay(20);
+  host.fit();
+  stop();
+  expect(await delay.setDelay(0)).toMatchObject({ ok: false });
+  expect(delay.targetSec).toBe(0);
 });
 
 test('nothing of a new broadcast passes before its delay is in force', async () => {

@@ -37,6 +37,8 @@ const CARD_DUE_MS = 15_000;
 const NOT_DELAYED =
   'Your viewers see you without the delay that you set. It needs an H.264 encoder in OBS (Settings → Output), and space on this PC.';
 const CONFIRMED = { jumpCutConfirmed: true };
+/** The refusals of a program whose delay can't be changed now, whatever is asked for. */
+const UNCHANGEABLE: readonly string[] = [NO_STUDIO.reason, 'multitrack-split', 'draining'];
 
 export type DelayEngine = Pick<Streaming, 'emitStatus' | 'endProgramReaders' | 'fanoutAudioTrackCount'> & {
   readonly broadcast: Pick<Streaming['broadcast'], 'isLive' | 'stopFanOutOnly' | 'programPlayedOut'> & {
@@ -164,6 +166,14 @@ export class StreamDelay implements DelayControl {
   // Requests
 
   async setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): Promise<DelayVerdict> {
+    const verdict = await this.#changeDelay(seconds, options);
+    if (seconds > 0 || !UNCHANGEABLE.includes(verdict.reason)) return verdict;
+    // Turned off, it must not come back with the next broadcast.
+    this.#targetSec = 0;
+    return { ...verdict, targetSec: 0 };
+  }
+
+  async #changeDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): Promise<DelayVerdict> {
     if (this.#isSplit) return this.#refuse('multitrack-split');
     const host = this.#host;
     if (!host) return this.#refuse(NO_STUDIO.reason);
