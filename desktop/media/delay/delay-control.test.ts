@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
 import { keyframe } from '#shared/irl/testing/tags.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
@@ -120,8 +120,22 @@ test("the streamer's card that was chosen before there was a program is ready wh
   host.hostsDelay = true;
   host.fit();
   for (const seconds of [20, 30]) await delay.setDelay(seconds);
-  expect(asked).toEqual(['card of 1', 'set 20', 'set 30']);
+  expect(asked).toEqual(['card of 0', 'card of 1', 'set 20', 'set 30']);
   expect(render.mock.calls).toEqual([[{ items: [] }, CANVAS]]);
+});
+
+test('a card that takes too long is not replaced by that of an earlier program, which had another size', async () => {
+  const card = { source: 'card', error: '', cardTags: [keyframe(0)], countdownTags: [], cardPath: '' } as const;
+  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(card);
+  host.fit();
+  await delay.setDelayCard({ items: [] });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  render.mockReturnValue(new Promise(() => {}));
+  delay.restoreDelay(20);
+  delay.broadcastBegins();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(asked).toEqual(['card of 1', 'hold', 'card of 0', 'set 20', 'let pass']);
 });
 
 test('a new broadcast has room for an hour at a high bitrate', async () => {

@@ -237,7 +237,11 @@ export class StreamDelay implements DelayControl {
     host.delaySpool?.setMaxBytes(Math.max(DEFAULT_MAX_BYTES, seconds * MOST_BYTES_PER_SEC));
     await host.cardFits();
     const isCardMade = this.#cardSpec == null || this.#cardCanvas === host.lockedCanvas();
-    if (!isCardMade) await Promise.race([this.#makeCard(), sleep(CARD_DUE_MS)]);
+    if (isCardMade) return;
+    // The last one may have another size, which would break every destination.
+    host.setDelayCardTags([]);
+    host.setDelayCountdownTags([]);
+    await Promise.race([this.#makeCard(), sleep(CARD_DUE_MS)]);
   }
 
   async #makeCard(): Promise<DelayCardReply> {
