@@ -1,5 +1,5 @@
 /** Files that hold one JSON object and must outlive whatever happened to them. */
-import { isRecord } from './outside-data.ts';
+import { isRecord, parseJson } from './outside-data.ts';
 
 /** What is used of Node's `fs`. */
 interface Files {
@@ -21,12 +21,8 @@ export function readJsonObject(fs: Files, path: string): Readonly<Record<string,
     if (isMissing(error)) return {};
     throw error;
   }
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return isRecord(value) ? value : undefined;
 }
 
 /** A damaged file may still tell somebody what it held. Answers with its new name. */

@@ -2,7 +2,7 @@
  * Completes a stored overlay theme: every token and every kind's presentation is there and safe to put into a style
  * sheet, whatever was stored.
  */
-import { filledText, recordOf } from './outside-data.ts';
+import { filledText, parseJson, recordOf } from './outside-data.ts';
 
 const ANIMATIONS = ['none', 'fade', 'slide', 'pop', 'wipe', 'bounce'] as const;
 const LAYOUTS = ['top', 'bottom', 'center', 'top-left', 'top-right', 'bottom-left', 'bottom-right'] as const;
@@ -122,13 +122,9 @@ export function resolvePresentation(base: OverlayPresentation, presentation: unk
   };
 }
 
+/** A theme that can't be read looks like the default one. */
 function payloadOf(payload: unknown): Readonly<Record<string, unknown>> {
-  if (typeof payload !== 'string') return recordOf(payload);
-  try {
-    return recordOf(JSON.parse(payload));
-  } catch {
-    return {}; // A theme that can't be read looks like the default one.
-  }
+  return recordOf(typeof payload === 'string' ? parseJson(payload) : payload);
 }
 
 function color(value: unknown, fallback: string): string {

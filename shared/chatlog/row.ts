@@ -1,5 +1,5 @@
 /** One archived chat message, as a line of a month file holds it. Another program writes the same lines. */
-import { asText, finiteNumber, idText, isRecord, recordOf } from '../outside-data.ts';
+import { asText, finiteNumber, idText, isRecord, parseJson, recordOf } from '../outside-data.ts';
 
 export interface ChatArchiveRow {
   /** Empty when the service gave none. */
@@ -29,12 +29,8 @@ export function archiveRow(incoming: unknown): ChatArchiveRow {
 
 /** Nothing for a line that was torn or isn't a row. */
 export function parseRow(line: Uint8Array): Readonly<Record<string, unknown>> | undefined {
-  try {
-    const row: unknown = JSON.parse(decoder.decode(line));
-    return isRecord(row) ? row : undefined;
-  } catch {
-    return undefined;
-  }
+  const row = parseJson(decoder.decode(line));
+  return isRecord(row) ? row : undefined;
 }
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });

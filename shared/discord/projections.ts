@@ -3,7 +3,7 @@
  * what is missing, damaged or unknown reads as off.
  */
 import { isAlertEventType } from '../alerts/event-types.ts';
-import { asText, isRecord, listOf } from '../outside-data.ts';
+import { asText, isRecord, listOf, parseJson } from '../outside-data.ts';
 
 export const CLIP_GATES = Object.freeze(['all', 'featured_only', 'streamer_only', 'mods_only', 'off'] as const);
 
@@ -41,7 +41,7 @@ export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
 
 /** All switches of a stored switchboard, given as its JSON text or already decoded. */
 export function resolveProjections(json: unknown): DiscordProjections {
-  const stored = typeof json === 'string' ? decoded(json) : json;
+  const stored = typeof json === 'string' ? parseJson(json) : json;
   const raw = isRecord(stored) ? stored : {};
   return Object.fromEntries(PROJECTION_KEYS.map((key) => [key, coerce(key, ownValue(raw, key))])) as never;
 }
@@ -80,14 +80,6 @@ function isClipGate(value: unknown): value is DiscordProjections['clips'] {
 
 function ownValue(from: object, key: ProjectionKey): unknown {
   return Object.hasOwn(from, key) ? Reflect.get(from, key) : undefined;
-}
-
-function decoded(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
 }
 
 /** The off value for whatever does not fit the switch. */

@@ -322,7 +322,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     },
     endBroadcast() {
       void running?.handle.endRecording();
-      // In turn: the studio that a Go Live has begun to start would send to Twitch after the Stop.
+      // Waits for a studio that a Go Live is still starting: it would send to Twitch after the Stop.
       void inTurn(async () => {
         if (!running?.handle.streamsToTwitch || streaming.shadow.isGoLiveOrdered) return;
         const launch = announce({}, true);

@@ -169,9 +169,10 @@ export class Broadcast {
 
   /** The switcher begins its program anew when the picture changes its size. It is still the same broadcast. */
   #programPublishEnded(program: Program): void {
-    const { fanOut, world } = this;
-    if (!program.isSwitched && fanOut.isSending && world.parts.delay.outlivesSource()) return;
-    const goesOn = program.isSwitched && this.world.parts.switcher.activeSource() !== null && this.fanOut.isSending;
+    const { isSending } = this.fanOut;
+    const { delay, switcher } = this.world.parts;
+    if (!program.isSwitched && isSending && delay.outlivesSource()) return;
+    const goesOn = program.isSwitched && isSending && switcher.activeSource() !== null;
     if (!goesOn) return this.#programEnded();
     this.fanOut.restart('the program begins anew');
     setTimeout(() => {

@@ -1,5 +1,5 @@
 /** Cuts the helper's output into its frames: one JSON object a line, and a cover makes a line of over 100 KB. */
-import { recordOf } from '#shared/outside-data.ts';
+import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
@@ -18,10 +18,6 @@ export function parseFrames(chunk: string, carry: string): Frames {
 }
 
 function parseLine(line: string): Readonly<Record<string, unknown>> | undefined {
-  try {
-    const value: unknown = JSON.parse(line);
-    return typeof value === 'object' && value !== null ? recordOf(value) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(line);
+  return typeof value === 'object' && value !== null ? recordOf(value) : undefined;
 }

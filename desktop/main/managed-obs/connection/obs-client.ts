@@ -4,7 +4,7 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
-import { recordOf } from '#shared/outside-data.ts';
+import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export type ObsData = Readonly<Record<string, unknown>>;
 
@@ -123,12 +123,8 @@ interface Message {
 }
 
 function readMessage(raw: Buffer): Message {
-  try {
-    const { op, d } = recordOf(JSON.parse(raw.toString()));
-    return { op, d: recordOf(d) };
-  } catch {
-    return { op: undefined, d: {} }; // No OBS writes this, and nobody waits for it.
-  }
+  const { op, d } = recordOf(parseJson(raw.toString()));
+  return { op, d: recordOf(d) };
 }
 
 function answerChallenge(hello: ObsData, password: string): string | undefined {

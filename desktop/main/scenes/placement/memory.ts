@@ -32,12 +32,10 @@ export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapsho
       sources: snapshot.sources.map(({ collectionName: _name, ...source }) => source),
     });
   }
-  return latestFirst(next).slice(0, MAX_REMEMBERED_COLLECTIONS).reduce(addTo, new Map());
+  return new Map(latestFirst(next).slice(0, MAX_REMEMBERED_COLLECTIONS));
 }
 
 const latestFirst = (memory: PlacementMemory) => [...memory].sort(([, a], [, b]) => b.seenAt - a.seenAt);
-const addTo = (map: Map<string, RememberedCollection>, [name, entry]: [string, RememberedCollection]) =>
-  map.set(name, entry);
 
 /** Empty when the file is missing or damaged: the next look at OBS begins a new one. */
 export function readPlacementMemory(path: string): PlacementMemory {
