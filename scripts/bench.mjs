@@ -5,7 +5,7 @@ import { root, run, setUp } from './setup.mjs';
 
 setUp('run');
 const { build } = await import('esbuild');
-const { buildAll } = await import('./build.mjs');
+const { buildAll, forNode } = await import('./build.mjs');
 await buildAll();
 const entryOf = (/** @type {string} */ name) => join(root, `dev/bench/${name}/main.ts`);
 const isOption = (/** @type {string} */ argument) => argument.startsWith('--');
@@ -13,15 +13,7 @@ const named = process.argv.slice(2).filter((argument) => !isOption(argument));
 const names =
   named.length > 0 ? named : readdirSync(join(root, 'dev/bench')).filter((name) => existsSync(entryOf(name)));
 for (const name of names) {
-  const outfile = join(root, `dist/bench-${name}.js`);
-  await build({
-    entryPoints: [entryOf(name)],
-    outfile,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    packages: 'external',
-  });
+  await build({ ...forNode, entryPoints: { [`bench-${name}`]: entryOf(name) } });
   console.log(`\n${name}`);
-  run(process.execPath, [outfile, ...process.argv.slice(2).filter(isOption)]);
+  run(process.execPath, [`dist/bench-${name}.js`, ...process.argv.slice(2).filter(isOption)]);
 }

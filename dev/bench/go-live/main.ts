@@ -17,6 +17,7 @@ import { installObs } from '../../obs/install.ts';
 import { demoScenes } from '../../service/demo-scenes.ts';
 import { startService } from '../../service/service.ts';
 import { type Sink, startSink } from '../../sinks/sink.ts';
+import { median } from '../support/measure.ts';
 import { playRole, start, stop } from '../support/processes.ts';
 
 const ROUNDS = 15;
@@ -89,19 +90,9 @@ async function measure(): Promise<void> {
     await sleep(PAUSE_MS + (round / ROUNDS) * KEY_FRAMES_MS);
     const begin = Date.now();
     const times: Record<string, number> = {};
-    const program = `rtmp://127.0.0.1:${rtmpPort}/mixed/1`;
-    const copy = [
-      '-v',
-      'error',
-      '-i',
-      program,
-      '-c',
-      'copy',
-      '-f',
-      'flv',
-      `rtmp://127.0.0.1:${report.barePort}/live/copy`,
-    ];
-    const bare = spawn('ffmpeg', copy, { stdio: 'ignore' });
+    const address = 'rtmp://127.0.0.1';
+    const copy = `-v error -i ${address}:${rtmpPort}/mixed/1 -c copy -f flv ${address}:${report.barePort}/live/copy`;
+    const bare = spawn('ffmpeg', copy.split(' '), { stdio: 'ignore' });
     void ask('zorv.golive.start()');
     while (Object.keys(times).length < 2) {
       const [{ who, at }] = (await once(child, 'message')) as [{ who: string; at: number }];
@@ -119,8 +110,4 @@ async function measure(): Promise<void> {
   await stop(child);
   rmSync(folder, { recursive: true, force: true });
   process.exit();
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 }

@@ -2,22 +2,15 @@
  * Measures what it costs OBS to be asked where the overlays stand, beside the same time without a question, and how fast a
  * key shows a scene, beside the same request of a bare client.
  */
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createPreferences } from '../../../desktop/main/app/preferences.ts';
-import { connectObs } from '../../../desktop/main/managed-obs/connection/obs-client.ts';
-import { startStudio } from '../../../desktop/main/managed-obs/launch/start-studio.ts';
 import { createLiveObs } from '../../../desktop/main/managed-obs/live/live-obs.ts';
 import { createHotkeys } from '../../../desktop/main/scenes/hotkeys/hotkeys.ts';
 import { enumeratePlacement } from '../../../desktop/main/scenes/placement/snapshot.ts';
 import { createDesk, createDesktop } from '../../../desktop/platform/shell/chromium/desk.ts';
-import { apiFetchTo } from '../../../test/support/api-fetch.ts';
 import { sceneOf, text } from '../../../test/studio/scenes.ts';
-import { createStudioWorld } from '../../obs/studio-world.ts';
-import { startService } from '../../service/service.ts';
-import { startSink } from '../../sinks/sink.ts';
+import { median } from '../support/measure.ts';
+import { startStudioWith } from '../support/studio.ts';
 
 const SCENES = 50;
 const PAGES_IN_EACH = 6;
@@ -26,10 +19,7 @@ const PRESSES = 60;
 
 const say = console.log;
 for (const method of ['log', 'warn'] as const) console[method] = () => undefined;
-const folder = mkdtempSync(join(tmpdir(), 'vesk-bench-'));
-const [service, sink] = [await startService(), await startSink()];
-service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: 'bench' };
-service.state.scenes = Array.from({ length: SCENES }, (_scene, scene) => {
+const scenes = Array.from({ length: SCENES }, (_scene, scene) => {
   const page = (_page: unknown, index: number) => ({
     ...text(`p${index}`, '#0000ff', { x: 100 * index, w: 60, h: 60 }),
     type: 'alert',
@@ -37,24 +27,10 @@ service.state.scenes = Array.from({ length: SCENES }, (_scene, scene) => {
   });
   return sceneOf(scene + 1, Array.from({ length: PAGES_IN_EACH }, page));
 });
-const world = await createStudioWorld(folder, service.url);
-const password = 'bench-password';
-const handle = await startStudio(
-  {
-    apiFetch: apiFetchTo(service.url),
-    publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`,
-    password,
-    video: { width: 1280, height: 720, fps: 30 },
-  },
-  world,
-);
-const bare = await connectObs({ port: world.port ?? 0, password });
-const obs = createLiveObs(handle.ws);
+const studio = await startStudioWith(scenes);
+const { bare, lateFrames } = studio;
+const obs = createLiveObs(studio.handle.ws);
 
-const lateFrames = async () => {
-  const { renderSkippedFrames, outputSkippedFrames } = await bare.request('GetStats');
-  return Number(renderSkippedFrames) + Number(outputSkippedFrames);
-};
 const lateDuring = async (act: () => Promise<unknown>) => {
   const before = await lateFrames();
   await act();
@@ -80,7 +56,7 @@ say(`Late frames in ${(total / 1000).toFixed(1)} s: ${lateAsked} while OBS is as
 const desk = createDesk();
 const hotkeys = createHotkeys({
   desktop: createDesktop(desk, () => []),
-  preferences: createPreferences(folder),
+  preferences: createPreferences(studio.folder),
   runningObs: () => obs,
   quitting: new AbortController().signal,
 });
@@ -102,14 +78,11 @@ async function timeSwitches(show: (index: number) => unknown): Promise<number> {
     waits.push(performance.now() - begin);
     await sleep(50);
   }
-  return waits.sort((a, b) => a - b)[PRESSES / 2] ?? NaN;
+  return median(waits);
 }
 const byClient = await timeSwitches((index) => bare.request('SetCurrentProgramScene', { sceneName: names[index] }));
 const byKey = await timeSwitches((index) => desk.shortcuts.get(`F${index + 5}`)?.());
 say(`A key shows a scene after ${byKey.toFixed(1)} ms, a bare client after ${byClient.toFixed(1)} ms`);
 
-bare.close();
-await handle.stop();
-await Promise.all([service.close(), sink.kill()]);
-rmSync(folder, { recursive: true, force: true });
+await studio.stop();
 process.exit();

@@ -17,6 +17,7 @@ import { camera, native, sceneOf, text } from '../../../test/studio/scenes.ts';
 import { createStudioWorld } from '../../obs/studio-world.ts';
 import { startService } from '../../service/service.ts';
 import { startSink } from '../../sinks/sink.ts';
+import { median } from '../support/measure.ts';
 import { cpuSeconds } from '../support/process-cost.ts';
 import { next, playRole, start, stop } from '../support/processes.ts';
 
@@ -142,8 +143,4 @@ async function timeBareObs(ingest: ChildProcess, program: string): Promise<numbe
   const time = await picture;
   await Promise.all([once(obs, 'exit'), killProcessTree(obs.pid ?? 0)]);
   return time;
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 }

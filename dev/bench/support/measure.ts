@@ -47,10 +47,14 @@ function figuresOf(samples: readonly Sample[]): Figures {
   return {
     cpuPercent: (100 * sum(samples.map(({ cpu }) => cpu))) / sum(samples.map(({ seconds }) => seconds)),
     memoryMb: Math.max(...samples.map(({ memoryMb }) => memoryMb)),
-    medianMs: ages[Math.floor(ages.length * 0.5)] ?? NaN,
+    medianMs: median(ages),
     p99Ms: ages[Math.floor(ages.length * 0.99)] ?? NaN,
     lost: sum(samples.map(({ received }) => received.lost)),
   };
+}
+
+export function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
 }
 
 function sum(values: readonly number[]): number {
