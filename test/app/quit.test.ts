@@ -6,14 +6,12 @@ import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink, type Sink } from '../../dev/sinks/sink.ts';
 import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
-import { watchProcesses } from '../support/left-behind.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
 let service: Service;
 let sinks: Sink[];
 let app: App;
-let ofApp: () => string[];
 
 /** On air at two platforms; the ffmpeg that sends to one of them is frozen. */
 beforeEach(async () => {
@@ -23,14 +21,12 @@ beforeEach(async () => {
   onTestFinished(async () => {
     await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
   });
-  ofApp = watchProcesses();
   app = await startApp({ service });
-  delete process.env.VESK_TEST_WATCH;
   await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   await eventually(() => sinks.every(({ streams }) => streams[0]?.keyFrames));
-  const [frozen] = ofApp().filter((line) => line.includes(`127.0.0.1:${sinks[1]?.port}`));
+  const [frozen] = app.processes().filter((line) => line.includes(`127.0.0.1:${sinks[1]?.port}`));
   process.kill(Number(frozen?.split(' ')[0]), 'SIGSTOP');
 });
 
@@ -45,7 +41,7 @@ test('a frozen ffmpeg and a silent service hold the quit up for less than 6 s', 
   const start = performance.now();
   await app.quit();
   expect(performance.now() - start).toBeLessThan(6000);
-  expect(ofApp()).toEqual([]);
+  expect(app.processes()).toEqual([]);
   expect(app.log()).not.toContain('[uncaughtException]');
   await Promise.all([expectFree(app.rtmpPort), expectFree(app.flvPort)]);
   expect(service.requests.filter(({ path }) => path === '/api/streaming/relay/stop')).toHaveLength(1);
@@ -53,7 +49,7 @@ test('a frozen ffmpeg and a silent service hold the quit up for less than 6 s', 
 
 test('an app that is killed leaves nothing running, and its platforms an orderly end', async () => {
   app.process.kill('SIGKILL');
-  await eventually(() => expect(ofApp()).toEqual([]));
+  await eventually(() => expect(app.processes()).toEqual([]));
   expect(sinks[0]?.streams[0]?.end?.how).toBe('unpublished');
   await Promise.all([expectFree(app.rtmpPort), expectFree(app.flvPort)]);
 });

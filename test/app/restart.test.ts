@@ -13,10 +13,8 @@ test('OBS that comes back after the restart is off air until Go Live, and the st
   onTestFinished(() => service.close());
   onTestFinished(() => sink.kill());
   service.state.destinations = platformsAt([sink]);
-  const inPage = (app: App, expression: string) =>
-    app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
   const publish = async (app: App) => {
-    await eventually(async () => expect(await inPage(app, 'document.body.innerText')).toMatch(/Ready/), START);
+    await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
     const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
     onTestFinished(() => picture.stop());
   };
@@ -24,19 +22,19 @@ test('OBS that comes back after the restart is off air until Go Live, and the st
   const before = await startApp({ service, args: ['--hidden'] });
   await publish(before);
   await eventually(() => sink.isReceiving);
-  await inPage(before, 'zorv.golive.stop()');
+  await before.ask('zorv.golive.stop()');
   await eventually(() => !sink.isReceiving);
   await before.quit();
 
   const after = await startApp({ service, args: ['--hidden'], folder: before.folder });
   await publish(after);
-  await eventually(async () => expect(await inPage(after, 'document.body.innerText')).toMatch(/Press Go Live/));
+  await eventually(async () => expect(await after.ask('document.body.innerText')).toMatch(/Press Go Live/));
   expect(await after.run(({ desk }) => desk.notifications.map(({ title }) => title))).toEqual([
     'Vesk.Stream — OBS is not on air',
   ]);
   await sleep(3000);
   expect(sink.streams).toHaveLength(1);
-  await inPage(after, 'zorv.golive.start()');
+  await after.ask('zorv.golive.start()');
   await eventually(() => sink.isReceiving);
   expect(sink.streams).toHaveLength(2);
 });

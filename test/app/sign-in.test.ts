@@ -11,21 +11,17 @@ beforeEach(async () => {
   onTestFinished(() => service.close());
 });
 
-const evaluate = (app: App, expression: string) =>
-  app.run(({ windows }, code: string) => windows.all()[0]?.evaluate(code), expression);
-
-const statusOf = (app: App, path: string) =>
-  evaluate(app, `fetch(${JSON.stringify(path)}).then(({ status }) => status)`);
+const statusOf = (app: App, path: string) => app.ask(`fetch(${JSON.stringify(path)}).then(({ status }) => status)`);
 
 test('a sign-in in the browser comes back as the cookie of pages and requests, and outlives a restart', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
-  await evaluate(app, 'location.href = "/auth/login/twitch"; 0');
+  await app.ask('location.href = "/auth/login/twitch"; 0');
   const [address = ''] = await eventually(async () => {
     const opened = await app.run(({ desk }) => desk.openedInBrowser);
     return opened.length > 0 && opened;
   });
-  expect(await evaluate(app, 'location.pathname')).toBe('/app');
+  expect(await app.ask('location.pathname')).toBe('/app');
   await fetch(address); // as the browser does
 
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
@@ -42,7 +38,7 @@ test('links to other sites open in the browser, and those to programs nowhere', 
   const app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
   for (const address of ['ms-settings:privacy', 'file:///etc/passwd', 'https://site.example/a']) {
-    await evaluate(app, `open(${JSON.stringify(address)}); 0`);
+    await app.ask(`open(${JSON.stringify(address)}); 0`);
   }
   await eventually(async () =>
     expect(await app.run(({ desk }) => desk.openedInBrowser)).toEqual(['https://site.example/a']),

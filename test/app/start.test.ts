@@ -35,9 +35,7 @@ test('the first launch shows a splash, then the service with its bridge', async 
   );
   await eventually(async () => expect(await windows(app)).toEqual([[800, true]]), START);
 
-  const page = await app.run(({ windows }) =>
-    windows.all()[0]?.evaluate('Promise.all([location.pathname, navigator.userAgent, typeof zorv, zorv.appVersion()])'),
-  );
+  const page = await app.ask('Promise.all([location.pathname, navigator.userAgent, typeof zorv, zorv.appVersion()])');
   expect(page).toEqual(['/app', expect.stringMatching(/ ReruDudiDesktop\/0\.0\.1$/), 'object', '0.0.1']);
   const shellRequest = service.requests.find(({ path }) => path === '/app');
   expect(shellRequest?.headers).toMatchObject({ pragma: 'no-cache', 'cache-control': 'no-cache' });
@@ -93,7 +91,7 @@ test('a service that cannot be reached does not keep the window back, and its pa
 
 test('a page that crashes comes back by itself', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
-  const version = () => app.run(({ windows }) => windows.all()[0]?.evaluate('zorv.appVersion()'));
+  const version = () => app.ask('zorv.appVersion()');
   await eventually(async () => expect(await version()).toBe('0.0.1'), START);
   const { length } = service.requests;
   await app.run(({ windows }) => windows.all()[0]?.crashPage());

@@ -13,15 +13,13 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   const key = { serverUrl: `rtmp://127.0.0.1:${sink.port}/live`, streamKey: 'live_secret_4711' };
   service.state.destinations = [{ id: 1, platform: 'twitch', label: 'Twitch', isEnabled: true, key }];
   const app = await startApp({ service, args: ['--hidden'] });
-  const inPage = (expression: string) =>
-    app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
   const pageSays = (text: RegExp) =>
-    eventually(async () => expect(await inPage('document.body.innerText')).toMatch(text));
-  const pressButton = () => inPage('broadcast.click()');
+    eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(text));
+  const pressButton = () => app.ask('broadcast.click()');
 
-  await eventually(async () => expect(await inPage('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
+  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
   // There is nothing to go live with yet, and what comes later must not go on air for it.
-  expect(await inPage('zorv.golive.start()')).toMatchObject({ ok: false });
+  expect(await app.ask('zorv.golive.start()')).toMatchObject({ ok: false });
   await pageSays(/Ready\s+Go Live/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
@@ -41,5 +39,5 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   await eventually(() =>
     expect(sink.streams.map(({ end }) => end?.how)).toEqual(['dropped', 'unpublished', undefined]),
   );
-  expect(await inPage('document.documentElement.outerHTML')).not.toContain(key.streamKey);
+  expect(await app.ask('document.documentElement.outerHTML')).not.toContain(key.streamKey);
 });

@@ -10,12 +10,13 @@ test('a page finds what was said, and the next account does not', async () => {
   const message = { messageId: '1', viewerId: '7', viewerName: 'Ada', text: 'Grüße!', kind: 'msg', meta: {}, ts: 1e12 };
   service.state.chat = [{ platform: 'twitch', channelId: 'me', basis: 'owner', rows: [message] }];
   const app = await startApp({ service, args: ['--hidden'] });
-  const inPage = (expression: string) =>
-    app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
   const search = () =>
-    inPage(`zorv.chatlog.search({ platform: 'twitch', channelId: 'me', q: 'GRÜSSE'.replace('SS', 'ß') })`);
+    app.ask(`zorv.chatlog.search({ platform: 'twitch', channelId: 'me', q: 'GRÜSSE'.replace('SS', 'ß') })`);
 
-  await eventually(async () => expect(await inPage('zorv.chatlog.sync()')).toMatchObject({ ok: 1, written: 1 }), START);
+  await eventually(
+    async () => expect(await app.ask('zorv.chatlog.sync()')).toMatchObject({ ok: 1, written: 1 }),
+    START,
+  );
   expect(await search()).toEqual({ ok: true, rows: [message] });
   expect(app.log()).toContain('LOG [chatlog] sync (manual): channels=1 written=1 errors=0 accessEnded=0');
   service.state.account = { id: 'other' };

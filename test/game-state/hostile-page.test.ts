@@ -9,7 +9,7 @@ import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
 import { createTestShell } from '../shell/start-shell.ts';
 import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
-import { askPage, layGamingPc, startWatching } from './start-app.ts';
+import { layGamingPc, startWatching } from './start-app.ts';
 
 /** Half a minute gives a firmer figure. */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
@@ -72,7 +72,7 @@ test('the game is heard and pages are answered while another page floods the add
   let round = 0;
   const playing = setInterval(() => game.play({ map: { phase: 'live', round: (round += 1) } }), 100);
   onTestFinished(() => clearInterval(playing));
-  const times = (await askPage<number[]>(app, appTimes(FLOOD_MS))).toSorted((a, b) => a - b);
+  const times = ((await app.ask(appTimes(FLOOD_MS))) as number[]).toSorted((a, b) => a - b);
 
   const answers = [...game.answers];
   const heard = answers.filter(({ status, ms }) => status === 200 && ms < 1000).length;

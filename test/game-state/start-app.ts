@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { GameStateStatus } from '#protocol/game-state.ts';
 import type { Service } from '../../dev/service/service.ts';
-import { START, startApp, type App } from '../support/app.ts';
+import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { laySteam } from '../../dev/games/steam-folder.ts';
@@ -28,12 +28,7 @@ export async function startWatching(service: Service, { folder }: GamingPc) {
     const soon = (run: () => void, ms: number, ...args: []) => setTimeout(run, ms === 25_000 ? 0 : ms, ...args);
     Object.assign(globalThis, { setTimeout: soon });
   });
-  const status = () => askPage<GameStateStatus | null>(app, 'zorv.gameState.status()');
+  const status = () => app.ask('zorv.gameState.status()') as Promise<GameStateStatus | null>;
   await eventually(async () => (await status())?.gsi.listening === true, START);
   return { app, status };
-}
-
-/** What a script answers in the main window's page. */
-export function askPage<Answer>(app: App, script: string): Promise<Answer> {
-  return app.run(({ windows }, asked) => windows.all().at(-1)?.evaluate(asked), script) as Promise<Answer>;
 }

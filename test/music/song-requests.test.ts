@@ -18,19 +18,13 @@ async function start(localMediaPolicy: string): Promise<{ music: Music; service:
   return { music, service, app: await startApp({ service, args: ['--hidden'], env: music.env }) };
 }
 
-const inPage = (app: App, expression: string) =>
-  app.run(({ windows }, script: string) => windows.all()[0]?.evaluate(script), expression);
-
 const isFollowed = (app: App) =>
-  eventually(
-    async () => expect(await inPage(app, 'zorv.media.local.policy()')).toMatchObject({ sessionId: 'mpv' }),
-    START,
-  );
+  eventually(async () => expect(await app.ask('zorv.media.local.policy()')).toMatchObject({ sessionId: 'mpv' }), START);
 
 test('each request waits for the end of a song, plays in silence, and gives the music back', async () => {
   const { music, service, app } = await start('finish-current-first');
   await isFollowed(app);
-  await inPage(app, 'setInterval(zorv.media.local.sessions, 1000) && null');
+  await app.ask('setInterval(zorv.media.local.sessions, 1000) && null');
   for (const count of [1, 2, 3]) {
     await eventually(() => service.state.queueHeldUntil > Date.now());
     await eventually(async () => (await music.position()) < EARLY_S, { timeoutMs: SONG_S * 1000 });
@@ -70,19 +64,16 @@ test('with "duck" the music plays on quietly, and is as loud as before afterward
 test('the page shows what plays, cover included, and steers the player', async () => {
   const { music, app } = await start('finish-current-first');
   const song = (title: RegExp) =>
-    eventually(async () => expect(await inPage(app, 'music.innerText')).toMatch(title), START);
+    eventually(async () => expect(await app.ask('music.innerText')).toMatch(title), START);
   await song(/The Test Signals · Mpv/);
-  await eventually(async () => expect(await inPage(app, 'music.querySelector("img").naturalWidth')).toBe(300));
+  await eventually(async () => expect(await app.ask('music.querySelector("img").naturalWidth')).toBe(300));
 
-  await inPage(app, 'music.querySelector(".toggle").click()');
+  await app.ask('music.querySelector(".toggle").click()');
   await eventually(async () => !(await music.isPlaying()));
-  await eventually(async () => expect(await inPage(app, 'music.querySelector(".toggle").textContent')).toBe('Play'));
-  const title = await inPage(app, 'music.querySelector(".title").textContent');
-  await inPage(app, 'music.querySelector("[data-verb=next]").click()');
-  await eventually(async () => expect(await inPage(app, 'music.querySelector(".title").textContent')).not.toBe(title));
-  await inPage(
-    app,
-    `{ const bar = music.querySelector('input'); bar.value = 4; bar.dispatchEvent(new Event('change')) }`,
-  );
+  await eventually(async () => expect(await app.ask('music.querySelector(".toggle").textContent')).toBe('Play'));
+  const title = await app.ask('music.querySelector(".title").textContent');
+  await app.ask('music.querySelector("[data-verb=next]").click()');
+  await eventually(async () => expect(await app.ask('music.querySelector(".title").textContent')).not.toBe(title));
+  await app.ask(`{ const bar = music.querySelector('input'); bar.value = 4; bar.dispatchEvent(new Event('change')) }`);
   await eventually(async () => expect(await music.position()).toBeCloseTo(4, 0));
 });

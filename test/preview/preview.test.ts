@@ -22,15 +22,8 @@ beforeEach(async () => {
   });
 });
 
-/** Evaluates an expression on the app's page. */
-const onPage = (app: App, expression: string) =>
-  app.run(({ windows }, code) => windows.all()[0]?.evaluate(code), expression);
-
 async function openPage(app: App): Promise<void> {
-  await eventually(
-    async () => expect(await onPage(app, `document.querySelector('#state')?.hidden`)).toBe(false),
-    START,
-  );
+  await eventually(async () => expect(await app.ask(`document.querySelector('#state')?.hidden`)).toBe(false), START);
 }
 
 function publish(app: App): void {
@@ -41,20 +34,17 @@ function publish(app: App): void {
 test('a page plays the program within 2 s of its next key frame', async () => {
   const app = await startApp({ service });
   await openPage(app);
-  await onPage(
-    app,
-    `window.times = {};
+  await app.ask(`window.times = {};
     for (const event of ['loadstart', 'playing'])
-      document.querySelector('video').addEventListener(event, () => (times[event] ??= performance.now()));`,
-  );
+      document.querySelector('video').addEventListener(event, () => (times[event] ??= performance.now()));`);
   publish(app);
   const waited = await eventually(async () => {
-    const ms = await onPage(app, 'times.playing - times.loadstart');
+    const ms = await app.ask('times.playing - times.loadstart');
     return typeof ms === 'number' && ms;
   });
   expect(waited).toBeLessThan(KEY_FRAME_EVERY_MS + 2000);
   const position = `(({ currentTime, videoWidth, hidden }) => [currentTime > 1, videoWidth, hidden])(document.querySelector('video'))`;
-  await eventually(async () => expect(await onPage(app, position)).toEqual([true, 640, false]));
+  await eventually(async () => expect(await app.ask(position)).toEqual([true, 640, false]));
 });
 
 test('a page shows the rolling frame when the preview port is taken', async () => {
@@ -68,8 +58,8 @@ test('a page shows the rolling frame when the preview port is taken', async () =
   publish(app);
 
   const frame = `(({ hidden, naturalWidth, src }) => [hidden, naturalWidth, src.length])(document.querySelector('img'))`;
-  await eventually(async () => expect(await onPage(app, frame)).toEqual([false, 480, expect.any(Number)]));
-  const first = await onPage(app, frame);
-  await eventually(async () => expect(await onPage(app, frame)).not.toEqual(first));
-  expect(await onPage(app, `document.querySelector('video').hidden`)).toBe(true);
+  await eventually(async () => expect(await app.ask(frame)).toEqual([false, 480, expect.any(Number)]));
+  const first = await app.ask(frame);
+  await eventually(async () => expect(await app.ask(frame)).not.toEqual(first));
+  expect(await app.ask(`document.querySelector('video').hidden`)).toBe(true);
 });

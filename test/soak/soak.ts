@@ -13,7 +13,6 @@ import { startService, type Trouble } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
-import { watchProcesses } from '../support/left-behind.ts';
 import { decode } from '../support/media.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -41,9 +40,7 @@ test(
     const service = await startService();
     const sinks = [await startSink({ recordTo: temporaryFolder() }), await startSink({ recordTo: temporaryFolder() })];
     const phoneRelay = await startSink();
-    const ofApp = watchProcesses();
     const app = await startApp({ service, args: ['--hidden'] });
-    delete process.env.VESK_TEST_WATCH;
     const obs = new Source('OBS', app.ingestUrl);
     const phone = new Source('the phone', `rtmp://127.0.0.1:${phoneRelay.port}/live/phone`);
     onTestFinished(async () => {
@@ -57,10 +54,9 @@ test(
     service.state.destinations = platformsAt(sinks);
     service.state.relayStatus = { enabled: false, shared: { reconnectGraceSec: 30 } };
     service.state.studioKey = { host: '127.0.0.1', rtmpPort: phoneRelay.port, studioKey: 'phone' };
-    const inPage = (script: string) => app.run(({ windows }, text: string) => windows.all()[0]?.evaluate(text), script);
-    await eventually(async () => (await inPage('typeof zorv')) === 'object', START);
+    await eventually(async () => (await app.ask('typeof zorv')) === 'object', START);
     const pidOf = (...words: readonly string[]) => {
-      const line = ofApp().find((process) => words.every((word) => process.includes(word)));
+      const line = app.processes().find((process) => words.every((word) => process.includes(word)));
       return line === undefined ? undefined : Number(line.split(' ')[0]);
     };
 
@@ -84,10 +80,10 @@ test(
     const goLive = async () => {
       if (!asked.goLive) disturb();
       asked.goLive = true;
-      await inPage('zorv.golive.start()');
+      await app.ask('zorv.golive.start()');
     };
     const stop = async () => {
-      await inPage('zorv.golive.stop()');
+      await app.ask('zorv.golive.stop()');
       Object.assign(asked, { goLive: false, obs: false, offAirBy: Date.now() + OFF_AIR_MS });
     };
     const startObs = () => {
@@ -203,7 +199,7 @@ test(
     await pass(2 * (OFF_AIR_MS / 1000));
     await decodeWhatEnded();
     await app.quit();
-    expect(ofApp()).toEqual([]);
+    expect(app.processes()).toEqual([]);
     expect(wrongs).toEqual([]);
     const third = Math.floor(memory.length / 3);
     for (const name of ['main', 'media'] as const) {

@@ -7,7 +7,6 @@ import { startSink } from '../../dev/sinks/sink.ts';
 import { type App, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
-import { watchProcesses } from '../support/left-behind.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { sceneOf, text } from './scenes.ts';
@@ -30,18 +29,12 @@ export async function startWithStudio(shared: object = {}, folder = temporaryFol
   state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30, ...shared } };
   const resources = temporaryFolder();
   installObs(join(resources, 'obs'));
-  const ofApp = watchProcesses();
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()) };
   const app = await startApp({ service, env, folder });
-  delete process.env.VESK_TEST_WATCH;
   onTestFailed(() => console.error(app.log()));
-  const obs = () => ofApp().filter((line) => line.includes('obs64.exe') && !line.includes('watchdog'));
+  const obs = () => app.processes().filter((line) => line.includes('obs64.exe') && !line.includes('watchdog'));
   return { service, sinks, app, obs };
 }
 
-/** Asks in the app's main page. */
-export const ask = (app: App, expression: string) =>
-  app.run(({ windows }, script: string) => windows.all().at(-1)?.evaluate(script), expression);
-
 export const isWarm = (app: App) =>
-  eventually(async () => expect(await ask(app, 'zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);
+  eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);

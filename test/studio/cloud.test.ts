@@ -7,7 +7,7 @@ import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-import { ask, isWarm, startWithStudio } from './app-with-studio.ts';
+import { isWarm, startWithStudio } from './app-with-studio.ts';
 
 /** The service's status is read every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
@@ -26,21 +26,21 @@ test("the streamer's OBS reaches the relay, and after a Stop nobody", async () =
   service.state.destinations = platformsAt([platform]);
   service.state.relayStatus = { ...relayAt(relay), enabled: false, shared: { studioDesired: true } };
   const app = await startApp({ service });
-  await eventually(async () => expect(await ask(app, 'document.body.innerText')).toMatch(/Ready/), START);
+  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
 
-  expect(await ask(app, "zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
+  expect(await app.ask("zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   await eventually(() => relay.isReceiving);
   service.troubles.set('/api/streaming/relay/disable', { status: 503 });
-  expect(await ask(app, "zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
+  expect(await app.ask("zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
   await eventually(() => relay.latest?.end !== undefined);
   service.troubles.clear();
   await eventually(() => service.state.relayStatus.enabled === false);
   await sleep(12_000);
   expect([relay.streams.length, platform.streams.length]).toEqual([1, 0]);
 
-  expect(await ask(app, "zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
+  expect(await app.ask("zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
   await eventually(() => relay.isReceiving);
 });
 
@@ -64,13 +64,13 @@ test('the cloud studio gets the picture once it is ready, and loses it to the ph
   const { service, sinks, app } = await startWithStudio(flags);
   const { state } = service;
   await isWarm(app);
-  await ask(app, 'globalThis.busy = []; void zorv.cloudStudio.onInputBusy((event) => busy.push(event))');
-  const press = () => ask(app, "zorv.golive.start({ mode: 'cloud-studio' })");
+  await app.ask('globalThis.busy = []; void zorv.cloudStudio.onInputBusy((event) => busy.push(event))');
+  const press = () => app.ask("zorv.golive.start({ mode: 'cloud-studio' })");
 
   expect(await press()).toEqual({ ok: true, mode: 'cloud-studio' });
   state.cloudStudio = { status: 200, body: { podReady: false, status: 'ready' } };
   const waiting = { cloudStudioWaiting: true, cloudStudioWaitReason: 'booting', studioState: 'warm' };
-  await eventually(async () => expect(await ask(app, 'zorv.desktop.state()')).toMatchObject(waiting), STATUS);
+  await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject(waiting), STATUS);
   expect(pod.streams).toEqual([]);
 
   const ready = {
@@ -86,17 +86,17 @@ test('the cloud studio gets the picture once it is ready, and loses it to the ph
   state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner: 'phone' };
   await eventually(() => pod.latest?.end !== undefined, STATUS);
   const ended = { studioState: 'warm', lastStopReason: { reason: 'cloud-studio-input-phone' } };
-  await eventually(async () => expect(await ask(app, 'zorv.desktop.state()')).toMatchObject(ended));
-  expect(await ask(app, 'busy')).toEqual([]);
+  await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject(ended));
+  expect(await app.ask('busy')).toEqual([]);
 
   state.cloudStudio = { status: 409, body: { error: 'input_busy', owner: 'phone', ownerName: 'Pixel' } };
-  expect(await ask(app, 'zorv.cloudStudio.takeover()')).toEqual({ ok: false, error: 'no_pending_takeover' });
+  expect(await app.ask('zorv.cloudStudio.takeover()')).toEqual({ ok: false, error: 'no_pending_takeover' });
   expect(await press()).toEqual({ ok: false, error: 'input_busy', owner: 'phone', ownerName: 'Pixel' });
-  expect(await ask(app, 'busy')).toMatchObject([{ owner: 'phone', ownerName: 'Pixel' }]);
+  expect(await app.ask('busy')).toMatchObject([{ owner: 'phone', ownerName: 'Pixel' }]);
 
   state.cloudStudio = { status: 200, body: ready };
   state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner: 'desktop' };
-  expect(await ask(app, 'zorv.cloudStudio.takeover()')).toEqual({ ok: true, mode: 'cloud-studio' });
+  expect(await app.ask('zorv.cloudStudio.takeover()')).toEqual({ ok: true, mode: 'cloud-studio' });
   await eventually(() => pod.isReceiving, STATUS);
   expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
   expect(app.log()).not.toContain('pod-key');

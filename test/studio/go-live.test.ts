@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-import { ask, isWarm, LAUNCH, startWithStudio } from './app-with-studio.ts';
+import { isWarm, LAUNCH, startWithStudio } from './app-with-studio.ts';
 
 test('a warm studio reaches nobody; Go Live reaches all, Stop ends it, and the same OBS goes live again', async () => {
   const { service, sinks, app, obs } = await startWithStudio();
@@ -13,10 +13,10 @@ test('a warm studio reaches nobody; Go Live reaches all, Stop ends it, and the s
   expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
 
   for (const broadcasts of [1, 2]) {
-    expect(await ask(app, 'zorv.golive.start()')).toEqual({ ok: true, mode: 'local' });
+    expect(await app.ask('zorv.golive.start()')).toEqual({ ok: true, mode: 'local' });
     await eventually(() => sinks.every(({ streams }) => streams.length === broadcasts && streams.at(-1)?.keyFrames));
     service.troubles.set('*', { isSilent: true });
-    expect(await ask(app, 'zorv.golive.stop()')).toEqual({ ok: true });
+    expect(await app.ask('zorv.golive.stop()')).toEqual({ ok: true });
     await eventually(() => sinks.every(({ latest }) => latest?.end?.how === 'unpublished'));
     service.troubles.clear();
   }
@@ -33,22 +33,22 @@ test("a warm studio makes way for the streamer's own OBS in any size, and comes 
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving), { timeoutMs: 15_000 });
   expect(obs()).toEqual([]);
   await picture.stop();
-  await ask(app, 'zorv.golive.stop()'); // Otherwise the card waits for OBS to come back.
+  await app.ask('zorv.golive.stop()'); // Otherwise the card waits for OBS to come back.
   await isWarm(app);
-  await ask(app, 'zorv.golive.start()');
+  await app.ask('zorv.golive.start()');
   await eventually(() => sinks.every(({ streams }) => streams.length === 2 && streams[1]?.keyFrames));
 });
 
 test('an OBS that is killed on air is back in the same broadcast', async () => {
   const { sinks, app, obs } = await startWithStudio();
   await isWarm(app);
-  await ask(app, 'zorv.golive.start()');
+  await app.ask('zorv.golive.start()');
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
   const listen = 'void zorv.streaming.onStatus(({ meta }) => meta.irl && shown.push(meta.irl.to))';
-  await ask(app, `globalThis.shown = []; ${listen}`);
+  await app.ask(`globalThis.shown = []; ${listen}`);
   const [before = ''] = obs();
   process.kill(Number(before.split(' ')[0]), 'SIGKILL');
-  await eventually(async () => expect(await ask(app, 'shown')).toEqual(['FB', 'A']), LAUNCH);
+  await eventually(async () => expect(await app.ask('shown')).toEqual(['FB', 'A']), LAUNCH);
   await sleep(2000);
   expect(sinks.map(({ streams }) => streams.map(({ end }) => end))).toEqual([[undefined], [undefined]]);
 });

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { connectObs } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 import { copyLocalObsScenesToDisk } from '../../desktop/main/managed-obs/profile/local-scenes.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
-import { ask, isWarm, startWithStudio } from './app-with-studio.ts';
+import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
 
 /** An earlier run has taken over the scenes of the streamer's OBS. */
@@ -34,12 +34,12 @@ test.each([
   service.state.scenes = [sceneOf(1, [native('window', 'window_capture')])];
   await isWarm(app);
   expect(app.log().includes('OBS opens its own saved collections')).toBe(sceneName === 'Game');
-  const obs = await connectObs((await ask(app, 'zorv.obs.externalControl.get()')) as never);
+  const obs = await connectObs((await app.ask('zorv.obs.externalControl.get()')) as never);
   onTestFinished(obs.close);
   const used = new Set<string>();
   const live = (member: string, ...args: unknown[]) => {
     used.add(member);
-    return ask(app, `zorv.obs.live.${member}(...${JSON.stringify(args)})`);
+    return app.ask(`zorv.obs.live.${member}(...${JSON.stringify(args)})`);
   };
   const done = { ok: true };
 
@@ -97,7 +97,7 @@ test.each([
   expect(await live('propertyItems', { inputName: 'Webcam', propertyName: 'video_device_id' })).toMatchObject({
     items: [{ label: 'Test Camera' }, { label: 'Second Camera' }],
   });
-  expect(await ask(app, 'zorv.obs.listVideoCaptureDevices()')).toMatchObject({
+  expect(await app.ask('zorv.obs.listVideoCaptureDevices()')).toMatchObject({
     devices: [{ label: 'Test Camera' }, {}],
   });
   const webcam = { inputName: 'Webcam' };
@@ -139,6 +139,6 @@ test.each([
   expect(await live('screenshot', { width: 64 })).toMatchObject({ dataUri: expect.stringMatching(/^data:image\/jpg/) });
   expect(await live('stats')).toMatchObject({ stats: { activeFps: expect.any(Number) } });
 
-  expect([...used].sort()).toEqual((await ask(app, 'Object.keys(zorv.obs.live).sort()')) as string[]);
+  expect([...used].sort()).toEqual((await app.ask('Object.keys(zorv.obs.live).sort()')) as string[]);
   expect(used.size).toBe(34);
 });

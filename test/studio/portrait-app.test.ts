@@ -1,7 +1,7 @@
 /** The second OBS of the whole app, which composes a portrait picture while somebody sees it. */
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
-import { ask, isWarm, LAUNCH, startWithStudio } from './app-with-studio.ts';
+import { isWarm, LAUNCH, startWithStudio } from './app-with-studio.ts';
 import { sceneOf, text } from './scenes.ts';
 
 test('a second OBS runs while a page shows its picture, and the service hears of both', async () => {
@@ -11,10 +11,10 @@ test('a second OBS runs while a page shows its picture, and the service hears of
   const told = () => service.requests.filter(({ path }) => path.endsWith('/canvases/publishing')).at(-1)?.body;
   await isWarm(app);
   const [landscape] = obs();
-  await ask(app, 'zorv.studio.portraitPreview({ active: true })');
+  await app.ask('zorv.studio.portraitPreview({ active: true })');
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: true }), LAUNCH);
   expect(obs()).toHaveLength(2);
-  await ask(app, 'zorv.studio.portraitPreview({ active: false })');
+  await app.ask('zorv.studio.portraitPreview({ active: false })');
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: false }), LAUNCH);
   expect(obs()).toEqual([landscape]);
   vi.unstubAllEnvs();

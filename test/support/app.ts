@@ -8,6 +8,7 @@ import type { ChromiumOptions, ChromiumShell } from '../../desktop/platform/shel
 import type { Service } from '../../dev/service/service.ts';
 import { endProcess, hasEnded } from './end-process.ts';
 import { freePort } from './free-port.ts';
+import { watchProcesses } from './left-behind.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 export interface Order {
@@ -43,6 +44,10 @@ export interface App {
     act: (shell: ChromiumShell, argument: Argument) => Result,
     ...argument: Argument extends undefined ? [] : [Argument]
   ) => Promise<Awaited<Result>>;
+  /** Evaluates an expression on the page of the latest window. */
+  readonly ask: (expression: string) => Promise<unknown>;
+  /** The app and all that it has started, as far as it runs: each process id with its command. */
+  readonly processes: () => string[];
   readonly log: () => string;
   /** Quits as the tray's quit entry does. */
   readonly quit: () => Promise<void>;
@@ -64,21 +69,20 @@ export async function startApp({
   const prefs = join(folder, 'app-prefs.json');
   // Every app would listen for games on the same port.
   if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));
-  const child = fork(PROGRAM, args, {
-    env: {
-      ...process.env,
-      ...env,
-      APPDATA: folder,
-      // The app looks for the games of whoever runs it, and writes into their folders.
-      HOME: folder,
-      RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update this.
-      RERUDUDI_API_BASE_URL: service.url,
-      RERUDUDI_RTMP_PORT: String(rtmpPort),
-      RERUDUDI_FLV_PORT: String(flvPort),
-      TEST_SHELL: JSON.stringify({ userDataDir: folder, version: '0.0.1', ...shell }),
-    },
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-  });
+  const variables = {
+    ...process.env,
+    ...env,
+    APPDATA: folder,
+    // The app looks for the games of whoever runs it, and writes into their folders.
+    HOME: folder,
+    RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update this.
+    RERUDUDI_API_BASE_URL: service.url,
+    RERUDUDI_RTMP_PORT: String(rtmpPort),
+    RERUDUDI_FLV_PORT: String(flvPort),
+    TEST_SHELL: JSON.stringify({ userDataDir: folder, version: '0.0.1', ...shell }),
+  };
+  const processes = watchProcesses(variables);
+  const child = fork(PROGRAM, args, { env: variables, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
   // As when the terminal that started it is closed.
   for (const output of [child.stdout, child.stderr]) output?.destroy();
   onTestFinished(() => {
@@ -112,6 +116,8 @@ export async function startApp({
     rtmpPort,
     flvPort,
     run,
+    ask: (expression) => run(({ windows }, script: string) => windows.all().at(-1)?.evaluate(script), expression),
+    processes,
     log: () => readFileSync(join(folder, 'VeskStream.log'), 'utf8'),
     async quit() {
       const exited = new Promise((resolve) => child.once('exit', resolve));

@@ -4,10 +4,10 @@ import { readdirSync, readFileSync } from 'node:fs';
 
 const MARK = 'VESK_TEST_WATCH';
 
-/** Marks the environment, which every later process inherits. Returns a function that lists those still running. */
-export function watchProcesses(): () => string[] {
+/** Marks an environment for all processes that inherit it. Returns a function that lists those still running. */
+export function watchProcesses(env = process.env): () => string[] {
   const mark = randomUUID();
-  process.env[MARK] = mark;
+  env[MARK] = mark;
   return () =>
     readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)

@@ -13,7 +13,6 @@ import { STUDIO_KEY } from '../studio/start-studio.ts';
 import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
-import { watchProcesses } from '../support/left-behind.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /** Of the drawn minute: "VICTORY" begins to fade in after a second, then come "FACTORY" and "HISTORY". */
@@ -52,10 +51,8 @@ async function startPlaying() {
   const resources = temporaryFolder();
   installObs(join(resources, 'obs'));
   const pc = layWindows(folder);
-  const ofApp = watchProcesses();
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), SystemRoot: join(folder, 'win') };
   const app = await startApp({ service, env });
-  delete process.env.VESK_TEST_WATCH;
   onTestFailed(() => console.error(app.log()));
   // Games are looked for after 25 s, and only on Windows: the app takes this PC for one at that moment.
   await app.run(() => {
@@ -77,11 +74,11 @@ async function startPlaying() {
       const visible = windows.all().filter((window) => window.isVisible());
       return visible.at(-1)?.evaluate(asked);
     }, script);
-  return { service, pc, game, app, ask, ofApp };
+  return { service, pc, game, app, ask };
 }
 
 test('OBS shows the end of a match, and the service hears of it once', { timeout: 250_000 }, async () => {
-  const { service, pc, game, app, ask, ofApp } = await startPlaying();
+  const { service, pc, game, app, ask } = await startPlaying();
   await eventually(
     async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }),
     PATIENTLY,
@@ -125,5 +122,5 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
   await eventually(async () => (await readings()) === 2, { timeoutMs: 4 * LOOP_MS });
 
   await app.quit();
-  expect(ofApp()).toEqual([]);
+  expect(app.processes()).toEqual([]);
 });
