@@ -4,16 +4,13 @@ import { onTestFinished } from 'vitest';
 import { createPreferences } from '../../desktop/main/app/preferences.ts';
 import type { StudioHandle } from '../../desktop/main/managed-obs/build/studio-handle.ts';
 import { reapManagedObs } from '../../desktop/main/managed-obs/install/reaper.ts';
+import type { SceneLike } from '../../desktop/main/managed-obs/launch/service-reads.ts';
 import {
   startStudio,
   type StudioInputs,
   type StudioWorld,
 } from '../../desktop/main/managed-obs/launch/start-studio.ts';
-import {
-  planSecondInstance,
-  portraitInstanceDir,
-  type SceneLike,
-} from '../../desktop/main/managed-obs/launch/multicanvas-plan.ts';
+import { planSecondInstance, portraitInstanceDir } from '../../desktop/main/managed-obs/launch/multicanvas-plan.ts';
 import { type PortraitHandle, startPortraitInstance } from '../../desktop/main/managed-obs/launch/portrait-instance.ts';
 import type { ScenesWorld } from '../../desktop/main/scenes/index.ts';
 import { createDesk, createDesktop } from '../../desktop/platform/shell/chromium/desk.ts';

@@ -5,15 +5,11 @@ import type { SceneOps } from '#shared/obs-import/to-collection.ts';
 import { asText, isRecord, listOf } from '#shared/outside-data.ts';
 import { isOwnInputName } from '#shared/overlay-names.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
-import {
-  defaultLandscapeScene,
-  defaultVerticalScene,
-  portraitScenes,
-  type SceneLike,
-} from '../launch/multicanvas-plan.ts';
-import { buildObsSceneOps } from '../obs-scene-ops.ts';
+import { defaultLandscapeScene, defaultVerticalScene, portraitScenes } from '../launch/multicanvas-plan.ts';
+import type { SceneLike } from '../launch/service-reads.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { HangRecovery } from './hang-recovery.ts';
+import { buildObsSceneOps } from './obs-scene-ops.ts';
 
 /** Every managed scene shows the streamer's picture through this one input. */
 export const STUDIO_CAMERA = 'studio-cam';

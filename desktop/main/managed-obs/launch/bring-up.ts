@@ -10,19 +10,19 @@ import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../build/build-scene.ts';
 import { compileForObs, type SceneCompiler } from '../build/compile-for-obs.ts';
 import type { HangRecovery } from '../build/hang-recovery.ts';
+import { riskiestOverlayId } from '../build/obs-scene-ops.ts';
 import { readSceneItems } from '../build/scene-items.ts';
 import { type ObsClient, ObsRefusal } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
-import { riskiestOverlayId } from '../obs-scene-ops.ts';
 import type { SoundWish } from '../output/recording-settings.ts';
 import { StudioSound } from '../output/studio-sound.ts';
 import { startStream } from '../output/stream.ts';
 import { clearSeedMarker } from '../profile/local-scenes.ts';
 import { PROBE_SCENE, sceneNameForId } from '../scene-name.ts';
 import type { Budget } from './budget.ts';
-import type { SceneLike } from './multicanvas-plan.ts';
 import type { PreparedScenes } from './prepare-profile.ts';
 import type { SceneSource } from './scene-source.ts';
+import type { SceneLike } from './service-reads.ts';
 import type { StudioScenes } from './studio-scenes.ts';
 
 export interface BringUp extends SceneCompiler, SoundWish {

@@ -7,7 +7,7 @@ import { PORTRAIT_APP } from '#shared/ingest/local-ingest.ts';
 import { IMPORTED_AUDIO } from '#shared/obs-import/imported-source.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { sceneCanvasId } from '#shared/scene-schema/scene-marks.ts';
-import type { Scene } from '#shared/scene-schema/scene.ts';
+import type { SceneLike } from './service-reads.ts';
 
 export const PORTRAIT_CANVAS_ID = 'portrait';
 export const PORTRAIT_WS_PORT = 4456;
@@ -15,13 +15,6 @@ const PORTRAIT_SIZE = { width: 1080, height: 1920 };
 const PORTRAIT_INSTANCE_SUFFIX = 'obs-portrait';
 
 type Variables = Readonly<Record<string, string | undefined>>;
-
-/** A row of the service's list of scenes. */
-export interface SceneLike {
-  readonly id: number | string;
-  readonly name?: string;
-  readonly scene: Scene;
-}
 
 export interface SecondInstancePlan {
   readonly canvasId: typeof PORTRAIT_CANVAS_ID;

@@ -20,8 +20,8 @@ import {
 } from '../profile/scene-collection.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
-import type { SceneLike } from './multicanvas-plan.ts';
 import { armSceneSource, type SceneSource } from './scene-source.ts';
+import type { SceneLike } from './service-reads.ts';
 
 /** The settings and the remote control, as every managed OBS needs them. */
 export interface ProfileRequest extends Pins {

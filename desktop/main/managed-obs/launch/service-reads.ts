@@ -3,7 +3,14 @@ import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
-import type { SceneLike } from './multicanvas-plan.ts';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+
+/** A row of the service's list of scenes. */
+export interface SceneLike {
+  readonly id: SceneId;
+  readonly name?: string;
+  readonly scene: Scene;
+}
 
 export interface ServiceScenes {
   /** Never empty. */

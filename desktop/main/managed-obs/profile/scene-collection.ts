@@ -10,7 +10,7 @@ import { errorText } from '#shared/error-text.ts';
 import { AITUM_CANVAS_NAME, buildCollection } from '#shared/obs-import/to-collection.ts';
 import { filledText, finiteNumber, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import { compileForObs, splitByCanvas, type SceneCompiler } from '../build/compile-for-obs.ts';
-import type { SceneLike } from '../launch/multicanvas-plan.ts';
+import type { SceneLike } from '../launch/service-reads.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { isCollection, profileRoot, readText, scenesDir, withActiveCollection, writeFiles } from './files.ts';
 import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './vertical-canvas.ts';

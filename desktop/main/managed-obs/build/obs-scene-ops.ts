@@ -10,7 +10,7 @@ import type { CompiledSource } from '#shared/scene-compile/compile-scene.ts';
 import { clampDeviceId } from '#shared/scene-schema/env-support.ts';
 import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import type { BrowserSource, UncheckedScene } from '#shared/scene-schema/scene.ts';
-import { STUDIO_SCENE_NAME } from './scene-name.ts';
+import { STUDIO_SCENE_NAME } from '../scene-name.ts';
 
 export const SCENE_NAME = STUDIO_SCENE_NAME;
 
