@@ -156,6 +156,22 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 3, absorbedSec: 0 });
   });
 
+  test.each([
+    ['at its beginning', 0],
+    ['on air', 20],
+  ])('that was raised by mistake %s is set back without a loss and without a longer wait', (_when, heldSec) => {
+    run(heldSec);
+    pipe.setTarget(3600);
+    run(4);
+    expect(pipe.state().phase).toBe('building');
+    pipe.setTarget(10, { jumpCutConfirmed: true });
+    run(9);
+    const { phase, activeSec } = pipe.state();
+    expect(phase).toBe('live');
+    expect(activeSec).toBeGreaterThanOrEqual(8); // less by a group of pictures at most
+    expect(activeSec).toBeLessThanOrEqual(10);
+  });
+
   test('is removed behind the card until the next key frame', () => {
     run(20);
     aired = [];

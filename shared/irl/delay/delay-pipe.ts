@@ -294,14 +294,16 @@ export class DelayPipe {
     if (this.#holdAt === undefined) this.#buildFrom(playhead, now);
   }
 
-  /** Jumps ahead to a key frame. The card comes only when none is held that far ahead. */
+  /** Jumps over what is held beyond the new target. The card stays, or comes, only until that much is held. */
   #lower(targetMs: number, now: number): void {
-    const position = this.#phase === PHASE.LIVE ? this.#playhead(now) : this.#position;
-    this.#position = position + this.#targetMs - targetMs;
+    const isLive = this.#phase === PHASE.LIVE;
+    const position = isLive ? this.#playhead(now) : this.#position;
+    const end = this.#held.end - targetMs;
+    this.#position = Math.max(position, end);
     this.#targetMs = targetMs;
     this.#holdAt = undefined;
     this.#phase = PHASE.BUILDING;
-    if (!this.#resume(now, 0)) this.#card.start(now);
+    if (!this.#resume(now, isLive || position <= end ? 0 : targetMs)) this.#card.start(now);
   }
 
   /** The delay can't be kept. What was held is lost. */
