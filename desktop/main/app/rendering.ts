@@ -4,7 +4,7 @@ import type { ShellApp } from '#platform/shell/shell.ts';
 
 type RenderingApp = Pick<ShellApp, 'appendSwitch' | 'disableHardwareAcceleration'>;
 
-export function chooseRendering(app: RenderingApp, flags: Flags, argv = process.argv): void {
+export function chooseRendering(app: RenderingApp, flags: Flags): void {
   // Hidden pages go on steering a broadcast.
   app.appendSwitch('disable-background-timer-throttling');
   app.appendSwitch('disable-renderer-backgrounding');
@@ -14,7 +14,7 @@ export function chooseRendering(app: RenderingApp, flags: Flags, argv = process.
     );
     return;
   }
-  if (argv.includes(NO_HARDWARE_ACCELERATION)) {
+  if (process.argv.includes(NO_HARDWARE_ACCELERATION)) {
     console.log(
       '[main] GPU hardware acceleration force-disabled (--no-hwaccel — auto-recovery after an OBS scene-mutation deadlock)',
     );

@@ -2,7 +2,7 @@
 
 export type FreshChanges = ReturnType<typeof createFreshChanges>;
 
-export function createFreshChanges(now = () => performance.now()) {
+export function createFreshChanges() {
   const untold = new Map<string, number>();
   const toldAt = new Map<string, number>();
   return {
@@ -11,7 +11,7 @@ export function createFreshChanges(now = () => performance.now()) {
       untold.set(what, (untold.get(what) ?? 0) + 1);
       const end = () => {
         untold.set(what, (untold.get(what) ?? 1) - 1);
-        toldAt.set(what, now());
+        toldAt.set(what, performance.now());
       };
       telling.then(end, end);
     },

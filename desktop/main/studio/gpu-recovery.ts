@@ -14,12 +14,11 @@ export interface GpuRecoveryWorld {
   readonly isAccelerated: boolean;
   readonly isOnAir: () => boolean;
   readonly notice: (reason: string, text: string) => void;
-  readonly argv?: readonly string[];
 }
 
 /** Takes a failed launch of the studio. True: the app is on its way to a new start. */
 export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
-  const { app, isAccelerated, isOnAir, notice, argv = process.argv } = world;
+  const { app, isAccelerated, isOnAir, notice } = world;
   let isRecovering = false;
   return (failure) => {
     if (isRecovering) return true;
@@ -29,7 +28,7 @@ export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArme
     );
     notice('gpu-deadlock-recover', 'GPU acceleration was deadlocking OBS — restarting with it off…');
     try {
-      app.relaunch([...argv.slice(app.isPackaged ? 1 : 2), NO_HARDWARE_ACCELERATION]);
+      app.relaunch([...process.argv.slice(app.isPackaged ? 1 : 2), NO_HARDWARE_ACCELERATION]);
       isRecovering = true;
     } catch (error) {
       console.error(`[studio] relaunch failed: ${errorText(error)}`);

@@ -17,8 +17,8 @@ export interface LoginItem {
   readonly initAutoLaunchDefault: () => void;
 }
 
-export function startedHidden(argv: readonly string[] = process.argv): boolean {
-  return argv.includes('--hidden');
+export function startedHidden(): boolean {
+  return process.argv.includes('--hidden');
 }
 
 export function createLoginItem({ app, desktop, preferences }: LoginItemWorld): LoginItem {

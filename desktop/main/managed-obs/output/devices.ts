@@ -33,10 +33,10 @@ const AUDIO_INPUT_KIND_HINTS = [
 const DEVICE_PROBE = '__zorv_devicelist_probe__';
 
 /** OBS lists the devices of an input only, so there is one for a moment. Never fails. */
-export async function listVideoCaptureDevices(obs: Obs, platform = process.platform): Promise<CaptureDevice[]> {
+export async function listVideoCaptureDevices(obs: Obs): Promise<CaptureDevice[]> {
   if (!obs) return [];
   const [inputKind, propertyName] =
-    platform === 'darwin' ? ['av_capture_input', 'device'] : ['dshow_input', 'video_device_id'];
+    process.platform === 'darwin' ? ['av_capture_input', 'device'] : ['dshow_input', 'video_device_id'];
   const probe = { inputName: DEVICE_PROBE };
   const removeProbe = () => call(obs, 'RemoveInput', probe).catch(() => undefined);
   const sceneName = await sceneForProbe(obs);
