@@ -14,7 +14,7 @@ export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = con
   for (const name of ['log', 'warn', 'error'] as const) {
     const kept = target[name].bind(target);
     target[name] = (...args: unknown[]) => {
-      quietly(() => file.write(`[${new Date().toISOString()}] ${LEVELS[name]} ${args.map(asText).join(' ')}\n`));
+      quietly(() => file.write(`[${new Date().toISOString()}] ${LEVELS[name]} ${args.map(textOf).join(' ')}\n`));
       quietly(() => kept(...args));
     };
   }
@@ -31,7 +31,7 @@ function quietly(write: () => void): void {
 }
 
 /** An error contributes its message and no stack. */
-function asText(value: unknown): string {
+function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
   const { message } = recordOf(value);
   return typeof message === 'string' && message ? message : String(value);

@@ -9,7 +9,7 @@ export function isFolder(path: string): boolean {
   }
 }
 
-/** Nothing when there is no such file, or it can't be read. */
+/** Empty when there is no such file, or it can't be read. */
 export function readText(path: string): string {
   try {
     return readFileSync(path, 'utf8');
@@ -21,14 +21,14 @@ export function readText(path: string): string {
 /** Undefined when there is no such file, or it holds no JSON. */
 export function readJson(path: string): unknown {
   try {
-    return parseJson(readFileSync(path, 'utf8'));
+    return parseObsJson(readFileSync(path, 'utf8'));
   } catch {
     return undefined;
   }
 }
 
-/** OBS reads past a byte-order mark; `JSON.parse` alone doesn't. */
-export function parseJson(text: string): unknown {
+/** Reads past a byte-order mark, as OBS does. Fails when the text isn't JSON. */
+export function parseObsJson(text: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''));
 }
 

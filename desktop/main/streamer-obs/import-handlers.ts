@@ -10,7 +10,7 @@ import { allowedFileRealpath, isAllowedDir } from './allowed-paths.ts';
 import { readCollectionText } from './collection-text.ts';
 import { countCollections, isReadable, listCollections, readCollection } from './collections.ts';
 import { activateFirst, createScenes } from './create-scenes.ts';
-import { isFolder, parseJson } from './files.ts';
+import { isFolder, parseObsJson } from './files.ts';
 import { obsScenesDir } from './folders.ts';
 
 export interface ImportWorld {
@@ -23,7 +23,7 @@ export type ImportHandlers = Pick<BridgeHandlers, Extract<keyof BridgeHandlers, 
 
 const CANCELED = { ok: false, canceled: true } as const;
 
-const parseFile = (path: string) => parseObsCollection(parseJson(readCollectionText(path)));
+const parseFile = (path: string) => parseObsCollection(parseObsJson(readCollectionText(path)));
 
 export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld): ImportHandlers {
   // What the streamer picks holds until the app ends.
