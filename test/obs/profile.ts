@@ -1,6 +1,6 @@
 /** The files that OBS reads at its start: the settings of a profile, where it streams to, and a scene collection. */
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import { lay } from '../support/temporary-folder.ts';
 
 /** A section of `basic.ini` by its name, with its keys. */
 export type ProfileSettings = Readonly<Record<string, Readonly<Record<string, string | number | boolean>>>>;
@@ -32,20 +32,15 @@ function iniText(settings: ProfileSettings): string {
   return `${lines.join('\n')}\n`;
 }
 
-function write(file: string, text: string): void {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, text);
-}
-
 /** `settings` override the lightest ones, key by key. */
 export function writeProfile(base: string, name: string, settings: ProfileSettings, stream?: StreamTarget): void {
   const folder = join(base, 'config/obs-studio/basic/profiles', name);
   const merged: Record<string, ProfileSettings[string]> = { ...lightest, General: { Name: name } };
   for (const [section, keys] of Object.entries(settings)) merged[section] = { ...merged[section], ...keys };
-  write(join(folder, 'basic.ini'), iniText(merged));
-  if (stream) write(join(folder, 'service.json'), JSON.stringify({ type: 'rtmp_custom', settings: stream }));
+  lay(join(folder, 'basic.ini'), iniText(merged));
+  if (stream) lay(join(folder, 'service.json'), JSON.stringify({ type: 'rtmp_custom', settings: stream }));
 }
 
 export function writeSceneCollection(base: string, collection: SceneCollection): void {
-  write(join(base, 'config/obs-studio/basic/scenes', `${collection.name}.json`), JSON.stringify(collection));
+  lay(join(base, 'config/obs-studio/basic/scenes', `${collection.name}.json`), JSON.stringify(collection));
 }

@@ -1,7 +1,7 @@
-/** Folders that a test file makes for itself and that are gone when it has ended. */
-import { mkdtempSync, rmSync } from 'node:fs';
+/** Folders and files that a test file makes for itself and that are gone when it has ended. */
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll } from 'vitest';
 
 const folders: string[] = [];
@@ -15,4 +15,10 @@ export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-test-'));
   folders.push(folder);
   return folder;
+}
+
+/** Writes a file and the folders above it. */
+export function lay(path: string, content = ''): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
 }

@@ -1,7 +1,6 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
+import { lay, temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { shippedFile } from './app-folders.ts';
 import { ffmpegPath } from './ffmpeg-path.ts';
 
@@ -10,8 +9,7 @@ beforeEach(() => void (folder = temporaryFolder()));
 
 function file(...path: string[]): string {
   const name = join(folder, ...path);
-  mkdirSync(dirname(name), { recursive: true });
-  writeFileSync(name, '');
+  lay(name);
   return name;
 }
 

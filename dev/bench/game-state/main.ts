@@ -14,18 +14,13 @@ import { laySteam } from '../../games/steam-folder.ts';
 import { startSteamGame } from '../../games/steam-game.ts';
 import { layWindows } from '../../games/windows.ts';
 import { cpuSeconds } from '../support/process-cost.ts';
-import { next, playRole, start, stop } from '../support/processes.ts';
+import { idle, next, playRole, start, stop } from '../support/processes.ts';
 
 const SETTLE_MS = 10_000;
 const MEASURE_MS = 60_000;
 const LOG_BYTES_PER_SECOND = 60_000;
 
 await playRole({ idle, watch }, measure);
-
-function idle(): void {
-  setInterval(() => undefined, 60_000);
-  process.send!('idle');
-}
 
 /** The supervisor in a process of its own. Tells its status whenever it is asked. */
 async function watch(folder: string, port: string): Promise<void> {

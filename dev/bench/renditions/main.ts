@@ -15,6 +15,7 @@ import { defaultBitrateKbps } from '#shared/streaming/rendition-plan.ts';
 import { buildDestArgs } from '../../../desktop/media/fan-out/dest-args.ts';
 import { createRenditions } from '../../../desktop/media/fan-out/renditions.ts';
 import { buildRenditionArgs } from '../../../desktop/media/fan-out/transcode-args.ts';
+import { sum } from '../support/measure.ts';
 import { cpuSeconds, residentMegabytes } from '../support/process-cost.ts';
 import { own } from '../support/processes.ts';
 
@@ -117,10 +118,6 @@ async function measure(begin: () => () => void): Promise<Cost> {
   end();
   while (running.size > 0) await sleep(50);
   return { cores: sum(cores), megabytes: sum(memory) };
-}
-
-function sum(numbers: readonly number[]): number {
-  return numbers.reduce((total, number) => total + number, 0);
 }
 
 await publishProgram();

@@ -19,7 +19,7 @@ import { startService } from '../../service/service.ts';
 import { startSink } from '../../sinks/sink.ts';
 import { median } from '../support/measure.ts';
 import { cpuSeconds } from '../support/process-cost.ts';
-import { next, playRole, start, stop } from '../support/processes.ts';
+import { idle, next, playRole, start, stop } from '../support/processes.ts';
 
 const ROUNDS = 9;
 const SETTLE_MS = 20_000;
@@ -33,11 +33,6 @@ interface Outside {
 }
 
 await playRole({ outside, idle }, measure);
-
-function idle(): void {
-  setInterval(() => undefined, 60_000);
-  process.send!('idle');
-}
 
 /** The service and the ingest. Tells each first picture. */
 async function outside(): Promise<void> {

@@ -25,6 +25,12 @@ export async function playRole(roles: Roles, main: () => Promise<void>): Promise
   await (roles[role] ?? main)(...args);
 }
 
+/** The role of a program that does nothing, to compare with. */
+export function idle(): void {
+  setInterval(() => undefined, 60_000);
+  process.send!('idle');
+}
+
 /** Starts this program again in one of its roles, which may collect its garbage when it likes. */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
   return own(fork(process.argv[1]!, [role, ...args.map(String)], { execArgv: ['--expose-gc'] }));

@@ -1,26 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { prepareInstall, type InstallWorld } from './install.ts';
 import { copyInstanceAhead, ensureInstanceMirror } from './instance-mirror.ts';
 import { reapManagedObs, reapMatches } from './reaper.ts';
-
-const lay = (path: string, content = '') => {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, content);
-};
 
 function createWorld(changes: Partial<InstallWorld> = {}) {
   const folder = temporaryFolder();

@@ -1,18 +1,14 @@
 import * as nodeFs from 'node:fs';
-import { existsSync, mkdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { ensureInvertedRoot, type InvertedRootFs } from './inverted-root.ts';
 
 let folder: string;
 let installed: string;
 let root: string;
 
-const lay = (path: string, content: string) => {
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, content);
-};
 const PROFILE = 'obs-studio/global.ini';
 const profileIn = (config: string) =>
   existsSync(join(config, PROFILE)) ? readFileSync(join(config, PROFILE), 'utf8') : undefined;
