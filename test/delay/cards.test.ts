@@ -71,11 +71,11 @@ test('a picture, an animation and a silent clip become one card with sound, in t
   const items = [
     { url: address('moved'), durationSec: 2 },
     { url: address('moving.gif'), durationSec: 3 },
-    { url: address('silent-clip'), durationSec: 2 },
+    { url: address('silent-clip') },
   ];
   const card = await cards.render({ items, audio: true }, CANVAS);
   if (card.source !== 'card') throw new Error(card.error);
-  expect([seconds(card.cardTags), seconds(card.countdownTags)]).toEqual([7, 60]);
+  expect([seconds(card.cardTags), seconds(card.countdownTags)]).toEqual([17, 60]);
   expect(sizes([...card.cardTags, ...card.countdownTags])).toEqual(Array(2).fill({ width: 320, height: 180 }));
   expect(await probe(card.cardPath)).toMatchObject({ video: [{ codec: 'h264', fps: 10 }], audio: [{ channels: 2 }] });
 
