@@ -74,6 +74,7 @@ export class DelayCard {
 
   /** Queues a clip for the end of a round. */
   append(tags: Clip, options: AppendOptions): AppendReply {
+    this.#dropPassed();
     const reason = this.#refusalOf(tags);
     if (reason === '') this.#segments.push({ ...options, tags: [...tags] });
     return { ok: reason === '', reason, pending: this.pending };
@@ -109,8 +110,14 @@ export class DelayCard {
     return this.pending < MAX_PENDING_CARD ? '' : 'append-queue-full';
   }
 
+  /** Of a countdown, what a long round has covered: the part behind it is due already. */
+  #dropPassed(): void {
+    while ((this.#segments[1]?.leftSec ?? -1) >= this.#resumeInSec()) this.#segments.shift();
+  }
+
   /** Without a next clip the same one plays again. */
   #chooseNext(now: number): void {
+    this.#dropPassed();
     const segment = this.#segments.shift();
     if (segment) {
       this.#hasShownSegment = true;

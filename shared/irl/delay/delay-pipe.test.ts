@@ -320,6 +320,19 @@ describe('the card', () => {
     const shown = Number(aired.at(-1)?.mark);
     expect(Math.abs(shown - pipe.state().resumeInSec)).toBeLessThanOrEqual(2);
   });
+
+  test('that plays for long lets the parts of a countdown pass by which it has covered', () => {
+    pipe = build({ cardTags: secondsFrom(0, 75).map((at) => tag('video', at * 1000, picture(at === 0, CARD))) });
+    pipe.setTarget(100);
+    // Each part is handed in while the one before it is due.
+    for (let leftSec = 90; leftSec > 0; leftSec -= 10) {
+      const part = secondsFrom(0, 10).map((at) => tag('video', at * 1000, picture(at % 2 === 0, leftSec - at)));
+      expect(pipe.appendCardTags(part, { countdown: true, leftSec })).toMatchObject({ ok: true });
+      run(10);
+    }
+    const shown = Number(aired.at(-1)?.mark);
+    expect(Math.abs(shown - pipe.state().resumeInSec)).toBeLessThanOrEqual(2);
+  });
 });
 
 test('after a lost chunk viewers go on at once with the next key frame that is left', () => {
