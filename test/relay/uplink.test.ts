@@ -1,4 +1,4 @@
-/** The studio's program with every audio track on its way to the relay, or to a cloud studio. */
+/** The studio's program with every audio track: on its way to the relay or to a cloud studio, and nowhere else. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createWriteStream } from 'node:fs';
@@ -6,6 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { SOURCE_A } from '../../shared/ingest/local-ingest.ts';
 import { classifyStreamId } from '../../shared/ingest/stream-id.ts';
 import { multicastSourceUrl } from '../../shared/streaming/multitrack-source.ts';
 import { endProcess } from '../support/end-process.ts';
@@ -36,8 +37,10 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
     platforms: 0,
     relayStatus: { hostname: '127.0.0.1', key: KEY, ...relayStatus },
   });
+  plane.streaming.setStudioActive(true);
   plane.streaming.setMultitrackSource(3);
-  const picture = publishTestPicture(plane.ingestUrl, { size: '320x180' });
+  plane.streaming.setBroadcastIntent(true);
+  const picture = publishTestPicture(`rtmp://127.0.0.1:${plane.rtmpPort}${SOURCE_A}`, { size: '320x180' });
   onTestFinished(() => picture.stop());
   return plane;
 }
@@ -95,4 +98,19 @@ test('a cloud studio gets all tracks, and gets them again when it was gone', asy
   expect(await receive()).toEqual([1, 3]);
   expect(await plane.streaming.snapshot()).toMatchObject({ fallbackState: 'normal', failedHosts: [] });
   expect(plane.said()).not.toContain(KEY);
+});
+
+test("the streamer's OBS goes out with its own picture, whatever a warm studio sends", async () => {
+  const recordTo = temporaryFolder();
+  const plane = await startMediaPlane({ platforms: 1, recordTo, relayStatus: { enabled: false } });
+  plane.streaming.setStudioActive(true);
+  plane.streaming.setMultitrackSource(3);
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  onTestFinished(() => picture.stop());
+  const [platform] = plane.sinks;
+  await eventually(() => (platform?.latest?.video.messages ?? 0) > 10, { timeoutMs: 20_000 });
+  plane.streaming.stopFanOutOnly();
+  await eventually(() => platform?.latest?.end);
+  const { video } = await probe(platform!.latest!.file!);
+  expect(video).toMatchObject([{ width: 640, height: 360 }]);
 });

@@ -54,7 +54,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   #lastError: string | null = null;
   #isStudioActive = false;
   #audioMatrix: AudioMatrixConfig | null = null;
-  #audioTracks = 1;
+  /** Of the studio's program. */
+  #studioTracks = 1;
 
   constructor(private readonly world: StreamingWorld) {
     super();
@@ -175,12 +176,12 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   setMultitrackSource(trackCount?: number): void {
-    this.#audioTracks = isCount(trackCount) ? trackCount : 1;
-    console.log(`[streaming] the fan-out source carries ${this.#audioTracks} audio track(s)`);
+    this.#studioTracks = isCount(trackCount) ? trackCount : 1;
+    console.log(`[streaming] the fan-out source carries ${this.#studioTracks} audio track(s)`);
   }
 
   fanoutAudioTrackCount(): number {
-    return this.#audioTracks;
+    return this.#isStudioActive ? this.#studioTracks : 1;
   }
 
   setCanvasSource(canvasId: string, sourceUrl: string): void {
@@ -316,13 +317,15 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const sourceUrl = this.programUrl;
     if (!sourceUrl) return null;
     const { relay, delay } = this.#parts;
+    // The source with all tracks shows the studio, also while the streamer's OBS is on air by itself.
+    const audioTrackCount = this.broadcast.permit.isGoLiveOrdered ? this.fanoutAudioTrackCount() : 1;
     return {
       sourceUrl,
       delayedSourceUrl: delay.delayedSourceUrl,
       canvasSources: this.#canvasSources,
       multitrack: this.world.multitrack,
-      multitrackActive: this.#audioTracks > 1,
-      audioTrackCount: this.#audioTracks,
+      multitrackActive: audioTrackCount > 1,
+      audioTrackCount,
       cloudRelay: relay.config,
       cloudHost: relay.target?.hostname ?? null,
     };

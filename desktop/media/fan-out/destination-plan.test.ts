@@ -109,3 +109,17 @@ test('a key that was never read keeps only its own destination waiting, and says
     canRetry: true,
   });
 });
+
+test('each destination gets its own track of the studio, also beside one that is turned off', async () => {
+  const without = (busId: string, id: string) => ({ busId, outputRef: `dest:${id}`, included: false });
+  const planned = await plan([{ ...on('kick'), isEnabled: false }, on('twitch')], {
+    // The studio sends the full mix, that of Kick and that of Twitch.
+    audioMatrix: {
+      buses: ['mic', 'music'],
+      cells: [without('mic', 'kick'), without('music', 'twitch')],
+      destinations: [{ id: 'kick' }, { id: 'twitch' }],
+    },
+    audioTrackCount: 3,
+  });
+  expect(planned).toMatchObject({ destinations: [{ id: 'twitch', audioPlan: { trackIndex: 2 } }] });
+});

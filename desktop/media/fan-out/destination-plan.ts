@@ -37,7 +37,7 @@ export interface PlannedDestinations {
 
 export type DestinationPlan =
   | PlannedDestinations
-  | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[] }
+  | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[]; isListUnread?: true }
   | { outcome: 'withdrawn' };
 
 const KEY_UNREAD = 'Its stream key could not be read from Vesk.Stream. Trying again.';
@@ -46,7 +46,8 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   const list = await request.ask('__list__');
   if (!request.isPermitted()) return { outcome: 'withdrawn' };
   if (!Array.isArray(list)) {
-    return failed('Could not read your destinations from Vesk.Stream. Trying again.', { canRetry: true });
+    const message = 'Could not read your destinations from Vesk.Stream. Trying again.';
+    return { outcome: 'failed', message, canRetry: true, skipped: [], isListUnread: true };
   }
 
   const enabled = list.filter(({ isEnabled }) => isEnabled === true);
@@ -109,7 +110,8 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
   const plans = resolveDestAudioPlans({
     buses: audioMatrix.buses,
     cells: audioMatrix.cells,
-    destinations,
+    // The studio has laid out its tracks for all of them, the disabled ones included.
+    destinations: audioMatrix.destinations,
     audioTrackCount,
   });
   return destinations.map((destination) => {

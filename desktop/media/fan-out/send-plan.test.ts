@@ -55,3 +55,19 @@ test.each([
   expect(output).toBe('rtmp://relay.example:1935/live/sk_12345');
   expect(notes[0]).toBe(`cloud-relay uplink NOT engaged: ${facts} (single-track full-mix forward)`);
 });
+
+test.each([
+  ['the program', {}, '0:a:2'],
+  ['a copy of its own', { renditionSourceUrl: 'rtmp://127.0.0.1:1935/mixed/1-1280x720' }, undefined],
+  ['another canvas', { canvasId: 'portrait' }, undefined],
+])('a destination that reads %s takes the sound that is there', (_, wishes, track) => {
+  const destination = {
+    id: 1,
+    resolvedKey: { serverUrl: 'rtmp://a.example/app', streamKey: 'sk_12345' },
+    audioPlan: { trackIndex: 2, reencode: false, codec: 'copy' },
+    ...wishes,
+  };
+  const canvasSources = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/A']]);
+  const { args } = planSending(destination, { ...program, canvasSources });
+  expect(args.find((arg) => arg.startsWith('0:a'))).toBe(track);
+});

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 import {
   buildCloudTsUplinkArgs,
   buildDestArgs,
@@ -67,7 +68,8 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
       sourceUrl,
       url: composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey),
       audioPlan: destination.audioPlan,
-      multitrack: program.multitrack,
+      // A copy in another size, or another canvas, has the full mix alone.
+      multitrack: sourceUrl === multicastSourceUrl(),
     }),
     tsUplink: null,
     notes: isForward && program.multitrack ? [whyNoUplink(program)] : [],
