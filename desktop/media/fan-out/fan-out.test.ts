@@ -65,6 +65,7 @@ test.each<[string, Record<string, DestinationAnswer>, string[]]>([
     ['twitch.example', 'youtube.example'],
   ],
   ['nothing new', {}, ['twitch.example', 'kick.example']],
+  ['no list, as after a sign-out', { __list__: null }, ['twitch.example', 'kick.example']],
 ])('a late answer with %s counts at once, without a break for the others', async (_, news, expected) => {
   const { service, running, begin, receivers } = createBroadcast();
   await begin();

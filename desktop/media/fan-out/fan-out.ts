@@ -252,6 +252,8 @@ export class FanOut {
     const { isLatest, isPermitted } = this.#takeTurn();
     const plan = await this.#planFromHere(this.#answers.recall, isPermitted);
     if (!isLatest() || plan.outcome === 'withdrawn') return;
+    // A service that doesn't tell the list any more, as after a sign-out, takes nobody off air.
+    if (plan.outcome === 'failed' && plan.isListUnread) return this.#tryLater(() => this.#amend());
     if (plan.outcome === 'failed') return this.restart(plan.message);
     this.#serve(plan);
     this.world.emitStatus({ reason: 'progress' });
