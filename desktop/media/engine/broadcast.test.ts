@@ -465,14 +465,21 @@ test('Go Live waits for a picture, and the card does not count as one', async ()
   expect(running.size).toBe(2);
 });
 
-test('a broadcast whose delay still plays out after a Stop does not move off the relay', async () => {
-  const { broadcast, running, settled } = createBroadcast(null, { setConfig: () => true });
+test('a broadcast whose delay plays out after a Stop leaves the relay only with the next Go Live', async () => {
+  const target = { hostname: 'relay', port: 1935, key: 'k' };
+  const chooseTarget = vi.fn().mockReturnValueOnce(target).mockReturnValue(null);
+  const delay = { beginDrainOnStop: () => true };
+  const { broadcast, running, settled } = createBroadcast(null, { setConfig: () => true, chooseTarget }, delay);
+  const receivers = () => [...running].map(({ output }) => new URL(output).hostname);
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
-  const before = [...running];
+  broadcast.stopFanOutOnly();
   broadcast.setRelayConfig({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } });
   await settled();
-  expect([...running]).toEqual(before);
+  expect(receivers()).toEqual(['relay']);
+  broadcast.orderGoLive(true);
+  await settled();
+  expect(receivers()).toEqual(['platform-1', 'platform-2']);
 });
 
 test('while the delay plays out after a Stop, an upright canvas, which has none, is off air until Go Live', async () => {

@@ -116,7 +116,13 @@ export class FanOut {
     if (isPlayingOut === this.#isPlayingOut) return;
     this.#isPlayingOut = isPlayingOut;
     if (isPlayingOut) for (const record of this.records.filter(this.#hasOwnCanvas)) record.stop();
-    else if (this.#senders.isSupplying && !this.records.some(isForward)) void this.#amend();
+    else if (this.#senders.isSupplying) this.#serveAll();
+  }
+
+  /** The streamer has taken the Stop back. It may have turned the relay off already. */
+  #serveAll(): void {
+    if (!this.records.some(isForward)) void this.#amend();
+    else if (!this.world.parts.relay.config.enabled) this.restart('the relay is off');
   }
 
   readonly #hasOwnCanvas = ({ destination: { canvasId } }: Pick<DestProc, 'destination'>): boolean =>
