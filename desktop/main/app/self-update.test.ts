@@ -77,6 +77,8 @@ test('"Later" is asked again only with the next version', async () => {
   await settle();
   answer(1);
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
+  emit('downloaded', '1.0.1'); // The next check finds it again.
+  await settle();
   expect([asked.length, installs]).toEqual([1, 0]);
   emit('downloaded', '1.0.2');
   await settle();

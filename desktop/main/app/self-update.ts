@@ -47,22 +47,28 @@ async function loadUpdater(): Promise<Updater> {
 export function startSelfUpdate(world: SelfUpdateWorld): void {
   const { updater, messageBox, mainWindow, isLive, quitAndInstall, quitting } = world;
   let readyVersion = '';
+  /** The client reports a waiting update again at each check. */
+  let putOffVersion = '';
   let prompting: Promise<void> | undefined;
 
   const promptUpdate = async (): Promise<void> => {
     while (isLive()) await sleep(ASK_AGAIN_MS);
+    const version = readyVersion;
     const parent = mainWindow();
     const answer = await messageBox({
       type: 'info',
       title: 'Update ready',
-      message: `Vesk.Stream ${readyVersion} is ready to install.`,
+      message: `Vesk.Stream ${version} is ready to install.`,
       detail: 'Vesk.Stream will restart to apply the update and reopen automatically.',
       buttons: ['Restart now', 'Later'],
       defaultButton: 0,
       cancelButton: 1,
       ...(parent && { parent }),
     });
-    if (answer !== 0) return;
+    if (answer !== 0) {
+      putOffVersion = version;
+      return;
+    }
     // The streamer may have gone live with the question still open.
     if (isLive()) await promptUpdate();
     else quitAndInstall(updater.installAndReopen);
@@ -70,6 +76,7 @@ export function startSelfUpdate(world: SelfUpdateWorld): void {
 
   /** One question at a time. */
   const maybePromptUpdate = (version: string) => {
+    if (version === putOffVersion) return;
     readyVersion = version;
     prompting ??= promptUpdate()
       .catch((error: unknown) => console.error(`[updater] prompt failed: ${errorText(error)}`))
