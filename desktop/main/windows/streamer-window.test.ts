@@ -1,0 +1,27 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createEvents } from '#platform/shell/events.ts';
+import type { ShellWindow, WindowEvents } from '#platform/shell/shell.ts';
+import { createServiceWindows } from './service-window.ts';
+import { createStreamerWindows } from './streamer-window.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('Streamer Mode that was opened without a network, and closed again, shows its page later', () => {
+  const { on, emit } = createEvents<WindowEvents>();
+  const load = vi.fn();
+  const act = () => undefined;
+  const window: Partial<ShellWindow> = { on, isMinimized: () => false, show: act, focus: act, hide: act };
+  const { openStreamerWindow } = createStreamerWindows({
+    openServiceWindow: createServiceWindows(() => ({ window: window as ShellWindow, load })),
+    mainWindow: () => undefined,
+    canHide: () => true,
+    routeNavigation: act,
+  });
+  openStreamerWindow();
+  emit('load-failed', -106);
+  emit('close', act);
+  openStreamerWindow();
+  vi.advanceTimersByTime(5000);
+  expect(load).toHaveBeenCalledTimes(2);
+});
