@@ -96,6 +96,20 @@ test('the goodbye follows the push that is on its way, and is over when it has a
   ]);
 });
 
+test('a song that comes back before the goodbye has gone out follows it, cover included', async () => {
+  const { pusher, told } = setUp(3000);
+  pusher.arm('a', SONG);
+  void pusher.disarm();
+  await pass(1000);
+  pusher.arm('a', { ...SONG, artBase64: 'cover' });
+  await pass(8000);
+  expect(told()).toEqual([
+    [0, 'One', true, ''],
+    [3000, 'One', false, undefined],
+    [7000, 'One', true, 'cover'],
+  ]);
+});
+
 test('another player without a song yet does not take over the song of the one before', async () => {
   const { pusher, told } = setUp();
   pusher.arm('a', SONG);

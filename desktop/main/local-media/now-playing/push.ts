@@ -51,7 +51,6 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let goodbye: PushBody | undefined;
 
   const post = async (body: PushBody) => {
-    art = null; // Even if this fails: a cover is large, and the next track brings its own.
     const { ok, status } = await apiFetch(PUSH_PATH, { method: 'POST', body });
     if (!ok) console.warn(`[media-push] server refused the push (status ${status})`);
   };
@@ -61,7 +60,6 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
     while (goodbye) {
       const last = goodbye;
       goodbye = undefined;
-      isDirty = false;
       await post(last);
     }
     sending = undefined;
@@ -71,8 +69,13 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
 
   const flush = () => {
     if (!isArmed || !snap) return;
-    if (sending) isDirty = true;
-    else sending = sendAll(pushBody(snap, art));
+    if (sending) {
+      isDirty = true;
+      return;
+    }
+    const body = pushBody(snap, art);
+    art = null; // Even if this fails: a cover is large, and the next track brings its own.
+    sending = sendAll(body);
   };
 
   const flushSoon = () => {
@@ -115,7 +118,8 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       clearTimeout(heartbeat);
       debounce = heartbeat = undefined;
       const last = goodbyeBody(sessionId, snap);
-      snap = null;
+      snap = art = null;
+      isDirty = false;
       if (sending) goodbye = last;
       else sending = sendAll(last);
       await sending;
