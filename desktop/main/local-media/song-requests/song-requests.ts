@@ -63,9 +63,10 @@ export function createSongRequests({ apiFetch, quitting, ...world }: SongRequest
   const readSongs = async () => {
     const { ok, data } = await apiFetch('/api/songs');
     if (!ok || data === null) return; // What is known holds.
+    // First: a player that the settings leave gets its music back only when no request plays.
+    await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
     if (settings) await anchor.setSettings(settings);
-    await perform(engine.setQueue(readQueue(data)));
   };
 
   const tick = () => {
