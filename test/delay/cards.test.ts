@@ -124,6 +124,14 @@ test('a clip plays to its end whatever its address says, and items without an ad
   expect(card.source === 'card' && seconds(card.cardTags)).toBe(12);
 });
 
+test('a card waits for no other whose download is stuck', async () => {
+  const cards = new DelayCardCache({ cacheDir: temporaryFolder(), fontFile: null });
+  const [stuck, card] = ['stuck', 'picture.png'].map((name) =>
+    cards.render({ items: [{ url: address(name) }] }, CANVAS),
+  );
+  expect(await Promise.race([stuck, card])).toMatchObject({ source: 'card' });
+});
+
 test('a download that gets stuck is given up', async () => {
   const download = downloadTo(address('stuck'), join(temporaryFolder(), 'art'), { timeoutMs: 200 });
   await expect(download).rejects.toThrow('timeout');

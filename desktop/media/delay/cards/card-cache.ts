@@ -18,7 +18,6 @@ import {
   type CardCanvas,
   type CardItem,
 } from '#shared/irl/cards/card-profile.ts';
-import { createInTurn } from '#shared/in-turn.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import { artKind } from './art-kind.ts';
@@ -64,8 +63,8 @@ export class DelayCardCache {
   readonly #fontFile: string | null;
   /** The least recently used first. */
   readonly #cards = new Map<string, DelayCard>();
-  /** No two renders write to one folder at a time. */
-  readonly #inTurn = createInTurn();
+  /** No two renders write to one folder: who asks for the same card meanwhile gets this one. */
+  readonly #inMaking = new Map<string, Promise<DelayCard>>();
 
   constructor(options: DelayCardCacheOptions = {}) {
     this.#folder = options.cacheDir ?? defaultCardFolder;
@@ -75,22 +74,24 @@ export class DelayCardCache {
   }
 
   /** Never fails. */
-  render(spec: unknown, canvas?: CardCanvas): Promise<RenderedCard> {
-    return this.#inTurn(() => this.#render(spec, canvas));
-  }
-
-  async #render(spec: unknown, canvas: CardCanvas | undefined): Promise<RenderedCard> {
+  async render(spec: unknown, canvas?: CardCanvas): Promise<RenderedCard> {
     const items = artOf(spec);
     const hasSound = recordOf(spec).audio === true;
     if (items.length === 0) return { source: 'builtin', error: 'no-card-spec' };
     const key = specSha(items, hasSound, canvas);
-    const known = this.#cards.get(key);
     try {
-      const card = known ?? (await this.#make(join(this.#folder, key), items, hasSound, canvas));
+      let card = this.#cards.get(key);
+      if (!card) {
+        const making = this.#inMaking.get(key) ?? this.#make(join(this.#folder, key), items, hasSound, canvas);
+        this.#inMaking.set(key, making);
+        card = await making;
+      }
       this.#remember(key, card);
       return { ...card, source: 'card', error: '' };
     } catch (error) {
       return { source: 'builtin', error: errorText(error) };
+    } finally {
+      this.#inMaking.delete(key);
     }
   }
 
