@@ -12,10 +12,10 @@ const VIDEO = 'Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps';
 const program = plainProgram('rtmp://127.0.0.1:1935/mixed/1');
 
 /** A destination whose ffmpeg does what the test says. */
-function createDestination({ serverUrl = 'rtmp://a.example/app' } = {}) {
+function createDestination({ serverUrl = 'rtmp://a.example/app', source = program } = {}) {
   const { startFfmpeg, started } = createPaperFfmpegs();
   const input = { isSilent: false, sequenceHeader: () => undefined };
-  const world = { source: (): ProgramSource | null => program, publishAt: () => input, startFfmpeg };
+  const world = { source: (): ProgramSource | null => source, publishAt: () => input, startFfmpeg };
   const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey: { serverUrl, streamKey: 'sk_1' } }, world);
   const events: unknown[] = [];
   record.on('change', () => events.push('change'));
@@ -75,6 +75,12 @@ test('a destination that takes no more data has failed, however its ffmpeg is ma
   expect(events.at(-1)).toEqual({ code: null, signal: 'SIGKILL', intentional: false });
   vi.advanceTimersByTime(3000);
   expect(started).toHaveLength(2);
+});
+
+test("without a sign of the studio's separate audio tracks, the full mix goes out", () => {
+  const { started } = createDestination({ source: { ...program, multitrack: true, multitrackActive: true } });
+  vi.advanceTimersByTime(18_000);
+  expect(started.map(({ input }) => new URL(input).protocol)).toEqual(['udp:', 'rtmp:']);
 });
 
 test('a destination is not to blame when there is nothing to send', () => {

@@ -4,6 +4,7 @@ import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#pl
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import type { DestinationStatus } from '#protocol/streaming-snapshot.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 import { readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
 import { retryDelayMs } from './retry-delay.ts';
 import { planSending, type ProgramSource } from './send-plan.ts';
@@ -14,6 +15,7 @@ const INTERRUPT_AFTER_MS = 1200;
 const KILL_AFTER_MS = 3000;
 const MAX_ERROR_LENGTH = 200;
 const MAX_TAIL_LENGTH = 1024;
+const TRACKS_DUE_MS = 15_000;
 
 export interface DestExit {
   /** Neither a code nor a signal: ffmpeg could not be launched. */
@@ -52,6 +54,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #retryCount = 0;
   /** The end of what ffmpeg said, without its progress. */
   #logTail = '';
+  /** The studio's separate audio tracks have not come, so that the full mix has to do. */
+  #isWithoutTracks = false;
 
   constructor(
     readonly destination: ResolvedDestination,
@@ -83,7 +87,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     // ffmpeg may take any other address for a file on this PC.
     if (!/^rtmp[a-z]*:\/\//i.test(serverUrl)) return this.#failToStart('The server address is not an RTMP address.');
 
-    const { inputUrl, args, tsUplink, notes } = planSending(this.destination, program);
+    const multitrackActive = program.multitrackActive && !this.#isWithoutTracks;
+    const { inputUrl, args, tsUplink, notes } = planSending(this.destination, { ...program, multitrackActive });
     for (const note of notes) console.log(`[streaming] ${note}`);
     const start = this.world.startFfmpeg ?? startFfmpeg;
     const ffmpeg = start({
@@ -106,6 +111,19 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (tsUplink && ffmpeg.output) {
       this.#uplink = openTsUplink(tsUplink, ffmpeg.output, (reason) => this.#onUplinkLost(ffmpeg, reason));
     }
+    if (inputUrl === multicastSourceUrl()) this.#expectTracks(ffmpeg);
+  }
+
+  /** OBS or the PC's network may refuse the multicast, and ffmpeg would wait for it for ever, without a word. */
+  #expectTracks(ffmpeg: Ffmpeg): void {
+    setTimeout(() => {
+      if (ffmpeg !== this.#ffmpeg || this.lastProgress !== null) return;
+      console.warn(
+        `[streaming] ${this.destination.platform} gets no audio tracks from the studio — sending the full mix`,
+      );
+      this.#isWithoutTracks = true;
+      ffmpeg.kill();
+    }, TRACKS_DUE_MS).unref();
   }
 
   /** Ends it for good. The server sees an orderly end of the stream if ffmpeg still reacts. */
