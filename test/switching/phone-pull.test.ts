@@ -15,6 +15,8 @@ test('the phone goes on air by itself, and makes way when the studio is started'
   onTestFinished(() => relay.close());
   const relayStudioUrl = `rtmp://127.0.0.1:${relay.port}/live/${KEY}`;
   const plane = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
+  // The streamer has just signed in, after somebody else.
+  plane.streaming.startIrl({ relayStudioUrl: `${relayStudioUrl}_of_another` });
   plane.streaming.startIrl({ relayStudioUrl });
 
   const phone = publishTestPicture(relayStudioUrl, { size: '640x360' });

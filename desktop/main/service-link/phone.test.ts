@@ -11,12 +11,12 @@ afterEach(() => void vi.useRealTimers());
 
 function setUp() {
   const done: unknown[] = [];
-  const service = { isSignedIn: true, delayMs: 0 };
+  const service = { isSignedIn: true, delayMs: 0, studioKey: 'phone_secret' };
   const apiFetch: ApiFetch = async (path) => {
     done.push(path.replace('/api/streaming/relay/', ''));
     if (service.delayMs > 0) await sleep(service.delayMs);
     if (!service.isSignedIn) return { ok: false, status: 401, data: { error: 'not_signed_in' } };
-    return { ok: true, status: 200, data: { host: 'relay.example', rtmpPort: 1936, studioKey: 'phone_secret' } };
+    return { ok: true, status: 200, data: { host: 'relay.example', rtmpPort: 1936, studioKey: service.studioKey } };
   };
   const streaming = {
     startIrl: (source: object) => void done.push(source),
@@ -40,6 +40,24 @@ test('the pull is armed by itself once somebody has signed in', async () => {
   await phone.handlers['irl.stop'](undefined, FROM);
   expect(await phone.handlers['irl.start'](undefined, FROM)).toEqual({ ok: true });
   expect(done.at(-1)).toEqual(PULL);
+});
+
+test('another account gets its own phone, and a sign-in that has run out ends no pull', async () => {
+  const { done, service, phone } = setUp();
+  phone.autoArmIrl();
+  await vi.advanceTimersByTimeAsync(0);
+  service.isSignedIn = false;
+  for (let second = 0; second < 60; second += 5) {
+    phone.onSignedOut();
+    await vi.advanceTimersByTimeAsync(5000);
+  }
+  expect(done).not.toContain('stopIrl');
+  Object.assign(service, { isSignedIn: true, studioKey: 'other_secret' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(done.filter((call) => call !== 'studio-key')).toEqual([
+    PULL,
+    { relayStudioUrl: 'rtmp://relay.example:1936/live/other_secret' },
+  ]);
 });
 
 test('a stop holds, also against an arm that is still under way', async () => {

@@ -18,6 +18,8 @@ export interface PhoneWorld {
 export interface Phone {
   /** Arms the pull as soon as somebody is signed in. */
   readonly autoArmIrl: () => void;
+  /** Finds out whose phone to pull once somebody signs in again. Until then the pull goes on, as it may be on air. */
+  readonly onSignedOut: () => void;
   readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
 }
 
@@ -49,6 +51,11 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
 
   return {
     autoArmIrl: () => void autoArmIrl(),
+    onSignedOut() {
+      if (!isArmed) return;
+      isArmed = false;
+      void autoArmIrl();
+    },
     handlers: {
       'irl.start': armIrl,
       'irl.stop': async () => {

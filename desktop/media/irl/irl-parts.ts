@@ -61,9 +61,8 @@ function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPor
       return phone.isWanted;
     },
     startIrl({ relayStudioUrl }) {
-      if (!relayStudioUrl || phone.isWanted) return;
+      if (!relayStudioUrl || !phone.start(relayStudioUrl)) return;
       console.log(`[streaming] IRL armed → ${relayHost(relayStudioUrl)} (pull into ${SOURCE_A} when phone goes live)`);
-      phone.start(relayStudioUrl);
       engine.emitStatus({ reason: 'progress' });
     },
     stopIrl() {
