@@ -14,12 +14,15 @@ const DONE = { ok: true, reason: '' };
 const CANVAS = { width: 1280, height: 720 };
 
 let asked: string[];
+/** The delay that each status tells. */
+let told: number[];
 let host: { hostsDelay: boolean; refusal: string; fit: () => void };
 let delay: StreamDelay;
 const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
 beforeEach(() => {
   asked = [];
+  told = [];
   let fit = (): void => {};
   const card = new Promise<void>((resolve) => (fit = resolve));
   const state = { hostsDelay: true, refusal: '', fit };
@@ -54,7 +57,7 @@ beforeEach(() => {
   host = state;
   delay = new StreamDelay(
     {
-      emitStatus: () => {},
+      emitStatus: () => void told.push(delay.targetSec),
       endProgramReaders: () => {},
       fanoutAudioTrackCount: () => 1,
       broadcast: {
@@ -101,7 +104,14 @@ test.each([
   host.fit();
   stop();
   expect(await delay.setDelay(0)).toMatchObject({ ok: false });
-  expect(delay.targetSec).toBe(0);
+  expect([delay.targetSec, told.at(-1)]).toEqual([0, 0]);
+});
+
+test('a cut between two broadcasts is told, or the next media process would bring the delay back', () => {
+  host.hostsDelay = false;
+  delay.restoreDelay(20);
+  delay.cutDelay();
+  expect(told).toEqual([0]);
 });
 
 test('nothing of a new broadcast passes before its delay is in force', async () => {

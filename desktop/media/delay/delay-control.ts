@@ -168,8 +168,10 @@ export class StreamDelay implements DelayControl {
   async setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): Promise<DelayVerdict> {
     const verdict = await this.#changeDelay(seconds, options);
     if (seconds > 0 || !UNCHANGEABLE.includes(verdict.reason)) return verdict;
-    // Turned off, it must not come back with the next broadcast.
+    // Turned off, it must not come back with the next broadcast, nor with the next media process.
+    const wasSet = this.#targetSec > 0;
     this.#targetSec = 0;
+    if (wasSet) this.engine.emitStatus({ reason: 'progress' });
     return { ...verdict, targetSec: 0 };
   }
 
@@ -220,7 +222,7 @@ export class StreamDelay implements DelayControl {
     this.stopFullCountdown();
     const reply = this.#host?.cutDelay();
     if (this.#stopAt !== undefined) this.#completeStop();
-    if (reply) this.engine.emitStatus({ reason: 'delay-cut' });
+    this.engine.emitStatus({ reason: reply ? 'delay-cut' : 'progress' });
     return reply ?? NO_STUDIO;
   }
 
