@@ -126,10 +126,11 @@ export function startApp(pc: PaperPc, service: PaperService, obs?: PaperStudio) 
       channel: Channel,
       argument: Parameters<(typeof handlers)[Channel]>[0],
       onAnswer: (answer: unknown) => void = () => {},
+      onFailure?: (error: unknown) => void,
     ) =>
       main.enter(() => {
         const handler = handlers[channel] as (argument: unknown) => unknown;
-        void Promise.resolve(handler(argument)).then(onAnswer);
+        void Promise.resolve(handler(argument)).then(onAnswer, onFailure);
       }),
     quit: () =>
       main.enter(() => {

@@ -1,8 +1,10 @@
 /** Everything that can happen on an evening, each event with its weight. One that is impossible now answers false. */
 import type { Random } from '#shared/testing/random.ts';
+import type { App } from './app.ts';
+import { DELAYS_SEC } from './delay.ts';
 import type { Feed, Origin } from './sources.ts';
-import { GRACE_SEC, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
-import { HANG_MS, STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
+import { GRACE_SEC, HANG_MS, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
+import { STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
 import { RETRY_MS, type Watch } from './watch.ts';
 
 export type Events = Readonly<Record<string, readonly [weight: number, happen: () => unknown]>>;
@@ -56,6 +58,27 @@ export function appEvents({ pc }: Stage, streamer: Streamer): Events {
   };
 }
 
+/** On every other evening there is none: it hides how long the program is dark. */
+export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
+  if (random.pick([true, false])) return {};
+  const change = (act: (app: App) => void) => () => {
+    watch.excuse(0);
+    return streamer.changeDelay(act);
+  };
+  const lengths = DELAYS_SEC.map((sec) => [
+    `a delay of ${sec} s is set`,
+    [3, change((app) => streamer.delay.set(app, sec))],
+  ]);
+  return {
+    ...(Object.fromEntries(lengths) as Events),
+    'the delay is removed': [1, change((app) => streamer.delay.set(app, 0))],
+    'the delay is cut': [1, change((app) => streamer.delay.cut(app))],
+    'the delay is drained': [1, change((app) => streamer.delay.drain(app))],
+    'a Stop cuts the delay': [1, change((app) => streamer.delay.setPlayout(app, false))],
+    'a Stop lets the delay play out': [1, change((app) => streamer.delay.setPlayout(app, true))],
+  };
+}
+
 const shared = { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC };
 const relay = { enabled: true, hostname: 'relay-a', key: 'relay', shared };
 export const NO_RELAY = { enabled: false, shared };
@@ -81,6 +104,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     if (!first) return false;
     const ended = random.pick([first, ...others]);
     ended.end(how);
+    if (ended.isPull) streamer.delay.programEnds();
     return watch.excuse(RETRY_MS, hostOf(ended.target));
   };
   const toOneServer = (begin: (host: string) => void) => () => {

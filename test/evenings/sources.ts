@@ -11,6 +11,12 @@ const SILENCE_MS = 60_000;
 
 export type Origin = 'OBS' | 'the phone' | 'the studio' | 'the card';
 
+export interface Picture {
+  readonly recordedAt: number;
+  /** Viewers may see it, be it much later. */
+  readonly isForViewers: boolean;
+}
+
 /** One run of an encoder. Each picture carries the encoder's id and its own number. */
 export interface Encoder {
   readonly id: number;
@@ -18,7 +24,7 @@ export interface Encoder {
   readonly size: CompositeCanvas;
   readonly header: Uint8Array;
   readonly picturesPerGroup: number;
-  pictures: number;
+  readonly pictures: Picture[];
 }
 
 /** All encoders of an evening by their id, so that a picture tells where it comes from. */
@@ -28,7 +34,7 @@ export class Encoders {
   start(origin: Origin, size: CompositeCanvas, picturesPerGroup = 10): Encoder {
     const id = this.#all.length;
     const header = Uint8Array.of(...videoHeader(size.width, size.height), id >> 8, id & 0xff);
-    const encoder = { id, origin, size, header, picturesPerGroup, pictures: 0 };
+    const encoder = { id, origin, size, header, picturesPerGroup, pictures: [] };
     this.#all.push(encoder);
     return encoder;
   }
@@ -46,13 +52,13 @@ export class Encoders {
   }
 }
 
-function nextPicture(encoder: Encoder): Uint8Array {
-  const number = encoder.pictures++;
+function nextPicture(encoder: Encoder, isForViewers = true): Uint8Array {
+  const number = encoder.pictures.push({ recordedAt: Date.now(), isForViewers }) - 1;
   const kind = number % encoder.picturesPerGroup === 0 ? KEYFRAME : FRAME;
-  return body([...kind, encoder.id >> 8, encoder.id & 0xff, number & 0xff]);
+  return body([...kind, encoder.id >> 8, encoder.id & 0xff, number >> 8, number & 0xff]);
 }
 
-export const numberOf = (picture: Uint8Array): number => picture[4] ?? 0;
+export const numberOf = (picture: Uint8Array): number => ((picture[4] ?? 0) << 8) | (picture[5] ?? 0);
 
 /** A source while it sends: what goes out of its encoder, wherever it goes. */
 export class Feed {
@@ -96,7 +102,7 @@ export class Feed {
     this.#isHeaderDue = true;
   }
 
-  sendNext(): void {
+  sendNext(isForViewers = true): void {
     this.timestamp += FRAME_MS;
     if (!this.hasPicture) this.steadySince = Date.now();
     // The server drops a publisher that says nothing for a minute.
@@ -109,7 +115,7 @@ export class Feed {
     if (this.#isHeaderDue) messages.unshift(message('audio', SOUND_HEADER));
     if (!this.isSoundOnly) {
       if (this.#isHeaderDue) messages.push(message('video', this.#encoder.header));
-      messages.push(message('video', nextPicture(this.#encoder)));
+      messages.push(message('video', nextPicture(this.#encoder, isForViewers)));
     }
     this.#isHeaderDue &&= this.isSoundOnly;
     this.publisher.send(...messages);

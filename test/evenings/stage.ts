@@ -11,6 +11,8 @@ export const RELAYS = ['relay-a', 'relay-b', 'pod'] as const;
 const PHONE_RELAY = 'phone-relay';
 export const PHONE_URL = `rtmp://${PHONE_RELAY}:1935/live/phone`;
 
+/** How long a process stands still when it does. */
+export const HANG_MS = 3000;
 /** How long the card holds a broadcast for its sources. */
 export const GRACE_SEC = 30;
 

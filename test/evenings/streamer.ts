@@ -4,13 +4,14 @@
  */
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { startApp, type App } from './app.ts';
+import { Delay } from './delay.ts';
 import type { Origin } from './sources.ts';
-import { GRACE_SEC, PHONE_URL, type Stage } from './stage.ts';
+import { GRACE_SEC, HANG_MS, PHONE_URL, type Stage } from './stage.ts';
 
-/** How long a process stands still when it does. */
-export const HANG_MS = 3000;
 /** The longest that an ffmpeg may take to end, after both processes have stood still. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
+/** The longest that the media process may take to hear of a Stop. */
+const HEARD_MS = 2 * HANG_MS;
 /**
  * In place of a phone on air the studio is shown at once, which ends a broadcast that OBS began. To a source that is new
  * the switcher goes only after 8 s.
@@ -25,6 +26,7 @@ export const STOPPED_BY_SERVICE = {
 
 export class Streamer {
   app: App | undefined;
+  delay = new Delay();
   /** "open": the broadcast may go on, or end. */
   goLive: 'ordered' | 'open' | 'none' = 'none';
   /** Starting OBS is a wish to broadcast, though never the studio's picture. */
@@ -34,6 +36,8 @@ export class Streamer {
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
+  #stoppedAt = 0;
+  #recordedUntil = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
 
@@ -43,9 +47,24 @@ export class Streamer {
   ) {}
 
   mayShow(origin: Origin): boolean {
-    const isAsked = this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio');
-    const isTakeover = origin === 'the studio' && Date.now() - this.stage.studio.startedAt < TAKEOVER_MS;
-    return isAsked || isTakeover || Date.now() <= this.#offAirBy;
+    return this.#isAsked(origin, this.delay.longestMs) || Date.now() <= this.#offAirBy;
+  }
+
+  /** Whether viewers may ever see what is recorded now. */
+  mayRecord(origin: Origin): boolean {
+    return this.#isAsked(origin, 0) || Date.now() <= this.#recordedUntil;
+  }
+
+  /** The streamer has begun a broadcast, and nothing has happened that may end it. */
+  get isBroadcastDue(): boolean {
+    const isObsNew = this.stage.obs.startedAt > this.#stoppedAt + HEARD_MS;
+    const isObsDue = this.goLive === 'none' && this.#isObsAsked && isObsNew;
+    return !this.#mayEnd && (this.goLive === 'ordered' || isObsDue);
+  }
+
+  #isAsked(origin: Origin, delayMs: number): boolean {
+    const isTakeover = origin === 'the studio' && Date.now() - this.stage.studio.startedAt < TAKEOVER_MS + delayMs;
+    return this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio') || isTakeover;
   }
 
   // The app
@@ -60,6 +79,7 @@ export class Streamer {
     app.streaming.on('status', (status) => this.#take(status));
     app.process.onEnd(() => {
       this.app = undefined;
+      this.delay = new Delay();
       studio.stopStreaming();
     });
     return true;
@@ -108,6 +128,10 @@ export class Streamer {
     return this.#inApp(({ ask }) => ask(how === 'on' ? 'irl.start' : 'irl.stop', undefined));
   }
 
+  changeDelay(change: (app: App) => void): boolean {
+    return this.#inApp(change);
+  }
+
   // The sources
 
   startObs(): boolean {
@@ -146,6 +170,8 @@ export class Streamer {
   // The end of a broadcast
 
   stopped(): void {
+    this.delay.programEnds();
+    this.#stoppedAt = Date.now();
     this.goLive = 'none';
     this.#isObsAsked = false;
     this.#mayEnd = false;
@@ -192,7 +218,11 @@ export class Streamer {
   }
 
   #goOffAir(): void {
-    this.#offAirBy = Date.now() + OFF_AIR_MS;
+    const { delay } = this;
+    const playoutMs = delay.playsOut ? delay.longestMs : 0;
+    // A Stop that already waits for the delay is not hurried by another one.
+    this.#offAirBy = Math.max(this.#offAirBy, Date.now() + OFF_AIR_MS + playoutMs);
+    this.#recordedUntil = Date.now() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }
 
   #inApp(act: (app: App) => void): boolean {

@@ -1,7 +1,7 @@
 /** The viewers of a platform or a relay: what they saw last, and what they could not play. */
 import type { MediaMessage } from '#platform/rtmp/media.ts';
 import type { PaperServer } from './paper-server.ts';
-import { numberOf, type Encoder, type Encoders } from './sources.ts';
+import { numberOf, type Encoder, type Encoders, type Picture } from './sources.ts';
 
 export class Viewers {
   /** The latest picture of one of the streamer's sources, not of a card. */
@@ -11,7 +11,7 @@ export class Viewers {
     readonly name: string,
     readonly server: PaperServer,
     encoders: Encoders,
-    onPicture: (encoder: Encoder, flaw: string | undefined) => void,
+    onPicture: (encoder: Encoder, picture: Picture | undefined, flaw: string | undefined) => void,
   ) {
     server.on('prePublish', (id) => {
       const player = new Player();
@@ -21,7 +21,7 @@ export class Viewers {
         const flaw = player.show(message, encoder);
         if (message.headerName !== undefined) return;
         if (encoder.origin !== 'the card') this.latestLive = { encoder, at: Date.now() };
-        onPicture(encoder, flaw);
+        onPicture(encoder, encoder.pictures[numberOf(message.payload)], flaw);
       });
     });
   }
@@ -47,7 +47,7 @@ class Player {
     const number = numberOf(payload);
     this.#shown = { encoder, number };
     if (this.#header !== encoder) return `a picture of ${encoder.origin} without its header`;
-    const follows = before?.encoder === encoder && number === ((before.number + 1) & 0xff);
+    const follows = before?.encoder === encoder && number === before.number + 1;
     return isKeyframe || follows ? undefined : `picture ${number} of ${encoder.origin} without the one before`;
   }
 }

@@ -1,6 +1,6 @@
 /** Watches over the evening: nothing unasked, nothing broken, and never dark for longer than the program's own waits. */
 import { recordOf } from '#shared/outside-data.ts';
-import type { Feed } from './sources.ts';
+import type { Encoder, Feed, Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 import type { Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
@@ -12,6 +12,9 @@ export const RETRY_MS = 65_000;
 
 /** A relay that takes no data is tried once more, since it answers. */
 const RELAY_MS = 10_000;
+
+/** The longest delay, and the time to end. */
+const DRAINED_MS = 60_000;
 
 /** A source that the program can show, and since when. */
 interface Showable {
@@ -28,15 +31,26 @@ export class Watch {
   /** What the program can show, by name, and since when that is so. */
   #names = '';
   #neededSince = 0;
+  #undrainedAt = 0;
+  #mediaPid = 0;
+  /** Since when each source has sent without a break, and none has come or gone. */
+  #steadySince = 0;
+  #steadyFeeds = '';
 
   constructor(
     private readonly stage: Stage,
     private readonly streamer: Streamer,
   ) {
     const watch = (host: string) =>
-      new Viewers(host, stage.serverOf(host), stage.encoders, ({ origin }, flaw) => {
+      new Viewers(host, stage.serverOf(host), stage.encoders, (encoder, picture, flaw) => {
+        const { origin } = encoder;
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
         if (!streamer.mayShow(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
+        if (!picture || origin === 'the card') return;
+        const lateMs = Date.now() - picture.recordedAt;
+        const when = `${host} shows ${origin} ${lateMs} ms late`;
+        if (!picture.isForViewers) this.#wrongs.push(`${when}, though nobody had asked for it then`);
+        if (lateMs < this.#leastMs(encoder, picture)) this.#wrongs.push(`${when} in spite of the delay`);
       });
     this.#platforms = PLATFORMS.map(watch);
     this.#relays = RELAYS.map(watch);
@@ -55,7 +69,18 @@ export class Watch {
     if (this.#wrongs[0]) return this.#wrongs[0];
     const { stage, streamer } = this;
     streamer.look();
-    if (!streamer.app || streamer.goLive !== 'ordered') this.excuse(0);
+    if (streamer.app?.streaming.shadow.delayDraining !== true) this.#undrainedAt = Date.now();
+    if (Date.now() - this.#undrainedAt > DRAINED_MS) return 'the delay never ends to play out';
+    const feeds = this.#feeds.map((feed) => feed?.steadySince).join();
+    if (feeds !== this.#steadyFeeds) this.#steadySince = Date.now();
+    this.#steadyFeeds = feeds;
+    // Another media process builds the delay anew.
+    const { pid = 0 } = stage.pc.media ?? {};
+    if (pid !== this.#mediaPid && streamer.delay.longestMs > 0) this.excuse(0);
+    this.#mediaPid = pid;
+    const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
+    const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
+    if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
     else if (!stage.ffmpeg.canLaunch || !this.#canReadDestinations()) this.excuse(RETRY_MS);
     const showable = this.#showable();
     const now = Date.now();
@@ -71,10 +96,23 @@ export class Watch {
 
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
   endedByItself(): void {
-    if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected || !this.stage.ffmpeg.canLaunch) return;
-    const missed = this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
+    if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
+    const missed =
+      this.stage.ffmpeg.canLaunch && this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
     this.streamer.mayEnd({ byItself: true });
+  }
+
+  /** How late a picture has to be. What a source leaves behind may follow sooner. */
+  #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
+    const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
+    if (!isSourceThere || !this.streamer.isBroadcastDue) return 0;
+    return this.streamer.delay.leastMs(recordedAt, this.#steadySince);
+  }
+
+  get #feeds(): readonly (Feed | undefined)[] {
+    const { obs, phone, studio } = this.stage;
+    return [obs.feed, phone.feed, studio.feed];
   }
 
   /** Read once in this run of the app, they serve while the service has a bad day. */
@@ -117,12 +155,13 @@ export class Watch {
 
   /** Another size than the program's has to wait until no source in the program's own is expected any more. */
   #patienceWith({ encoder: { size } }: Feed): number {
-    const { obs, phone, studio } = this.stage;
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     // A program that has not been on air yet has a size all the same.
-    const sending = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
-    const isOther = [...shown, ...sending].some(({ encoder }) => encoder.size.width !== size.width);
+    const sending = this.#feeds.flatMap((feed) => feed ?? []);
+    const delayMs = this.streamer.delay.longestMs;
+    // Nor has one whose pictures the delay still held when it changed its size.
+    const isOther = delayMs > 0 || [...shown, ...sending].some(({ encoder }) => encoder.size.width !== size.width);
     const isRelayStuck = RELAYS.some((name) => this.stage.serverOf(name).isStuck);
-    return SHOWN_AFTER_MS + (isOther ? GRACE_SEC * 1000 : 0) + (isRelayStuck ? RELAY_MS : 0);
+    return SHOWN_AFTER_MS + delayMs + (isOther ? GRACE_SEC * 1000 : 0) + (isRelayStuck ? RELAY_MS : 0);
   }
 }
