@@ -3,6 +3,7 @@ import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
 import { keyframe } from '#shared/irl/testing/tags.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { DelayCardCache } from './cards/card-cache.ts';
+import { FullCountdown } from './cards/full-countdown.ts';
 import { StreamDelay } from './delay-control.ts';
 import type { DelayHost } from './delay-host.ts';
 import { DiskDelaySpool } from './disk-spool.ts';
@@ -79,6 +80,13 @@ test('a request that waits for its card gives way to a later one', async () => {
   expect(await early).toMatchObject({ ok: false, reason: 'overtaken' });
   expect(await late).toMatchObject({ ok: true, targetSec: 10 });
   expect(asked).toEqual(['set 10']);
+});
+
+test('a delay that is lowered before it is built has a wait of its own to count down', async () => {
+  const countdown = vi.spyOn(FullCountdown.prototype, 'start').mockResolvedValue({ ok: false, reason: 'stopped' });
+  host.fit();
+  for (const seconds of [900, 600, 600]) await delay.setDelay(seconds);
+  expect(countdown).toHaveBeenCalledTimes(2);
 });
 
 test('but not to one that is refused', async () => {

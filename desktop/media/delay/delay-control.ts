@@ -189,11 +189,11 @@ export class StreamDelay implements DelayControl {
     if (request !== this.#latestRequest) return this.#refuse('overtaken');
     const verdict = this.#host?.setDelay(seconds, options) ?? this.#refuse(NO_STUDIO.reason);
     if (verdict.ok) {
-      const isLonger = verdict.targetSec > this.#targetSec;
+      const isOther = verdict.targetSec !== this.#targetSec;
       this.#targetSec = verdict.targetSec;
       this.#endsWhenDrained = false;
       this.stopFullCountdown();
-      if (isLonger && this.#host) this.#startCountdown(this.#host, verdict.targetSec);
+      if (isOther && this.#host) this.#startCountdown(this.#host, verdict.targetSec);
     }
     this.engine.emitStatus({ reason: 'delay' });
     return verdict;
