@@ -28,6 +28,7 @@ const ROUTES: Readonly<Record<string, RequestListener>> = {
   '/logout': (_request, response) => response.setHeader('set-cookie', 'sid=; Path=/; Max-Age=0').end('out'),
   '/moved': (_request, response) => response.writeHead(302, { location: '/' }).end(),
   '/cached': (_request, response) => response.setHeader('cache-control', 'max-age=9999').end('kept'),
+  '/broken': (_request, response) => response.writeHead(503).end('Back soon'),
   '/silent': (_request, response) => response.write('then nothing'),
   '/api': (request, response) => {
     response.setHeader('set-cookie', 'api=2; Path=/');

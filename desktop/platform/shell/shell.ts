@@ -146,7 +146,10 @@ export interface WindowEvents {
   'dom-ready': [];
   /** The top frame has loaded. */
   load: [];
-  /** The top frame could not be loaded; -3 is a load that another one replaced. */
+  /**
+   * The top frame could not be loaded: -3 when another load replaced it, 500 and above when the server said so. Its own
+   * message is then shown, and counts as loaded too.
+   */
   'load-failed': [code: number];
   'page-gone': [reason: string];
 }

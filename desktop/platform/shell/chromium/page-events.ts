@@ -28,6 +28,9 @@ export async function watchPage(
     paint(); // A minimized window has no first paint.
     emit('load');
   });
+  page.on('Network.responseReceived', ({ type, frameId, response: { status } }) => {
+    if (type === 'Document' && frameId === topFrameId && status >= 500) emit('load-failed', status);
+  });
   page.on('Inspector.targetCrashed', () => emit('page-gone', 'crashed'));
 
   await Promise.all([

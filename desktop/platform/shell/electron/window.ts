@@ -72,6 +72,7 @@ export function wrapWindow(
   page.on('dom-ready', () => emit('dom-ready'));
   page.on('did-finish-load', () => emit('load'));
   page.on('did-fail-load', (_event, code, _text, _url, isTopFrame) => isTopFrame && emit('load-failed', code));
+  page.on('did-navigate', (_event, _url, status) => status >= 500 && emit('load-failed', status));
   page.on('render-process-gone', (_event, { reason }) => emit('page-gone', reason));
 
   const filterNewWindows = (isAllowed: (url: string) => boolean) =>
