@@ -22,9 +22,10 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   const refreshSsoAuthOrigin = async () => {
     const { ok, data } = await apiFetch('/api/sso/config');
+    if (!ok) return; // What is known holds.
     const { enabled, authOrigin } = recordOf(data);
     const origin = filledText(authOrigin) ?? '';
-    ssoAuthOrigin = ok && enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
+    ssoAuthOrigin = enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
   };
 
   /** True: the window itself may go there. */
@@ -40,6 +41,8 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
+    // A PC that has just started is often not online yet. Once a page has come, the service answers.
+    window.on('load', () => void refreshSsoAuthOrigin());
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
   };
