@@ -39,8 +39,9 @@ export function pressHandlers({ running, service, freshChanges, activateScene }:
     }),
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
-      const apply = () => applyScene(sceneId, activate !== false);
-      return { ok: true as const, applied: await (activate === false ? apply() : activateScene(sceneId, apply)) };
+      const isShown = activate !== false && (await activateScene(sceneId, () => applyScene(sceneId, true)));
+      // Another scene may have been chosen meanwhile, which takes back none of this one's edits.
+      return { ok: true as const, applied: isShown || (await applyScene(sceneId, false)) };
     }),
     'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
       const sceneId = requireSceneId(id);

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { createActivateScene } from './active-scene.ts';
+import { createFreshChanges } from './fresh-changes.ts';
+import { type PressesWorld, pressHandlers } from './presses.ts';
+
+test('the edits of a scene reach OBS, also when another scene is shown before the service has answered', async () => {
+  const done: string[] = [];
+  const service = { activate: async () => ({ ok: true, status: 200, data: null }) };
+  const freshChanges = createFreshChanges();
+  const studio = {
+    show: async (sceneId: number) => Boolean(done.push(`show ${sceneId}`)),
+    build: async (sceneId: number, activate: boolean) =>
+      void done.push(`build ${sceneId}${activate ? ', show it' : ''}`),
+  };
+  const handlers = pressHandlers({
+    running: () => studio as unknown as ReturnType<PressesWorld['running']>,
+    service: service as unknown as PressesWorld['service'],
+    freshChanges,
+    activateScene: createActivateScene(service, freshChanges),
+  });
+  const applied = handlers['studio.applyScene']({ id: 1 });
+  const shown = handlers['studio.setScene']({ id: 2 });
+  expect(await Promise.all([applied, shown])).toEqual(Array(2).fill({ ok: true, applied: true }));
+  expect(done.toSorted()).toEqual(['build 1', 'show 2']);
+});
