@@ -40,9 +40,11 @@ export const relayStatus = (relay: Relay): Response => Response.json(relay.relay
 /** The settings that all of the streamer's devices share stand in the relay status as well. */
 export const settings = ({ relayStatus: { shared } }: Relay): Response => Response.json({ shared: recordOf(shared) });
 
+/** Other devices choose with them whether the relay carries the broadcast. */
 export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
-  const shared = { ...recordOf(relay.relayStatus.shared), ...recordOf(body) };
-  relay.relayStatus = { ...relay.relayStatus, shared };
+  const { relayStatus } = relay;
+  const { cloudEnabled: enabled = relayStatus.enabled } = recordOf(body);
+  relay.relayStatus = { ...relayStatus, enabled, shared: { ...recordOf(relayStatus.shared), ...recordOf(body) } };
   return Response.json({ ok: true });
 }
 

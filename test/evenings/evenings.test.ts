@@ -12,6 +12,7 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { playEvening } from './evening.ts';
 import { thisProcess } from './paper-process.ts';
 import { PaperPushClient } from './paper-push-client.ts';
+import { playPhoneEvening } from './phone-evening.ts';
 import { playQuietHours } from './quiet-hours.ts';
 import { playQuickStudioEvening, playStudioEvening } from './studio-evening.ts';
 
@@ -81,6 +82,14 @@ test.each([
   },
   Infinity,
 );
+
+test.each([
+  ['the phone', true],
+  ['this PC', false],
+])("the phone's own picture goes on air for good, after %s has turned the relay off", async (_who, isModeWritten) => {
+  const failure = await playEvening(SEED, playPhoneEvening(isModeWritten));
+  if (failure !== undefined) throw new Error(failure);
+});
 
 test('quiet hours leave nothing behind', async () => {
   const failure = await playEvening(SEED, playQuietHours);

@@ -94,6 +94,8 @@ export function createGoLive(world: GoLiveWorld) {
   let underWay: AbortSignal | undefined;
   let isLive = false;
   let wasLiveAtStudioEnd = false;
+  /** The settings for a broadcast of the phone's own picture turn the relay off, which is no Stop. */
+  let isPhoneStarting = false;
   /** Milliseconds since the epoch. */
   let stoppedAt: number | undefined;
 
@@ -157,6 +159,9 @@ export function createGoLive(world: GoLiveWorld) {
   /** The phone's picture goes out from this PC. */
   const startPhone = async (latest: AbortSignal): Promise<RemoteAnswer> => {
     stopReasons.forget();
+    cloudStudio.leave();
+    await refresh();
+    if (latest.aborted) return refusal('stopped');
     await studio.goLiveWithout(latest);
     postDesktopState();
     return latest.aborted ? refusal('stopped') : { ok: true, mode: 'irl' };
@@ -184,10 +189,15 @@ export function createGoLive(world: GoLiveWorld) {
     stoppedAt: () => stoppedAt,
     async start(mode: StreamMode, shared): Promise<RemoteAnswer> {
       const latest = press();
-      const flags = flagsToWrite(mode, shared);
-      if (flags && !(await desiredStudio.write(flags.studioDesired, flags))) return refusal('set_mode_failed');
-      if (latest.aborted) return refusal('stopped');
-      if (mode === 'irl') return startPhone(latest);
+      isPhoneStarting = mode === 'irl';
+      try {
+        const flags = flagsToWrite(mode, shared);
+        if (flags && !(await desiredStudio.write(flags.studioDesired, flags))) return refusal('set_mode_failed');
+        if (latest.aborted) return refusal('stopped');
+        if (mode === 'irl') return await startPhone(latest);
+      } finally {
+        isPhoneStarting = false;
+      }
       if (mode === 'studio-cloud') return begin('cloud-studio', latest);
       if (mode === 'studio-local-cloud' && !(await relay.turnOn()).ok) return refusal('cloud_enable_failed');
       return latest.aborted ? refusal('stopped') : begin('local', latest);
@@ -197,13 +207,18 @@ export function createGoLive(world: GoLiveWorld) {
   // Stop
 
   /** The one Stop, wherever the streamer presses it. The studio stays warm. */
-  const stopBroadcast = () => {
-    stoppedAt = Date.now();
+  const endBroadcast = () => {
     press();
     streaming.stopFanOutOnly({ rehold: true });
     studio.endBroadcast();
     postDesktopState();
     return { ok: true } as const;
+  };
+
+  /** On this PC, where it also counts against a Go Live that the phone has sent before. */
+  const stopBroadcast = () => {
+    stoppedAt = Date.now();
+    return endBroadcast();
   };
 
   const handlers: GoLiveHandlers = {
@@ -248,7 +263,7 @@ export function createGoLive(world: GoLiveWorld) {
     stopBroadcast,
     /** The streamer has turned the relay off at the service, which is a Stop; what this app has done itself is none. */
     relayTurnedOff() {
-      if (!relay.isOffByUs()) stopBroadcast();
+      if (!relay.isOffByUs() && !isPhoneStarting) endBroadcast();
     },
     cloudStudioWait: cloudStudio.waiting,
     handlers,
