@@ -11,18 +11,20 @@ export class PaperStudio {
   canLaunch = true;
   /** Those that run at the moment. Two would fight over one address. */
   running = 0;
+  isRecording = false;
   /** Ends the one that runs, as a crash does. */
   die: () => void = () => {};
 
   constructor(private readonly obs: Obs) {}
 
-  readonly launch: LaunchStudio = async ({ signal }) => {
+  readonly launch: LaunchStudio = async ({ signal, isGoLive }) => {
     const connection = new AbortController();
     let runs = true;
     const goAway = () => {
       if (runs) this.running -= 1;
       if (runs) this.obs.stopStreaming();
       runs = false;
+      this.isRecording = false;
       if (this.die === end) this.die = () => {};
     };
     const end = () => {
@@ -43,11 +45,18 @@ export class PaperStudio {
     }
     this.die = end;
     this.obs.startStreaming();
+    this.isRecording = isGoLive?.() ?? false;
     const handle = {
       ws: { gone: connection.signal, request },
       streamsToTwitch: false,
-      reapplyAudioMatrix: () => Promise.resolve(),
-      endRecording: () => Promise.resolve(),
+      reapplyAudioMatrix: (_split: unknown, _matrix: unknown, { goLive = false } = {}) => {
+        this.isRecording ||= goLive;
+        return Promise.resolve();
+      },
+      endRecording: () => {
+        this.isRecording = false;
+        return Promise.resolve();
+      },
       stop: () => sleep(END_MS).then(end),
     };
     return { handle, password: '' } as unknown as Awaited<ReturnType<LaunchStudio>>;

@@ -1,6 +1,6 @@
 /**
  * An evening with the studio that the app runs. Whatever happens, its picture is on air when the streamer has asked for it
- * and only then, there is never a second OBS, and in the end everything works again.
+ * and only then, no recording outlives a broadcast, there is never a second OBS, and in the end everything works again.
  */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
@@ -33,6 +33,8 @@ const ON_AIR_MS = 75_000;
 /** Until the service has told of it, and another studio is there. */
 const INTERRUPTION_MS = 20_000;
 const DARK_MS = 3000;
+/** The last one of several Go Lives may still wait for the service. */
+const RECORDING_MS = 5000;
 const DARK = 'Go Live stands, and it is dark';
 
 interface Picture {
@@ -88,6 +90,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
   let presses = 0;
   let interruptedUntil = 0;
   let calmSince = Date.now();
+  let recordingSince = Date.now();
 
   /** A relay sends the picture on. */
   const isDark = () => {
@@ -216,6 +219,8 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
       throw new Error('the studio is on air unasked');
     }
     if (studio.running > 1) throw new Error('two OBS run');
+    if (!studio.isRecording || app?.streaming.shadow.isGoLiveOrdered) recordingSince = Date.now();
+    if (Date.now() - recordingSince > RECORDING_MS) throw new Error('the studio records without a broadcast');
     const isLate = wish === 'live' && Date.now() - calmSince > ON_AIR_MS;
     if (isLate && isDark()) throw new Error(DARK);
   };

@@ -234,6 +234,7 @@ export function createGoLive(world: GoLiveWorld) {
       if (!isLive) {
         press();
         streaming.setBroadcastIntent(false);
+        studio.endBroadcast();
       }
       cloudStudio.cancel();
       postDesktopState();
@@ -298,6 +299,7 @@ export function createGoLive(world: GoLiveWorld) {
       cloudStudio.endSession();
       if (reason === 'force_end') {
         console.log('[studio] force_end — fan-out stopped, composite kept warm (OBS + switcher stay up)');
+        studio.endBroadcast();
         postDesktopState();
         return;
       }

@@ -7,6 +7,8 @@ import { createKeeper, type KeeperWorld, type RunningStudio } from './keeper.ts'
 import { studioWish } from './wish.ts';
 
 const LAUNCH_MS = 5000;
+/** The last part of the launch. */
+const RECORDING_MS = 500;
 const never = new AbortController().signal;
 const ROUTING = { inputTracks: [], recTracksMask: 3, streamTrack: 1, applies: true } as const;
 
@@ -22,15 +24,17 @@ afterEach(() => {
 /** The OBS exists on paper: it takes 5 s to start and 1 s to end. */
 function setUp() {
   const shared: Record<string, unknown> = {};
-  const obs = { running: 0, most: 0, launches: 0, fails: '' };
+  const obs = { running: 0, most: 0, launches: 0, fails: '', isRecording: false };
   const routed: unknown[] = [];
   let studio: RunningStudio | undefined;
   let die = () => {};
-  const launch: LaunchStudio = async ({ signal }) => {
+  const launch: LaunchStudio = async ({ signal, isGoLive }) => {
     obs.launches += 1;
     obs.running += 1;
     obs.most = Math.max(obs.most, obs.running);
-    await sleep(LAUNCH_MS, signal);
+    await sleep(LAUNCH_MS - RECORDING_MS, signal);
+    obs.isRecording = isGoLive?.() ?? false;
+    await sleep(RECORDING_MS, signal);
     if (signal?.aborted || obs.fails) {
       obs.running -= 1;
       throw new Error(obs.fails || 'called off');
@@ -43,7 +47,8 @@ function setUp() {
     die = end;
     const stop = () => sleep(1000).then(end);
     const reapplyAudioMatrix = async (_split: unknown, routing: unknown) => void routed.push(routing);
-    const handle = { ws: { gone: connection.signal }, stop, reapplyAudioMatrix };
+    const endRecording = async () => void (obs.isRecording = false);
+    const handle = { ws: { gone: connection.signal }, stop, reapplyAudioMatrix, endRecording };
     return { handle, password: '' } as unknown as ReturnType<LaunchStudio>;
   };
   const status = new EventEmitter();
@@ -84,6 +89,19 @@ test('whoever asks for a studio meanwhile joins the launch, and a Go Live among 
   expect(await first).toEqual({ ok: true });
   expect(await keeper.arm()).toEqual({ ok: true, already: true });
   expect([obs.launches, shadow.isGoLiveOrdered]).toEqual([1, true]);
+});
+
+test('a Go Live that joins the launch is recorded, and one that is stopped meanwhile is not', async () => {
+  const { keeper, obs, shadow } = setUp();
+  void keeper.arm();
+  await pass(1000);
+  void keeper.arm({ goLive: never });
+  await pass(LAUNCH_MS - RECORDING_MS);
+  expect(obs.isRecording).toBe(true);
+  shadow.isGoLiveOrdered = false;
+  keeper.endBroadcast();
+  await pass(RECORDING_MS);
+  expect([keeper.running() !== undefined, obs.isRecording]).toEqual([true, false]);
 });
 
 test('inputs of scenes that were built anew get the tracks that the streamer has chosen for them', async () => {

@@ -124,7 +124,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
     const { video, audioSplit } = wish();
     try {
       const [vertical, audioMatrix] = await Promise.all([world.vertical(), world.audioMatrix()]);
-      const inputs: LaunchInputs = { video, audioSplit, audioMatrix, vertical, signal };
+      const isGoLive = () => streaming.shadow.isGoLiveOrdered;
+      const inputs: LaunchInputs = { video, audioSplit, audioMatrix, vertical, signal, isGoLive };
       const launched = await world.launch({ ...inputs, goLive: !isWarm });
       const reapplySound = async () => launched.handle.reapplyAudioMatrix(wish().audioSplit, await world.audioMatrix());
       running = { ...launched, video, reapplySound };
@@ -167,7 +168,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** What goes out reads the sound as it is routed at that moment. */
   const putOnAir = async (studio: RunningStudio, launch: Launch): Promise<StudioArmed> => {
-    await studio.handle.reapplyAudioMatrix(wish().audioSplit, await world.audioMatrix(), { goLive: true });
+    const audioMatrix = await world.audioMatrix();
+    if (launch.goLive?.aborted) return refusal('stopped');
+    await studio.handle.reapplyAudioMatrix(wish().audioSplit, audioMatrix, { goLive: true });
     if (launch.goLive?.aborted) return refusal('stopped');
     streaming.setBroadcastIntent(true);
     return { ok: true, already: true };
@@ -321,10 +324,14 @@ export function createKeeper(world: KeeperWorld): Keeper {
       });
     },
     endBroadcast() {
-      void running?.handle.endRecording();
-      // Waits for a studio that a Go Live is still starting: it would send to Twitch after the Stop.
+      // Another Go Live may have come already.
+      const isOver = () => !streaming.shadow.isGoLiveOrdered && launching?.goLive?.aborted !== false;
+      if (isOver()) void running?.handle.endRecording();
+      // Waits for a studio that a Go Live is still starting: it would record, and send to Twitch, after the Stop.
       void inTurn(async () => {
-        if (!running?.handle.streamsToTwitch || streaming.shadow.isGoLiveOrdered) return;
+        if (!running || !isOver()) return;
+        void running.handle.endRecording();
+        if (!running.handle.streamsToTwitch) return;
         const launch = announce({}, true);
         await startAnew(running, 'stopped', launch).finally(() => forget(launch));
       });

@@ -36,7 +36,7 @@ export interface BringUp extends SceneCompiler, SoundWish {
   readonly activeId: SceneId | undefined;
   readonly publishUrl: string;
   readonly multicastUrl?: string | undefined;
-  readonly goLive?: boolean | undefined;
+  readonly isGoLive?: (() => boolean) | undefined;
   /** Aborted when the launch is called off or OBS has ended. */
   readonly until: AbortSignal;
   /** Nobody wants the studio any more: whatever fails now says nothing about its sources. */
@@ -50,7 +50,7 @@ export interface Established {
 }
 
 export async function bringUp(launch: BringUp): Promise<Established> {
-  const { obs, baseDir, budget, prepared, until, publishUrl, goLive } = launch;
+  const { obs, baseDir, budget, prepared, until, publishUrl, isGoLive } = launch;
   const isReady = await awaitObsReady(obs, { attempts: budget.readyLooks, until });
   console.log(
     `[studio] OBS request-handling readiness gate: ${isReady ? 'ready' : 'NOT settled (proceeding; scene ops will retry in place)'}`,
@@ -68,7 +68,7 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   await startStream(obs, prepared.streamsToTwitch ? undefined : publishUrl);
   console.log(`[studio] OBS streaming -> ${prepared.streamsToTwitch ? 'Twitch' : publishUrl}`);
   const sound = new StudioSound(obs, launch.multicastUrl);
-  await sound.applyRecordingSplit(launch.audioSplit, launch.audioMatrix, { goLive });
+  await sound.applyRecordingSplit(launch.audioSplit, launch.audioMatrix, { goLive: isGoLive?.() });
   return { sceneSource: isOurs ? 'model' : prepared.sceneSource, scenes, sound };
 }
 

@@ -33,6 +33,8 @@ export interface StudioInputs extends SoundWish {
   readonly vertical?: boolean;
   /** A Go Live asks for the studio; otherwise it starts warm, and nothing may leave this PC. */
   readonly goLive?: boolean;
+  /** Whether a Go Live stands by then: one may come, or be taken back, while OBS starts. */
+  readonly isGoLive?: () => boolean;
   /** Calls the launch off at any moment; it then leaves nothing behind. */
   readonly signal?: AbortSignal;
 }
