@@ -172,6 +172,14 @@ describe('a delay of 10 s', () => {
     expect(activeSec).toBeLessThanOrEqual(10);
   });
 
+  test('is raised to the latest target, also when that is corrected at once', () => {
+    run(20);
+    pipe.setTarget(40);
+    pipe.setTarget(20, { jumpCutConfirmed: true });
+    run(15);
+    expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 20 });
+  });
+
   test('is removed behind the card until the next key frame', () => {
     run(20);
     aired = [];

@@ -299,8 +299,10 @@ export class DelayPipe {
     const isLive = this.#phase === PHASE.LIVE;
     const position = isLive ? this.#playhead(now) : this.#position;
     const end = this.#held.end - targetMs;
-    this.#position = Math.max(position, end);
     this.#targetMs = targetMs;
+    // A raise that has not reached its card yet goes on, to the lower target.
+    if (this.#holdAt !== undefined && position - end >= ABSORB_MIN_SEC * 1000) return;
+    this.#position = Math.max(position, end);
     this.#holdAt = undefined;
     this.#phase = PHASE.BUILDING;
     if (!this.#resume(now, isLive || position <= end ? 0 : targetMs)) this.#card.start(now);
