@@ -23,6 +23,7 @@ vi.mock('#platform/os/process-tree.ts', () => ({
   killProcessTree: (pid: number) => Promise.resolve(thisProcess().pc.kill(pid)),
 }));
 vi.mock('#platform/rtmp/index.ts', () => ({
+  forOwnReader: (url: string) => url,
   RtmpPushClient: function (url: string) {
     return new PaperPushClient(url, thisProcess().pc.serverAt);
   },

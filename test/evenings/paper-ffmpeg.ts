@@ -40,7 +40,7 @@ export class PaperFfmpeg implements Ffmpeg {
     private readonly world: FfmpegWorld,
   ) {
     const { args } = options;
-    this.input = args[args.indexOf('-i') + 1] ?? '';
+    this.input = (args[args.indexOf('-i') + 1] ?? '').replace(/\?.*/, '');
     this.target = args.at(-1) ?? '';
     this.isPull = args.includes('-rw_timeout');
     if (world.canLaunch()) {
@@ -89,7 +89,7 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
-    // Left out: one that connects only after its process has died would read from the next process.
+    // The next process serves only readers of its own.
     if (!this.owner.isAlive) return this.end({ code: 1 });
     const [host, path] = splitAddress(this.input);
     const from = this.world.serverAt(host);

@@ -31,7 +31,7 @@ export class QuickPc extends PaperPc {
       !isTold && output.includes(`//${host}:`);
     const ffmpeg = [...this.#ffmpegs.running].find(isSent);
     if (!ffmpeg) return undefined;
-    return ffmpeg.input.endsWith('/live/rerududi') ? 'OBS' : SWITCHED[this.#shown() ?? ''];
+    return ffmpeg.input.includes('/live/rerududi') ? 'OBS' : SWITCHED[this.#shown() ?? ''];
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {

@@ -224,7 +224,7 @@ function createScenario(seed: number) {
     const { permit, fanOut, programPath, isLive } = broadcast;
     const sent = [...running].filter(({ isTold }) => !isTold);
     const isStudioShown = mode() === 'studio' && switching.source === 'A';
-    if (isStudioShown && !asked.goLiveOnAir && sent.some(({ input }) => input.endsWith(MIXED))) {
+    if (isStudioShown && !asked.goLiveOnAir && sent.some(({ input }) => input.includes(MIXED))) {
       fail("the studio's picture is on air unasked");
     }
     const showsPicture = programPath !== MIXED || switching.source === 'A' || switching.source === 'B';

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FfmpegExit } from '#platform/os/ffmpeg.ts';
+import { forOwnReader } from '#platform/rtmp/index.ts';
 import { createPaperFfmpegs } from '../testing/paper-ffmpeg.ts';
 import { plainProgram } from '../testing/plain-program.ts';
 import { DestProc } from './dest-proc.ts';
@@ -75,6 +76,11 @@ test('a destination that takes no more data has failed, however its ffmpeg is ma
   expect(events.at(-1)).toEqual({ code: null, signal: 'SIGKILL', intentional: false });
   vi.advanceTimersByTime(3000);
   expect(started).toHaveLength(2);
+});
+
+test('what is read on this PC is read from this process alone', () => {
+  const { started } = createDestination();
+  expect(started[0]?.input).toBe(forOwnReader(program.sourceUrl));
 });
 
 test("without a sign of the studio's separate audio tracks, the full mix goes out", () => {

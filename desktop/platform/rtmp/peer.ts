@@ -4,6 +4,7 @@ import type { AmfValue } from './amf0.ts';
 import { type ConnectionHandler, type RtmpCommand, RtmpConnection, type Timing, mediaFormat } from './connection.ts';
 import { Reader } from './live-stream.ts';
 import type { MediaMessage } from './media.ts';
+import { isReaderOfOther } from './own-reader.ts';
 import type { Publish } from './publish.ts';
 import { type Streams, streamPath } from './streams.ts';
 
@@ -33,6 +34,7 @@ export class Peer implements ConnectionHandler {
       case 'publish':
         return this.#beginPublish(this.#path(args[1]));
       case 'play':
+        if (isReaderOfOther(args[1])) return this.#connection.close();
         return this.#beginPlay(this.#path(args[1]));
       case 'FCUnpublish':
       case 'closeStream':

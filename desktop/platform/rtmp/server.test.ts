@@ -3,7 +3,14 @@ import net from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { encodeAmf0 } from './amf0.ts';
 import { encodeMessages } from './chunk-writer.ts';
-import { type MediaMessage, type PublishSession, RtmpPushClient, RtmpServer, type RtmpServerOptions } from './index.ts';
+import {
+  type MediaMessage,
+  type PublishSession,
+  RtmpPushClient,
+  RtmpServer,
+  type RtmpServerOptions,
+  forOwnReader,
+} from './index.ts';
 import { MessageType } from './message.ts';
 import { eventually } from './testing/eventually.ts';
 import { aacHeader, avcHeader, keyFrame, laterFrame, sound } from './testing/messages.ts';
@@ -178,6 +185,18 @@ test('time goes on past 24 and past 32 bits', async () => {
   for (const time of times.slice(1)) client.pushVideo(keyFrame(1), time);
   await eventually(() => tapped).toEqual(times);
   await eventually(() => reader.messages.map(({ timestamp }) => timestamp)).toEqual(times);
+});
+
+test('a reader that another process has started is turned away', async () => {
+  const { server } = await startServer();
+  const client = publish(server, '/live/one');
+  await nextSession(server);
+  const own = startPlayer(server, forOwnReader('/live/one'));
+  const other = startPlayer(server, `/live/one?reader-of=${process.pid + 1}`);
+  await once(other.socket, 'close');
+  client.pushVideo(keyFrame(0), 0);
+  await eventually(() => own.messages.length).toBe(1);
+  expect(other.messages).toEqual([]);
 });
 
 test('peers that fall silent or stop reading are dropped, and nobody else loses a frame', async () => {
