@@ -398,6 +398,16 @@ test.each([
   expect([running.size, broadcast.permit.isObsHeld]).toEqual([0, true]);
 });
 
+test('"End for everyone" in the studio holds an OBS that has not reached the ingest yet', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('studio');
+  broadcast.endStudioBroadcast('force_end');
+  world.activeSource = 'B';
+  broadcast.publishBegan('obs', '/live/rerududi');
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  expect([running.size, broadcast.permit.isObsHeld]).toEqual([0, true]);
+});
+
 test('Go Live undoes a Stop also for OBS that publishes on', async () => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
