@@ -104,7 +104,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     if (!first) return false;
     const ended = random.pick([first, ...others]);
     ended.end(how);
-    if (ended.isPull) streamer.delay.programEnds();
+    if (ended.isPull) watch.pullEnds();
     return watch.excuse(RETRY_MS, hostOf(ended.target));
   };
   const toOneServer = (begin: (host: string) => void) => () => {

@@ -45,6 +45,13 @@ export class Encoders {
     return this.#all[((payload[at] ?? 0) << 8) | (payload[at + 1] ?? 0)];
   }
 
+  /** Without the cards. */
+  usedSince(time: number): Encoder[] {
+    return this.#all.filter(
+      ({ origin, pictures }) => origin !== 'the card' && (pictures.at(-1)?.recordedAt ?? 0) > time,
+    );
+  }
+
   card(size: CompositeCanvas): FlvTag[] {
     const encoder = this.start('the card', size);
     const pictures = Array.from({ length: 10 }, (_, at) => tag('video', at * FRAME_MS, nextPicture(encoder)));

@@ -13,6 +13,9 @@ export const RETRY_MS = 65_000;
 /** A relay that takes no data is tried once more, since it answers. */
 const RELAY_MS = 10_000;
 
+const PULL_BACK_MS = 10_000;
+/** How long a size may matter after the last picture in it. */
+const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** The longest delay, and the time to end. */
 const DRAINED_MS = 60_000;
 
@@ -33,6 +36,7 @@ export class Watch {
   #neededSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
+  #pullEndedAt = 0;
   /** Since when each source has sent without a break, and none has come or gone. */
   #steadySince = 0;
   #steadyFeeds = '';
@@ -97,8 +101,8 @@ export class Watch {
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
-    const missed =
-      this.stage.ffmpeg.canLaunch && this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
+    const isPullThere = this.stage.ffmpeg.canLaunch && Date.now() - this.#pullEndedAt > PULL_BACK_MS;
+    const missed = isPullThere && this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
     this.streamer.mayEnd({ byItself: true });
   }
@@ -113,6 +117,12 @@ export class Watch {
   get #feeds(): readonly (Feed | undefined)[] {
     const { obs, phone, studio } = this.stage;
     return [obs.feed, phone.feed, studio.feed];
+  }
+
+  /** The phone's picture breaks off on its way to this PC, which may end the program as its end does. */
+  pullEnds(): void {
+    this.#pullEndedAt = Date.now();
+    this.streamer.delay.programEnds();
   }
 
   /** Read once in this run of the app, they serve while the service has a bad day. */
@@ -156,11 +166,10 @@ export class Watch {
   /** Another size than the program's has to wait until no source in the program's own is expected any more. */
   #patienceWith({ encoder: { size } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
-    // A program that has not been on air yet has a size all the same.
-    const sending = this.#feeds.flatMap((feed) => feed ?? []);
     const delayMs = this.streamer.delay.longestMs;
-    // Nor has one whose pictures the delay still held when it changed its size.
-    const isOther = delayMs > 0 || [...shown, ...sending].some(({ encoder }) => encoder.size.width !== size.width);
+    // A program has a size also before anything of it has been seen.
+    const sent = this.stage.encoders.usedSince(Date.now() - SIZE_MS - delayMs);
+    const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const isRelayStuck = RELAYS.some((name) => this.stage.serverOf(name).isStuck);
     return SHOWN_AFTER_MS + delayMs + (isOther ? GRACE_SEC * 1000 : 0) + (isRelayStuck ? RELAY_MS : 0);
   }
