@@ -525,6 +525,33 @@ test.each([
   expect(running.size).toBe(receivers);
 });
 
+test('"End for everyone" while a stopped broadcast plays out also holds the OBS that came next', async () => {
+  let isPlayingOut = true;
+  const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut };
+  const { broadcast, world, running, settled } = createBroadcast('studio', {}, delay);
+  world.activeSource = 'B';
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.publishBegan('1', '/live/rerududi');
+  broadcast.stopFanOutOnly();
+  broadcast.publishEnded('1');
+  broadcast.publishBegan('2', '/live/rerududi');
+  broadcast.endStudioBroadcast('force_end');
+  isPlayingOut = false;
+  broadcast.stopFanOutOnly(); // the delay has been shown
+  await settled();
+  expect(running.size).toBe(0);
+});
+
+test('a Stop ends an OBS that went on air while the delay of the last broadcast ran on unseen', async () => {
+  const { broadcast, running, settled } = createBroadcast(null, {}, { isDraining: true });
+  broadcast.publishBegan('obs', '/live/rerududi');
+  await settled();
+  expect(running.size).toBe(2);
+  broadcast.stopFanOutOnly();
+  await settled();
+  expect(running.size).toBe(0);
+});
+
 test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');

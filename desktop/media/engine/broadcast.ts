@@ -283,21 +283,17 @@ export class Broadcast {
   /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
-    if (parts.delay.beginDrainOnStop()) {
-      this.#nextObs = undefined;
-      return this.fanOut.setPlayingOut(true);
-    }
+    const nextObs = this.#nextObs;
+    this.#nextObs = undefined;
+    if (parts.delay.beginDrainOnStop()) return this.fanOut.setPlayingOut(true);
     parts.delay.stopFullCountdown();
     this.permit.expectObsOnItsWay();
     this.#withdraw('user_stop');
     emitStatus({ reason: 'user_stop' });
-    this.#beginNextObs();
+    if (nextObs !== undefined && this.#publishes.has(nextObs)) this.#beginNextObs(nextObs);
   }
 
-  #beginNextObs(): void {
-    const publishId = this.#nextObs;
-    this.#nextObs = undefined;
-    if (publishId === undefined || !this.#publishes.has(publishId)) return;
+  #beginNextObs(publishId: string): void {
     this.permit.streamerObsBegan(publishId);
     if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
   }
@@ -381,6 +377,7 @@ export class Broadcast {
 
   #putOnAir(): void {
     this.#isStopRequested = false;
+    this.#nextObs = undefined;
     this.permit.broadcastBegan();
     this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();
@@ -390,6 +387,7 @@ export class Broadcast {
     this.permit.stop();
     this.world.parts.relay.resetEpisode();
     this.#isStopRequested = true;
+    this.#nextObs = undefined;
     this.#endFanOut(reason);
   }
 
