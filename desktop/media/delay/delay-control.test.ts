@@ -17,7 +17,7 @@ const CANVAS = { width: 1280, height: 720 };
 let asked: string[];
 /** The delay that each status tells. */
 let told: number[];
-let host: { hostsDelay: boolean; refusal: string; fit: () => void };
+let host: { hostsDelay: boolean; isCardOnAir: boolean; refusal: string; fit: () => void };
 let delay: StreamDelay;
 const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
@@ -25,8 +25,9 @@ beforeEach(() => {
   asked = [];
   told = [];
   let fit = (): void => {};
+  let installed = 0;
   const card = new Promise<void>((resolve) => (fit = resolve));
-  const state = { hostsDelay: true, refusal: '', fit };
+  const state = { hostsDelay: true, isCardOnAir: false, refusal: '', fit };
   const irl: DelayHost = {
     get hostsDelay() {
       return state.hostsDelay;
@@ -49,7 +50,8 @@ beforeEach(() => {
     holdBack: (isHeldBack) => void asked.push(isHeldBack ? 'hold' : 'let pass'),
     cardFits: () => card,
     setDelayCardTags(tags) {
-      asked.push(`card of ${tags.length}`);
+      if (state.isCardOnAir) return { ok: false, reason: 'card-on-air' };
+      if (tags.length !== installed) asked.push(`card of ${(installed = tags.length)}`);
       return DONE;
     },
     setDelayCountdownTags: () => DONE,
@@ -138,7 +140,7 @@ test("the streamer's card that was chosen before there was a program is ready wh
   host.hostsDelay = true;
   host.fit();
   for (const seconds of [20, 30]) await delay.setDelay(seconds);
-  expect(asked).toEqual(['card of 0', 'card of 1', 'set 20', 'set 30']);
+  expect(asked).toEqual(['card of 1', 'set 20', 'set 30']);
   expect(render.mock.calls).toEqual([[{ items: [] }, CANVAS]]);
 });
 
@@ -155,6 +157,33 @@ test('a card that takes too long is not replaced by that of an earlier program, 
   await vi.advanceTimersByTimeAsync(20_000);
   expect(asked).toEqual(['card of 1', 'hold', 'card of 0', 'set 20', 'let pass']);
 });
+
+test.each([
+  ['chosen', { items: ['two'] }, 'card of 2'],
+  ['taken back', null, 'card of 0'],
+])(
+  'a card that is %s while another one is on air counts for the next delay of the broadcast',
+  async (_, spec, card) => {
+    const cardOf = (tags: number) =>
+      ({
+        source: 'card',
+        error: '',
+        cardTags: Array(tags).fill(keyframe(0)),
+        countdownTags: [],
+        cardPath: '',
+      }) as const;
+    const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(cardOf(1));
+    host.fit();
+    await delay.setDelayCard({ items: ['one'] });
+    await delay.setDelay(20);
+    host.isCardOnAir = true;
+    render.mockResolvedValue(spec ? cardOf(2) : { source: 'builtin', error: 'no-card-spec' });
+    await delay.setDelayCard(spec);
+    host.isCardOnAir = false;
+    await delay.setDelay(60);
+    expect(asked.slice(-2)).toEqual([card, 'set 60']);
+  },
+);
 
 test('a new broadcast has room for an hour at a high bitrate', async () => {
   const limit = vi.spyOn(spool, 'setMaxBytes');

@@ -82,7 +82,7 @@ export class StreamDelay implements DelayControl {
   /** Nothing of the program may pass before the last destination has ended. */
   #isEnding = false;
   #cardSpec: unknown = null;
-  /** The program that the card was made for; none while it has yet to be made. */
+  /** The program that has the latest card; none while that has yet to be made, or waits for another one on air. */
   #cardCanvas: CompositeCanvas | null = null;
   /** The streamer's own card as it was rendered last. */
   #cardPath: string | undefined;
@@ -238,12 +238,11 @@ export class StreamDelay implements DelayControl {
   async #prepare(host: DelayHost, seconds: number): Promise<void> {
     host.delaySpool?.setMaxBytes(Math.max(DEFAULT_MAX_BYTES, seconds * MOST_BYTES_PER_SEC));
     await host.cardFits();
-    const isCardMade = this.#cardSpec == null || this.#cardCanvas === host.lockedCanvas();
-    if (isCardMade) return;
-    // The last one may have another size, which would break every destination.
-    host.setDelayCardTags([]);
+    if (this.#cardCanvas === host.lockedCanvas()) return;
+    // The last one may have another size, which would break every destination. One that is on air just goes on.
+    if (!host.setDelayCardTags([]).ok) return;
     host.setDelayCountdownTags([]);
-    await Promise.race([this.#makeCard(), sleep(CARD_DUE_MS)]);
+    if (this.#cardSpec != null) await Promise.race([this.#makeCard(), sleep(CARD_DUE_MS)]);
   }
 
   async #makeCard(): Promise<DelayCardReply> {
@@ -255,8 +254,7 @@ export class StreamDelay implements DelayControl {
     const own = card.source === 'card' ? card : undefined;
     if (spec === this.#cardSpec) {
       this.#cardPath = own?.cardPath;
-      this.#cardCanvas = canvas;
-      host.setDelayCardTags(own?.cardTags ?? []);
+      this.#cardCanvas = host.setDelayCardTags(own?.cardTags ?? []).ok ? canvas : null;
       host.setDelayCountdownTags(own?.countdownTags ?? []);
     }
     if (card.error && spec != null) console.warn(`[delay] card fell back to the built-in card: ${card.error}`);
@@ -308,7 +306,7 @@ export class StreamDelay implements DelayControl {
 
   async #buildAnew(host: DelayHost): Promise<void> {
     host.holdBack(true);
-    this.#cardCanvas = null; // the latest card could not be installed while another one was on air
+    this.#cardCanvas = null; // a card that could not be made for the last broadcast is tried again
     await this.#prepare(host, this.#targetSec);
     // It may have been cut or changed meanwhile, and the program may be over.
     if (this.#targetSec > 0 && host.hostsDelay) {
