@@ -16,7 +16,7 @@ export type App = ReturnType<typeof startApp>;
 const API = 'http://service';
 
 /** Without a studio of its own, the evening begins and ends one, and a Go Live finds it as it is. */
-export function startApp(pc: PaperPc, service: PaperService, obs?: PaperStudio) {
+export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, obs?: PaperStudio) {
   const main = pc.startProcess();
   const quit = new AbortController();
   const quitting = quit.signal;

@@ -85,10 +85,11 @@ test.each([
 );
 
 test.each([
-  ['the phone', true],
-  ['this PC', false],
-])("the phone's own picture goes on air for good, after %s has turned the relay off", async (_who, isModeWritten) => {
-  const failure = await playEvening(SEED, playPhoneEvening(isModeWritten));
+  ['the phone has turned the relay off', true],
+  ['this PC has turned the relay off', false],
+  ['this PC has, and the service then fails for a while', false, 'failing'],
+] as const)("the phone's own picture goes on air for good, after %s", async (_how, isModeWritten, mood?) => {
+  const failure = await playEvening(SEED, playPhoneEvening(isModeWritten, mood));
   if (failure !== undefined) throw new Error(failure);
 });
 

@@ -4,6 +4,7 @@
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
+import type { PaperService, ServiceMood } from './paper-service.ts';
 import { PaperStudio } from './paper-studio.ts';
 import { FRAME_MS } from './sources.ts';
 import { createStage, PLATFORMS } from './stage.ts';
@@ -11,9 +12,12 @@ import { Viewers } from './viewers.ts';
 
 const DARK_MS = 3000;
 
-/** The phone may also have written the mode itself, which has just turned the relay off. */
+/**
+ * The phone may also have written the mode itself, which has just turned the relay off. Once this PC has written it, the
+ * service is in the given mood for a while.
+ */
 export const playPhoneEvening =
-  (isModeWritten: boolean): Evening =>
+  (isModeWritten: boolean, mood: ServiceMood = 'answering'): Evening =>
   async (random, clock) => {
     const stage = createStage(random);
     const { service, phone } = stage;
@@ -27,13 +31,20 @@ export const playPhoneEvening =
 
     const shared = { studioDesired: true, cloudEnabled: true, width: 1280, height: 720 };
     service.state.relayStatus = { enabled: true, hostname: 'relay-a', key: 'relay', shared };
-    startApp(stage.pc, service, new PaperStudio(stage.studio));
+    const request: PaperService['request'] = async (url, sent) => {
+      const answer = await service.request(url, sent);
+      if (sent.method === 'PUT') service.mood = mood;
+      return answer;
+    };
+    startApp(stage.pc, { request }, new PaperStudio(stage.studio));
     phone.goLive();
     await pass(30_000);
     const mode = { enabled: false, shared: { ...shared, studioDesired: false, cloudEnabled: false } };
     const remoteGoLive = { since: 1, setup: 'pc_sends' };
     service.state.relayStatus = { ...service.state.relayStatus, ...(isModeWritten && mode), remoteGoLive };
-    await pass(60_000);
+    await pass(20_000);
+    service.mood = 'answering';
+    await pass(40_000);
     for (const { name, latestLive } of viewers) {
       const isLit = latestLive?.encoder.origin === 'the phone' && Date.now() - latestLive.at <= DARK_MS;
       if (!isLit) throw new Error(`${name} doesn't show the phone`);

@@ -94,8 +94,6 @@ export function createGoLive(world: GoLiveWorld) {
   let underWay: AbortSignal | undefined;
   let isLive = false;
   let wasLiveAtStudioEnd = false;
-  /** The settings for a broadcast of the phone's own picture turn the relay off, which is no Stop. */
-  let isPhoneStarting = false;
   /** Milliseconds since the epoch. */
   let stoppedAt: number | undefined;
 
@@ -189,15 +187,14 @@ export function createGoLive(world: GoLiveWorld) {
     stoppedAt: () => stoppedAt,
     async start(mode: StreamMode, shared): Promise<RemoteAnswer> {
       const latest = press();
-      isPhoneStarting = mode === 'irl';
-      try {
-        const flags = flagsToWrite(mode, shared);
-        if (flags && !(await desiredStudio.write(flags.studioDesired, flags))) return refusal('set_mode_failed');
-        if (latest.aborted) return refusal('stopped');
-        if (mode === 'irl') return await startPhone(latest);
-      } finally {
-        isPhoneStarting = false;
+      const flags = flagsToWrite(mode, shared);
+      if (flags) {
+        const write = () => desiredStudio.write(flags.studioDesired, flags);
+        const isWritten = await (flags.cloudEnabled ? write() : relay.turnOffWith(write));
+        if (!isWritten) return refusal('set_mode_failed');
       }
+      if (latest.aborted) return refusal('stopped');
+      if (mode === 'irl') return startPhone(latest);
       if (mode === 'studio-cloud') return begin('cloud-studio', latest);
       if (mode === 'studio-local-cloud' && !(await relay.turnOn()).ok) return refusal('cloud_enable_failed');
       return latest.aborted ? refusal('stopped') : begin('local', latest);
@@ -264,7 +261,7 @@ export function createGoLive(world: GoLiveWorld) {
     stopBroadcast,
     /** The streamer has turned the relay off at the service, which is a Stop; what this app has done itself is none. */
     relayTurnedOff() {
-      if (!relay.isOffByUs() && !isPhoneStarting) endBroadcast();
+      if (!relay.isOffByUs()) endBroadcast();
     },
     cloudStudioWait: cloudStudio.waiting,
     handlers,

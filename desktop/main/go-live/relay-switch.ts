@@ -12,6 +12,8 @@ export interface RelaySwitch {
   readonly turnOn: () => Promise<ApiResult>;
   /** Asks again until the service has done it, or somebody turns the relay on. */
   readonly turnOff: () => Promise<void>;
+  /** Takes the writing of settings that turn the relay off too. Answers whether they were written. */
+  readonly turnOffWith: (write: () => Promise<boolean>) => Promise<boolean>;
   /** Whether it was this app that has turned the relay off. */
   readonly isOffByUs: () => boolean;
   readonly follow: (status: ServiceStatus) => void;
@@ -36,6 +38,12 @@ export function createRelaySwitch(apiFetch: ApiFetch): RelaySwitch {
         const limit = performance.now() + TRY_OFF_FOR_MS;
         while (press === presses && !(await set('disable')).ok && performance.now() < limit) await sleep(TRY_AGAIN_MS);
       });
+    },
+    async turnOffWith(write) {
+      isOffByUs = true;
+      const isWritten = await write();
+      if (!isWritten) isOffByUs = false;
+      return isWritten;
     },
     isOffByUs: () => isOffByUs,
     follow({ body }) {
