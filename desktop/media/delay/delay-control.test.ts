@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
 import { keyframe } from '#shared/irl/testing/tags.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
-import { DelayCardCache } from './cards/card-cache.ts';
+import { DelayCardCache, type RenderedCard } from './cards/card-cache.ts';
 import { FullCountdown } from './cards/full-countdown.ts';
 import { StreamDelay } from './delay-control.ts';
 import type { DelayHost } from './delay-host.ts';
@@ -13,6 +13,9 @@ vi.spyOn(console, 'log').mockReturnValue();
 
 const DONE = { ok: true, reason: '' };
 const CANVAS = { width: 1280, height: 720 };
+const ownCard = (length: number): RenderedCard => {
+  return { source: 'card', error: '', cardTags: Array(length).fill(keyframe(0)), countdownTags: [], cardPath: '' };
+};
 
 let asked: string[];
 /** The delay that each status tells. */
@@ -84,26 +87,26 @@ test('a request that waits for its card gives way to a later one', async () => {
   expect(asked).toEqual(['set 10']);
 });
 
-test('a delay that is lowered before it is built has a wait of its own to count down', async () => {
-  const countdown = vi.spyOn(FullCountdown.prototype, 'start').mockResolvedValue({ ok: false, reason: 'stopped' });
-  host.fit();
-  for (const seconds of [900, 600, 600]) await delay.setDelay(seconds);
-  expect(countdown).toHaveBeenCalledTimes(2);
-});
-
-test('but not to one that is refused', async () => {
+test('a request that waits for its card does not give way to one that is refused', async () => {
   const early = delay.setDelay(60);
   expect(await delay.setDelay(1e9)).toMatchObject({ ok: false, reason: 'disk-space' });
   host.fit();
   expect(await early).toMatchObject({ ok: true, targetSec: 60 });
 });
 
-test('and to a cut', async () => {
+test('a request that waits for its card gives way to a cut', async () => {
   const early = delay.setDelay(60);
   delay.cutDelay();
   host.fit();
   expect(await early).toMatchObject({ ok: false });
   expect([asked, delay.targetSec]).toEqual([['cut'], 0]);
+});
+
+test('a delay that is lowered before it is built has a wait of its own to count down', async () => {
+  const countdown = vi.spyOn(FullCountdown.prototype, 'start').mockResolvedValue({ ok: false, reason: 'stopped' });
+  host.fit();
+  for (const seconds of [900, 600, 600]) await delay.setDelay(seconds);
+  expect(countdown).toHaveBeenCalledTimes(2);
 });
 
 test.each([
@@ -115,6 +118,15 @@ test.each([
   stop();
   expect(await delay.setDelay(0)).toMatchObject({ ok: false });
   expect([delay.targetSec, told.at(-1)]).toEqual([0, 0]);
+});
+
+test('a delay that is turned off between two programs stays off, though an earlier request still waits', async () => {
+  const early = delay.setDelay(60);
+  host.hostsDelay = false;
+  await delay.setDelay(0);
+  host.hostsDelay = true;
+  host.fit();
+  expect(await early).toMatchObject({ ok: false, reason: 'overtaken' });
 });
 
 test('a cut between two broadcasts is told, or the next media process would bring the delay back', () => {
@@ -133,8 +145,7 @@ test('nothing of a new broadcast passes before its delay is in force', async () 
 });
 
 test("the streamer's card that was chosen before there was a program is ready when its delay begins", async () => {
-  const card = { source: 'card', error: '', cardTags: [keyframe(0)], countdownTags: [], cardPath: '' } as const;
-  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(card);
+  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(ownCard(1));
   host.hostsDelay = false;
   await delay.setDelayCard({ items: [] });
   host.hostsDelay = true;
@@ -145,8 +156,7 @@ test("the streamer's card that was chosen before there was a program is ready wh
 });
 
 test('a card that takes too long is not replaced by that of an earlier program, which had another size', async () => {
-  const card = { source: 'card', error: '', cardTags: [keyframe(0)], countdownTags: [], cardPath: '' } as const;
-  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(card);
+  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(ownCard(1));
   host.fit();
   await delay.setDelayCard({ items: [] });
   vi.useFakeTimers();
@@ -161,29 +171,18 @@ test('a card that takes too long is not replaced by that of an earlier program, 
 test.each([
   ['chosen', { items: ['two'] }, 'card of 2'],
   ['taken back', null, 'card of 0'],
-])(
-  'a card that is %s while another one is on air counts for the next delay of the broadcast',
-  async (_, spec, card) => {
-    const cardOf = (tags: number) =>
-      ({
-        source: 'card',
-        error: '',
-        cardTags: Array(tags).fill(keyframe(0)),
-        countdownTags: [],
-        cardPath: '',
-      }) as const;
-    const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(cardOf(1));
-    host.fit();
-    await delay.setDelayCard({ items: ['one'] });
-    await delay.setDelay(20);
-    host.isCardOnAir = true;
-    render.mockResolvedValue(spec ? cardOf(2) : { source: 'builtin', error: 'no-card-spec' });
-    await delay.setDelayCard(spec);
-    host.isCardOnAir = false;
-    await delay.setDelay(60);
-    expect(asked.slice(-2)).toEqual([card, 'set 60']);
-  },
-);
+])('a card that is %s while another one is on air counts for the next delay', async (_how, spec, installed) => {
+  const render = vi.spyOn(DelayCardCache.prototype, 'render').mockResolvedValue(ownCard(1));
+  host.fit();
+  await delay.setDelayCard({ items: ['one'] });
+  await delay.setDelay(20);
+  host.isCardOnAir = true;
+  render.mockResolvedValue(spec ? ownCard(2) : { source: 'builtin', error: 'no-card-spec' });
+  await delay.setDelayCard(spec);
+  host.isCardOnAir = false;
+  await delay.setDelay(60);
+  expect(asked.slice(-2)).toEqual([installed, 'set 60']);
+});
 
 test('a new broadcast has room for an hour at a high bitrate', async () => {
   const limit = vi.spyOn(spool, 'setMaxBytes');

@@ -169,6 +169,7 @@ export class StreamDelay implements DelayControl {
     const verdict = await this.#changeDelay(seconds, options);
     if (seconds > 0 || !UNCHANGEABLE.includes(verdict.reason)) return verdict;
     // Turned off, it must not come back with the next broadcast, nor with the next media process.
+    this.#latestRequest++;
     const wasSet = this.#targetSec > 0;
     this.#targetSec = 0;
     if (wasSet) this.engine.emitStatus({ reason: 'progress' });
