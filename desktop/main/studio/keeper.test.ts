@@ -53,6 +53,8 @@ function setUp() {
   };
   const status = new EventEmitter();
   const shadow = { effectiveState: 'listening', isGoLiveOrdered: false, streamerObs: 'absent' };
+  const order = { isStop: false };
+  Object.defineProperty(status, 'streamerObs', { get: () => (order.isStop ? 'stopped' : shadow.streamerObs) });
   const streaming = Object.assign(status, {
     shadow: shadow as unknown as ShadowState,
     setStudioActive: () => undefined,
@@ -76,7 +78,7 @@ function setUp() {
     Object.assign(shadow, { streamerObs: state, effectiveState: state === 'publishing' ? 'live' : 'listening' });
     status.emit('status');
   };
-  return { keeper, obs, routed, studio: () => studio, shadow, shared, streamerObs, die: () => die() };
+  return { keeper, obs, routed, studio: () => studio, shadow, order, shared, streamerObs, die: () => die() };
 }
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -157,6 +159,17 @@ test("a warm studio, also one that is still starting, makes way for the streamer
     await pass(LAUNCH_MS);
     expect(obs.running).toBe(1);
   }
+});
+
+test("a stopped studio stays warm beside the streamer's OBS while the delay plays out", async () => {
+  const { keeper, obs, order, streamerObs } = setUp();
+  void keeper.arm();
+  await pass(LAUNCH_MS);
+  order.isStop = true;
+  streamerObs('publishing');
+  keeper.look();
+  await pass(1500);
+  expect(obs.running).toBe(1);
 });
 
 test('an OBS that dies on air is replaced, and Go Live stands', async () => {

@@ -29,7 +29,7 @@ export interface ArmOptions {
 }
 
 export interface KeeperWorld {
-  readonly streaming: Pick<StreamingProxy, 'shadow' | 'on' | 'setStudioActive' | 'setBroadcastIntent'>;
+  readonly streaming: Pick<StreamingProxy, 'shadow' | 'streamerObs' | 'on' | 'setStudioActive' | 'setBroadcastIntent'>;
   readonly launch: LaunchStudio;
   /** As the service was last understood. */
   readonly wish: () => StudioWish;
@@ -97,7 +97,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     studioVideo: running?.video,
     isLive: isLive(),
     isGoLiveOrdered: streaming.shadow.isGoLiveOrdered,
-    streamerObs: streaming.shadow.streamerObs,
+    streamerObs: streaming.streamerObs,
     obsAtLaunch: world.obsAtLaunch(),
     isTurnedOff,
     hasMadeWay,
@@ -279,8 +279,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** The streamer's OBS goes on air by itself, and nobody has asked for the studio's picture. */
   const makeWay = () => {
-    const { streamerObs, isGoLiveOrdered } = streaming.shadow;
-    if (streamerObs !== 'publishing' || isGoLiveOrdered || launching?.goLive?.aborted === false) return;
+    // A Stop also counts for OBS while the delay still plays out.
+    const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
+    if (!isObsOnAir || launching?.goLive?.aborted === false) return;
     if (!running && !isStarting()) return;
     if (!hasMadeWay) console.log(`[studio] making way for the streamer's OBS`);
     hasMadeWay = true;

@@ -552,6 +552,21 @@ test('a Stop ends an OBS that went on air while the delay of the last broadcast 
   expect(running.size).toBe(0);
 });
 
+test('an OBS started while the studio plays out is told as soon as it may go on air', async () => {
+  let isPlayingOut = true;
+  const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut };
+  const { broadcast, world, reasons, settled } = createBroadcast('studio', {}, delay);
+  world.activeSource = 'A';
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.orderGoLive(true);
+  await settled();
+  broadcast.stopFanOutOnly();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  isPlayingOut = false;
+  broadcast.stopFanOutOnly();
+  expect([reasons.at(-1), broadcast.permit.streamerObs]).toEqual(['progress', 'publishing']);
+});
+
 test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');

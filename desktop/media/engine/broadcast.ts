@@ -296,6 +296,8 @@ export class Broadcast {
   #beginNextObs(publishId: string): void {
     this.permit.streamerObsBegan(publishId);
     if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
+    // A warm studio makes way for it only now.
+    this.world.emitStatus({ reason: 'progress' });
   }
 
   /** "End for everyone", wherever it was pressed. Outside the studio the switcher ends too, and tells nobody. */
