@@ -77,11 +77,10 @@ test('an account that signs in during a run gets nothing into the archive of the
 
 test('one run at a time, and none while another program holds the lease', async () => {
   const [keeper, other] = [open(), open()];
-  const run = keeper.runChatlogSync('startup');
+  const runs = Promise.all([keeper.runChatlogSync('startup'), keeper.runChatlogSync('focus')]);
   await eventually(() => service.requests.some(({ path }) => path === '/api/chatlog/channels'));
-  expect(await keeper.runChatlogSync('focus')).toEqual({ skipped: true });
   expect(await other.runChatlogSync('focus')).toEqual({ skipped: true, reason: 'leased-elsewhere' });
-  expect(await run).toMatchObject({ ok: 1 });
+  expect(await runs).toEqual(expect.arrayContaining([{ skipped: true }, expect.objectContaining({ ok: 1 })]));
   expect(await other.runChatlogSync('focus')).toMatchObject({ ok: 1, written: 0 });
 });
 

@@ -50,8 +50,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   return {
     async runChatlogSync(reason) {
-      if (busy) return { skipped: true };
       const accountId = await chatlogAccountId();
+      if (busy) return { skipped: true };
       if (accountId === null) return { skipped: true, reason: 'no-account' };
       const account = getChatlogSync(accountId);
       if (!account) return { skipped: true };
