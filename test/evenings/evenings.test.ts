@@ -11,8 +11,8 @@ import { MemoryDelaySpool } from '#shared/irl/delay/delay-spool-memory.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { playEvening } from './evening.ts';
 import { thisProcess } from './paper-process.ts';
+import { type OtherWay, playOtherWayEvening } from './other-way-evening.ts';
 import { PaperPushClient } from './paper-push-client.ts';
-import { playPhoneEvening } from './phone-evening.ts';
 import { playQuietHours } from './quiet-hours.ts';
 import { playQuickStudioEvening, playStudioEvening } from './studio-evening.ts';
 
@@ -84,12 +84,14 @@ test.each([
   Infinity,
 );
 
-test.each([
-  ['the phone has turned the relay off', true],
-  ['this PC has turned the relay off', false],
-  ['this PC has, and the service then fails for a while', false, 'failing'],
-] as const)("the phone's own picture goes on air for good, after %s", async (_how, isModeWritten, mood?) => {
-  const failure = await playEvening(SEED, playPhoneEvening(isModeWritten, mood));
+test.each<[string, OtherWay]>([
+  ['the phone, with which this PC turns the relay off,', { goLiveOn: 'the phone' }],
+  ['the phone, after which the service fails for a while,', { goLiveOn: 'the phone', moodAfterwards: 'failing' }],
+  ['the phone, which has just turned the relay off,', { goLiveOn: 'the phone', isRelayOff: true }],
+  ['the page, which has just turned the relay off,', { goLiveOn: 'the page', isRelayOff: true }],
+  ['the page, which has turned the relay off on air,', { goLiveOn: 'the page', isLive: true, isRelayOff: true }],
+])('a Go Live on %s counts', async (_where, way) => {
+  const failure = await playEvening(SEED, playOtherWayEvening(way));
   if (failure !== undefined) throw new Error(failure);
 });
 

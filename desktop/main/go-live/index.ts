@@ -78,7 +78,12 @@ export function createGoLive(world: GoLiveWorld) {
   const presses = createPresses();
   const desiredStudio = createDesiredStudio(apiFetch);
   const relay = createRelaySwitch(apiFetch);
-  const refresh = () => Promise.race([world.refresh(), sleep(SERVICE_LIMIT_MS)]);
+  /** Go Lives that still ask the service. If they hear that the relay is off, that was done before them. */
+  let asking = 0;
+  const refresh = () => {
+    asking += 1;
+    return Promise.race([world.refresh(), sleep(SERVICE_LIMIT_MS)]).finally(() => (asking -= 1));
+  };
   const cloudStudio = createCloudStudio({ ...world, refresh, relay, isMultitrack: world.flags.multitrack });
   const forceEnd = createForceEnd({
     apiFetch,
@@ -261,7 +266,10 @@ export function createGoLive(world: GoLiveWorld) {
     stopBroadcast,
     /** The streamer has turned the relay off at the service, which is a Stop; what this app has done itself is none. */
     relayTurnedOff() {
-      if (!relay.isOffByUs()) endBroadcast();
+      if (relay.isOffByUs()) return;
+      if (asking === 0) endBroadcast();
+      // The new broadcast doesn't go where the last one went.
+      else if (isLive) streaming.stopFanOutOnly({ rehold: true });
     },
     cloudStudioWait: cloudStudio.waiting,
     handlers,

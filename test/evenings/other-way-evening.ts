@@ -1,0 +1,62 @@
+/**
+ * After a broadcast through the relay the streamer goes live in another way, for which the relay is turned off: by the
+ * page or the phone before the Go Live, or by this PC with it. That is no Stop.
+ */
+import { startApp } from './app.ts';
+import type { Evening } from './evening.ts';
+import type { PaperService, ServiceMood } from './paper-service.ts';
+import { PaperStudio } from './paper-studio.ts';
+import { FRAME_MS, type Origin } from './sources.ts';
+import { createStage, PLATFORMS } from './stage.ts';
+import { Viewers } from './viewers.ts';
+
+const DARK_MS = 3000;
+
+export interface OtherWay {
+  readonly goLiveOn: 'the page' | 'the phone';
+  /** The relay carries the studio's picture until then. */
+  readonly isLive?: boolean;
+  readonly isRelayOff?: boolean;
+  /** Of the service, for a while after this PC has written the streamer's settings. */
+  readonly moodAfterwards?: ServiceMood;
+}
+
+export const playOtherWayEvening =
+  ({ goLiveOn, isLive = false, isRelayOff = false, moodAfterwards = 'answering' }: OtherWay): Evening =>
+  async (random, clock) => {
+    const stage = createStage(random);
+    const { service, phone } = stage;
+    const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
+    const pass = async (ms: number) => {
+      for (const until = Date.now() + ms; Date.now() < until;) {
+        for (const { feed } of [phone, stage.studio]) feed?.sendNext();
+        await clock.advance(FRAME_MS);
+      }
+    };
+    const change = (more: object) => (service.state.relayStatus = { ...service.state.relayStatus, ...more });
+
+    const shared = { studioDesired: true, cloudEnabled: true, width: 1280, height: 720 };
+    change({ enabled: true, hostname: 'relay-a', key: 'relay', shared });
+    const request: PaperService['request'] = async (url, sent) => {
+      const answer = await service.request(url, sent);
+      if (sent.method === 'PUT') service.mood = moodAfterwards;
+      return answer;
+    };
+    const app = startApp(stage.pc, { request }, new PaperStudio(stage.studio));
+    phone.goLive();
+    await pass(30_000);
+    if (isLive) app.ask('golive.start', {});
+    await pass(10_000);
+    if (isRelayOff) change({ enabled: false, shared: { ...shared, studioDesired: false, cloudEnabled: false } });
+    if (goLiveOn === 'the phone') change({ remoteGoLive: { since: 1, setup: 'pc_sends' } });
+    else app.ask('golive.start', {});
+    await pass(20_000);
+    service.mood = 'answering';
+    await pass(40_000);
+
+    const wanted: Origin = goLiveOn === 'the phone' ? 'the phone' : 'the studio';
+    for (const { name, latestLive } of viewers) {
+      const isLit = latestLive?.encoder.origin === wanted && Date.now() - latestLive.at <= DARK_MS;
+      if (!isLit) throw new Error(`${name} doesn't show ${wanted}`);
+    }
+  };
