@@ -89,7 +89,9 @@ test.each<[string, OtherWay]>([
   ['the phone, after which the service fails for a while,', { goLiveOn: 'the phone', moodAfterwards: 'failing' }],
   ['the phone, which has just turned the relay off,', { goLiveOn: 'the phone', isRelayOff: true }],
   ['the page, which has just turned the relay off,', { goLiveOn: 'the page', isRelayOff: true }],
+  ['the studio pane, just after that,', { goLiveOn: 'the studio pane', isRelayOff: true }],
   ['the page, which has turned the relay off on air,', { goLiveOn: 'the page', isLive: true, isRelayOff: true }],
+  ['the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
 ])('a Go Live on %s counts', async (_where, way) => {
   const failure = await playEvening(SEED, playOtherWayEvening(way));
   if (failure !== undefined) throw new Error(failure);

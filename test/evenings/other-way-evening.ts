@@ -1,6 +1,6 @@
 /**
- * After a broadcast through the relay the streamer goes live in another way, for which the relay is turned off: by the
- * page or the phone before the Go Live, or by this PC with it. That is no Stop.
+ * After a broadcast through the relay the streamer goes live in another way. What has ended the last broadcast, such as the
+ * relay that was turned off for it, is no Stop of the new one.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -13,20 +13,29 @@ import { Viewers } from './viewers.ts';
 const DARK_MS = 3000;
 
 export interface OtherWay {
-  readonly goLiveOn: 'the page' | 'the phone';
+  readonly goLiveOn: 'the page' | 'the studio pane' | 'the phone';
   /** The relay carries the studio's picture until then. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
+  /** "End for everyone" was pressed elsewhere, and the cloud studio gets the picture next. */
+  readonly isEnded?: boolean;
   /** Of the service, for a while after this PC has written the streamer's settings. */
   readonly moodAfterwards?: ServiceMood;
 }
 
 export const playOtherWayEvening =
-  ({ goLiveOn, isLive = false, isRelayOff = false, moodAfterwards = 'answering' }: OtherWay): Evening =>
+  ({
+    goLiveOn,
+    isLive = false,
+    isRelayOff = false,
+    isEnded = false,
+    moodAfterwards = 'answering',
+  }: OtherWay): Evening =>
   async (random, clock) => {
     const stage = createStage(random);
     const { service, phone } = stage;
-    const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
+    const hosts = isEnded ? ['pod'] : PLATFORMS;
+    const viewers = hosts.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
     const pass = async (ms: number) => {
       for (const until = Date.now() + ms; Date.now() < until;) {
         for (const { feed } of [phone, stage.studio]) feed?.sendNext();
@@ -37,6 +46,8 @@ export const playOtherWayEvening =
 
     const shared = { studioDesired: true, cloudEnabled: true, width: 1280, height: 720 };
     change({ enabled: true, hostname: 'relay-a', key: 'relay', shared });
+    const body = { podReady: true, ingestHost: 'pod', sessionKey: 'key', sessionId: 'session' };
+    service.state.cloudStudio = { status: 200, body };
     const request: PaperService['request'] = async (url, sent) => {
       const answer = await service.request(url, sent);
       if (sent.method === 'PUT') service.mood = moodAfterwards;
@@ -46,10 +57,14 @@ export const playOtherWayEvening =
     phone.goLive();
     await pass(30_000);
     if (isLive) app.ask('golive.start', {});
+    // The service is read again while the studio starts.
+    if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
     if (isRelayOff) change({ enabled: false, shared: { ...shared, studioDesired: false, cloudEnabled: false } });
+    if (isEnded) change({ forceEnd: true, shared: { ...shared, cloudStudioEnabled: true } });
     if (goLiveOn === 'the phone') change({ remoteGoLive: { since: 1, setup: 'pc_sends' } });
-    else app.ask('golive.start', {});
+    else if (goLiveOn === 'the studio pane') app.ask('studio.start', undefined);
+    else app.ask('golive.start', isEnded ? { mode: 'cloud-studio' } : {});
     await pass(20_000);
     service.mood = 'answering';
     await pass(40_000);

@@ -2,7 +2,7 @@
 import type { Flags } from '#platform/os/flags.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
-import type { GoLiveAnswer } from '#protocol/bridge-records.ts';
+import type { GoLiveAnswer, StudioArmed } from '#protocol/bridge-records.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { PROGRAM_APP } from '#shared/ingest/local-ingest.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
@@ -78,7 +78,7 @@ export function createGoLive(world: GoLiveWorld) {
   const presses = createPresses();
   const desiredStudio = createDesiredStudio(apiFetch);
   const relay = createRelaySwitch(apiFetch);
-  /** Go Lives that still ask the service. If they hear that the relay is off, that was done before them. */
+  /** Go Lives that still ask the service. If they hear of an end, or that the relay is off, that came before them. */
   let asking = 0;
   const refresh = () => {
     asking += 1;
@@ -89,6 +89,7 @@ export function createGoLive(world: GoLiveWorld) {
     apiFetch,
     streaming,
     onForceEnd() {
+      if (asking > 0) return;
       stopReasons.note('force-end');
       cloudStudio.drop();
     },
@@ -126,11 +127,15 @@ export function createGoLive(world: GoLiveWorld) {
     return !isSwitched || (await streaming.activeSlot().catch(() => null)) === 'B';
   };
 
-  const startLocal = async (latest: AbortSignal): Promise<GoLiveAnswer> => {
+  /** Otherwise the program goes where the last one went. */
+  const leaveLastBroadcast = () => {
     stopReasons.forget();
-    // Otherwise the program goes where the last broadcast went.
     cloudStudio.leave();
-    await refresh();
+    return refresh();
+  };
+
+  const startLocal = async (latest: AbortSignal): Promise<GoLiveAnswer> => {
+    await leaveLastBroadcast();
     if (latest.aborted) return refusal('stopped');
     const isObsThere = await isStoppedObsThere();
     if (latest.aborted) return refusal('stopped');
@@ -161,26 +166,38 @@ export function createGoLive(world: GoLiveWorld) {
 
   /** The phone's picture goes out from this PC. */
   const startPhone = async (latest: AbortSignal): Promise<RemoteAnswer> => {
-    stopReasons.forget();
-    cloudStudio.leave();
-    await refresh();
+    await leaveLastBroadcast();
     if (latest.aborted) return refusal('stopped');
     await studio.goLiveWithout(latest);
     postDesktopState();
     return latest.aborted ? refusal('stopped') : { ok: true, mode: 'irl' };
   };
 
-  const begin = async (mode: unknown, latest: AbortSignal, isUserPress = false): Promise<GoLiveAnswer> => {
+  /** The button of the studio, which the streamer's other devices then want as well. */
+  const startStudio = async (latest: AbortSignal): Promise<StudioArmed> => {
+    await leaveLastBroadcast();
+    if (latest.aborted) return refusal('stopped');
+    const answer = await studio.arm({ goLive: latest });
+    if (latest.aborted) return refusal('stopped');
+    await desiredStudio.write(true);
+    return answer;
+  };
+
+  const going = async <Answer>(latest: AbortSignal, start: () => Promise<Answer>): Promise<Answer> => {
     underWay = latest;
     try {
-      if (mode === 'cloud') return await healing(startCloud(latest));
-      return await healing(mode === 'cloud-studio' ? cloudStudio.start(latest, { isUserPress }) : startLocal(latest));
+      return await start();
     } finally {
       if (underWay === latest) underWay = undefined;
     }
   };
-  const healing = async (going: Promise<GoLiveAnswer>) => {
-    const answer = await going;
+  const begin = (mode: unknown, latest: AbortSignal, isUserPress = false): Promise<GoLiveAnswer> =>
+    going(latest, () => {
+      if (mode === 'cloud') return healing(startCloud(latest));
+      return healing(mode === 'cloud-studio' ? cloudStudio.start(latest, { isUserPress }) : startLocal(latest));
+    });
+  const healing = async (answering: Promise<GoLiveAnswer>) => {
+    const answer = await answering;
     if (answer.ok && answer.mode) studio.healSource(answer.mode);
     return answer;
   };
@@ -242,13 +259,9 @@ export function createGoLive(world: GoLiveWorld) {
       postDesktopState();
       return { ok: true };
     },
-    'studio.start': async () => {
+    'studio.start': () => {
       const latest = press();
-      stopReasons.forget();
-      const answer = await studio.arm({ goLive: latest });
-      if (latest.aborted) return refusal('stopped');
-      await desiredStudio.write(true);
-      return answer;
+      return going(latest, () => startStudio(latest));
     },
     'studio.stop': async () => {
       const wasLive = isLive;
@@ -300,7 +313,9 @@ export function createGoLive(world: GoLiveWorld) {
     onSignedOut: desiredStudio.forget,
     /** The switcher has ended the studio's broadcast, and the engine has taken it off air. */
     onStudioEnd(reason: string) {
-      cloudStudio.drop();
+      // A Go Live that still waits for the cloud studio has come after an "End for everyone".
+      const isNextWaiting = reason === 'force_end' && cloudStudio.waiting().cloudStudioWaiting;
+      if (!isNextWaiting) cloudStudio.drop();
       cloudStudio.endSession();
       if (reason === 'force_end') {
         console.log('[studio] force_end — fan-out stopped, composite kept warm (OBS + switcher stay up)');
