@@ -172,6 +172,16 @@ describe('a delay of 10 s', () => {
     expect(activeSec).toBeLessThanOrEqual(10);
   });
 
+  test('of which a dropout has left less than a lower one skips nothing', () => {
+    run(21);
+    run(8, { isLive: false });
+    aired = [];
+    pipe.setTarget(5, { jumpCutConfirmed: true });
+    run(1);
+    expect(seen()).not.toContain('header A');
+    expect(pipe.state()).toMatchObject({ phase: 'live', targetSec: 5 });
+  });
+
   test('is raised to the latest target, also when that is corrected at once', () => {
     run(20);
     pipe.setTarget(40);

@@ -300,12 +300,15 @@ export class DelayPipe {
     const position = isLive ? this.#playhead(now) : this.#position;
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
-    // A raise that has not reached its card yet goes on, to the lower target.
-    if (this.#holdAt !== undefined && position - end >= ABSORB_MIN_SEC * 1000) return;
+    if (isLive && position > end) {
+      // There is nothing to skip. A raise that has not reached its card yet goes on, to the lower target.
+      if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
+      return;
+    }
     this.#position = Math.max(position, end);
     this.#holdAt = undefined;
     this.#phase = PHASE.BUILDING;
-    if (!this.#resume(now, isLive || position <= end ? 0 : targetMs)) this.#card.start(now);
+    if (!this.#resume(now, position <= end ? 0 : targetMs)) this.#card.start(now);
   }
 
   /** The delay can't be kept. What was held is lost. */
