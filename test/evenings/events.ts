@@ -1,7 +1,5 @@
 /** Everything that can happen on an evening, each event with its weight. One that is impossible now answers false. */
 import type { Random } from '#shared/testing/random.ts';
-import type { App } from './app.ts';
-import { DELAYS_SEC } from './delay.ts';
 import type { Feed, Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
 import { STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
@@ -61,21 +59,23 @@ export function appEvents({ pc }: Stage, streamer: Streamer): Events {
 /** On every other evening there is none: it hides how long the program is dark. */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};
-  const change = (act: (app: App) => void) => () => {
+  const change = (act: () => unknown) => () => {
     watch.excuse(0);
-    return streamer.changeDelay(act);
+    return act();
   };
-  const lengths = DELAYS_SEC.map((sec) => [
-    `a delay of ${sec} s is set`,
-    [3, change((app) => streamer.delay.set(app, sec))],
-  ]);
+  const onPhone = (targetSec: number) => streamer.askForDelay({ intent: { targetSec, jumpCutConfirmed: true } });
   return {
-    ...(Object.fromEntries(lengths) as Events),
-    'the delay is removed': [1, change((app) => streamer.delay.set(app, 0))],
-    'the delay is cut': [1, change((app) => streamer.delay.cut(app))],
-    'the delay is drained': [1, change((app) => streamer.delay.drain(app))],
-    'a Stop cuts the delay': [1, change((app) => streamer.delay.setPlayout(app, false))],
-    'a Stop lets the delay play out': [1, change((app) => streamer.delay.setPlayout(app, true))],
+    'a delay of 13 s is set': [3, change(() => streamer.setDelay(13))],
+    'a delay of 28 s is set': [3, change(() => streamer.setDelay(28))],
+    'a delay of 43 s is set': [3, change(() => streamer.setDelay(43))],
+    'the delay is removed': [1, change(() => streamer.setDelay(0))],
+    'the delay is cut': [1, change(() => streamer.cutDelay())],
+    'the delay is drained': [1, change(() => streamer.drainDelay())],
+    'a Stop cuts the delay': [1, () => streamer.letStopCutDelay(true)],
+    'a Stop lets the delay play out': [1, () => streamer.letStopCutDelay(false)],
+    'a delay is set on the phone': [3, change(() => onPhone(random.pick([13, 28, 43])))],
+    'the delay is removed on the phone': [1, change(() => onPhone(0))],
+    'the delay is cut on the phone': [1, change(() => streamer.askForDelay({ cutNow: true }))],
   };
 }
 

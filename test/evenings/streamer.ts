@@ -24,6 +24,9 @@ export const STOPPED_BY_SERVICE = {
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
 };
 
+/** The media process may die before it answers. */
+const CRASHED = () => {};
+
 export class Streamer {
   app: App | undefined;
   delay = new Delay();
@@ -47,7 +50,7 @@ export class Streamer {
   ) {}
 
   mayShow(origin: Origin): boolean {
-    return this.#isAsked(origin, this.delay.longestMs) || Date.now() <= this.#offAirBy;
+    return this.#isAsked(origin, this.delay.mostMs) || Date.now() <= this.#offAirBy;
   }
 
   /** Whether viewers may ever see what is recorded now. */
@@ -73,13 +76,15 @@ export class Streamer {
     if (this.app) return false;
     const { pc, service, studio } = this.stage;
     service.answers.clear();
+    service.delayReadAt = service.isDelayAsked ? undefined : 0;
     const app = startApp(pc, service);
     this.app = app;
     this.#hasQuit = false;
+    this.delay = new Delay();
+    if (service.isDelayAsked) this.delay.change();
     app.streaming.on('status', (status) => this.#take(status));
     app.process.onEnd(() => {
       this.app = undefined;
-      this.delay = new Delay();
       studio.stopStreaming();
     });
     return true;
@@ -128,8 +133,42 @@ export class Streamer {
     return this.#inApp(({ ask }) => ask(how === 'on' ? 'irl.start' : 'irl.stop', undefined));
   }
 
-  changeDelay(change: (app: App) => void): boolean {
-    return this.#inApp(change);
+  // The delay
+
+  setDelay(sec: number): boolean {
+    return this.#inApp(({ ask }) => {
+      this.delay.change();
+      ask('delay.set', { sec, opts: { jumpCutConfirmed: true } }, () => {}, CRASHED);
+    });
+  }
+
+  cutDelay(): boolean {
+    return this.#inApp(({ ask }) => {
+      this.delay.change();
+      ask('delay.cutNow', undefined, () => {}, CRASHED);
+    });
+  }
+
+  /** The rest of the broadcast goes on without it. */
+  drainDelay(): boolean {
+    return this.#inApp(({ ask }) => {
+      this.delay.change('drain');
+      ask('delay.drain', undefined, () => {}, CRASHED);
+    });
+  }
+
+  letStopCutDelay(on: boolean): boolean {
+    return this.#inApp(({ ask }) => {
+      this.delay.playsOut = !on;
+      ask('delay.drainOnStop', { on: !on });
+    });
+  }
+
+  /** On the phone: the app hears of it from the service. */
+  askForDelay(block: object): void {
+    this.stage.service.askForDelay(block);
+    this.delay.change();
+    this.delay.playsOut = true;
   }
 
   // The sources
@@ -170,7 +209,7 @@ export class Streamer {
   // The end of a broadcast
 
   stopped(): void {
-    this.delay.programEnds();
+    this.delay.broadcastEnds();
     this.#stoppedAt = Date.now();
     this.goLive = 'none';
     this.#isObsAsked = false;
@@ -200,6 +239,7 @@ export class Streamer {
 
   /** Sees whether the program still follows the order. */
   look(): void {
+    if (this.app) this.delay.look(this.stage.service.delayReadAt, this.app.streaming.shadow.delayTargetSec);
     const isFollowed = this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = Date.now();
     else if (this.#mayEnd && Date.now() - this.#followedAt > 2 * HANG_MS) {
@@ -219,7 +259,7 @@ export class Streamer {
 
   #goOffAir(): void {
     const { delay } = this;
-    const playoutMs = delay.playsOut ? delay.longestMs : 0;
+    const playoutMs = delay.playsOut ? delay.mostMs : 0;
     // A Stop that already waits for the delay is not hurried by another one.
     this.#offAirBy = Math.max(this.#offAirBy, Date.now() + OFF_AIR_MS + playoutMs);
     this.#recordedUntil = Date.now() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);

@@ -80,7 +80,7 @@ export class Watch {
     this.#steadyFeeds = feeds;
     // Another media process builds the delay anew.
     const { pid = 0 } = stage.pc.media ?? {};
-    if (pid !== this.#mediaPid && streamer.delay.longestMs > 0) this.excuse(0);
+    if (pid !== this.#mediaPid && streamer.delay.mostMs > 0) this.excuse(0);
     this.#mediaPid = pid;
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
     const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
@@ -166,7 +166,7 @@ export class Watch {
   /** Another size than the program's has to wait until no source in the program's own is expected any more. */
   #patienceWith({ encoder: { size } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
-    const delayMs = this.streamer.delay.longestMs;
+    const delayMs = this.streamer.delay.mostMs;
     // A program has a size also before anything of it has been seen.
     const sent = this.stage.encoders.usedSince(Date.now() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
