@@ -15,3 +15,24 @@ test('a pull that is asked for again goes on, and makes way for one from another
   expect([...running].map(({ input }) => input)).toEqual(['rtmp://b/live/k']);
   pull.stop();
 });
+
+test('a pull that makes way for the studio is not told as a phone without a picture', () => {
+  const log = vi.spyOn(console, 'log').mockReturnValue();
+  const { startFfmpeg, started } = createPaperFfmpegs();
+  let mayPull = true;
+  const options = { name: 'irl-puller', rtmpListenPort: 1935, destPath: '/irl/A', saysNoFeed: true } as const;
+  const pull = new RelayPull({ ...options, startFfmpeg, mayPull: () => mayPull });
+  pull.start('rtmp://a/live/k');
+  mayPull = false;
+  vi.advanceTimersByTime(4000);
+  mayPull = true;
+  vi.advanceTimersByTime(4000);
+  expect(log.mock.calls.flat().filter((line) => line.includes('no feed'))).toEqual([]);
+  started.at(-1)?.say('Connection refused');
+  started.at(-1)?.end({ code: 1 });
+  expect(log).toHaveBeenLastCalledWith(
+    '[irl-puller] no feed yet at a (code=1 sig=null) — Connection refused — retrying silently',
+  );
+  pull.stop();
+  log.mockRestore();
+});

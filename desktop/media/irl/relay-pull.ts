@@ -71,7 +71,8 @@ export class RelayPull {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
         if (isConnected) this.#said.delete('feed');
-        else this.#sayWhyNot(relayUrl, exit, lastLine);
+        // One that made way was ended by this program, which says nothing about the phone.
+        else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
         this.#pullIn(RETRY_MS, relayUrl);
       },
     });
