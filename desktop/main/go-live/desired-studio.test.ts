@@ -47,3 +47,11 @@ test("a studio that was turned off stays off until the service has taken it, in 
   expect(told(true)).toEqual({ isDesired: true, isNews: false });
   expect(service.writes).toBe(2);
 });
+
+test('a mode that the service has not taken leaves the studio as it was', async () => {
+  const { service, desired, told } = setUp();
+  service.answer = FAILED;
+  await desired.write(false, { studioDesired: false, cloudStudioEnabled: false, cloudEnabled: false });
+  expect(told(true)).toEqual({ isDesired: true, isNews: false });
+  expect(service.writes).toBe(1);
+});

@@ -7,8 +7,8 @@ import type { ServiceStatus } from '../service-link/index.ts';
 import type { ModeFlags } from './remote-go-live.ts';
 
 export interface DesiredStudio {
-  /** Stands at once for this app, whatever the service says. */
-  readonly write: (isDesired: boolean, others?: Partial<ModeFlags>) => Promise<boolean>;
+  /** Stands at once for this app, whatever the service says; a whole mode only if the service takes it. */
+  readonly write: (isDesired: boolean, mode?: ModeFlags) => Promise<boolean>;
   /** Nothing when the status can't know yet what was written last. */
   readonly read: (status: ServiceStatus) => { readonly isDesired: boolean; readonly isNews: boolean } | undefined;
   /** What the service says next may be older than the press that has just come. */
@@ -23,16 +23,17 @@ export function createDesiredStudio(apiFetch: ApiFetch): DesiredStudio {
   let writtenAt = -Infinity;
   let writes = 0;
 
-  const write: DesiredStudio['write'] = async (isDesired, others = {}) => {
+  const write: DesiredStudio['write'] = async (isDesired, mode) => {
     known = isDesired;
     isOffUnwritten = !isDesired;
     writtenAt = Infinity;
     const turn = ++writes;
-    const body = { ...others, studioDesired: isDesired };
+    const body = { ...mode, studioDesired: isDesired };
     const { ok } = await apiFetch('/api/streaming/settings/shared', { method: 'PUT', body });
     if (turn !== writes) return ok; // Another one is under way.
     writtenAt = performance.now();
-    if (ok) isOffUnwritten = false;
+    if (ok || mode) isOffUnwritten = false;
+    if (!ok && mode) known = undefined;
     return ok;
   };
 
