@@ -91,6 +91,7 @@ test.each<[string, OtherWay]>([
   ['the page, which has just turned the relay off,', { goLiveOn: 'the page', isRelayOff: true }],
   ['the studio pane, just after that,', { goLiveOn: 'the studio pane', isRelayOff: true }],
   ['the page, which has turned the relay off on air,', { goLiveOn: 'the page', isLive: true, isRelayOff: true }],
+  ['the page, just after that, over a slow line,', { goLiveOn: 'the page', isRelayOff: true, isServiceSlow: true }],
   ['the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
 ])('a Go Live on %s counts', async (_where, way) => {
   const failure = await playEvening(SEED, playOtherWayEvening(way));

@@ -17,6 +17,8 @@ export interface OtherWay {
   /** The relay carries the studio's picture until then. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
+  /** The service takes longer to answer than a Go Live waits. */
+  readonly isServiceSlow?: boolean;
   /** "End for everyone" was pressed elsewhere, and the cloud studio gets the picture next. */
   readonly isEnded?: boolean;
   /** Of the service, for a while after this PC has written the streamer's settings. */
@@ -28,6 +30,7 @@ export const playOtherWayEvening =
     goLiveOn,
     isLive = false,
     isRelayOff = false,
+    isServiceSlow = false,
     isEnded = false,
     moodAfterwards = 'answering',
   }: OtherWay): Evening =>
@@ -60,6 +63,7 @@ export const playOtherWayEvening =
     // The service is read again while the studio starts.
     if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
+    if (isServiceSlow) service.mood = 'slow';
     if (isRelayOff) change({ enabled: false, shared: { ...shared, studioDesired: false, cloudEnabled: false } });
     if (isEnded) change({ forceEnd: true, shared: { ...shared, cloudStudioEnabled: true } });
     if (goLiveOn === 'the phone') change({ remoteGoLive: { since: 1, setup: 'pc_sends' } });

@@ -82,7 +82,8 @@ export function createGoLive(world: GoLiveWorld) {
   let asking = 0;
   const refresh = () => {
     asking += 1;
-    return Promise.race([world.refresh(), sleep(SERVICE_LIMIT_MS)]).finally(() => (asking -= 1));
+    const answer = world.refresh().finally(() => (asking -= 1));
+    return Promise.race([answer, sleep(SERVICE_LIMIT_MS)]);
   };
   const cloudStudio = createCloudStudio({ ...world, refresh, relay, isMultitrack: world.flags.multitrack });
   const forceEnd = createForceEnd({
