@@ -12,7 +12,8 @@ export interface DrainWarningWorld {
 export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWarningWorld) {
   let hasWarned = false;
   return ({ delayDrain }: Pick<StatusEvent, 'delayDrain'>): void => {
-    const isNew = delayDrain !== null && !hasWarned;
+    // Right after the delay has begun there is nothing to cut off yet.
+    const isNew = delayDrain !== null && delayDrain.secondsLeft > 0 && !hasWarned;
     hasWarned = delayDrain !== null;
     if (!isNew) return;
     console.log(`[delay] ${delayDrain.message}`);
