@@ -20,7 +20,7 @@ const ownCard = (length: number): RenderedCard => {
 let asked: string[];
 /** The delay that each status tells. */
 let told: number[];
-let host: { hostsDelay: boolean; isCardOnAir: boolean; refusal: string; fit: () => void };
+let host: { hostsDelay: boolean; isDelayed: boolean; isCardOnAir: boolean; refusal: string; fit: () => void };
 let delay: StreamDelay;
 const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
@@ -30,7 +30,7 @@ beforeEach(() => {
   let fit = (): void => {};
   let installed = 0;
   const card = new Promise<void>((resolve) => (fit = resolve));
-  const state = { hostsDelay: true, isCardOnAir: false, refusal: '', fit };
+  const state = { hostsDelay: true, isDelayed: false, isCardOnAir: false, refusal: '', fit };
   const irl: DelayHost = {
     get hostsDelay() {
       return state.hostsDelay;
@@ -47,9 +47,10 @@ beforeEach(() => {
     drainDelay: () => DONE,
     cutDelay() {
       asked.push('cut');
+      if (state.isDelayed) delay.drained();
       return DONE;
     },
-    delayActive: () => false,
+    delayActive: () => state.isDelayed,
     holdBack: (isHeldBack) => void asked.push(isHeldBack ? 'hold' : 'let pass'),
     cardFits: () => card,
     setDelayCardTags(tags) {
@@ -134,6 +135,15 @@ test('a cut between two broadcasts is told, or the next media process would brin
   delay.restoreDelay(20);
   delay.cutDelay();
   expect(told).toEqual([0]);
+});
+
+test('a Stop no longer waits for a delay that nobody sees to its end', () => {
+  host.isDelayed = true;
+  delay.restoreDelay(20);
+  delay.beginDrainOnStop();
+  expect(delay.isDraining).toBe(true);
+  delay.dropRest();
+  expect([delay.isDraining, delay.targetSec]).toEqual([false, 20]);
 });
 
 test('nothing of a new broadcast passes before its delay is in force', async () => {

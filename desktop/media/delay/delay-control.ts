@@ -344,6 +344,10 @@ export class StreamDelay implements DelayControl {
     this.engine.emitStatus({ reason: 'delay-drain' });
   }
 
+  dropRest(): void {
+    if (this.#stopAt !== undefined) this.#host?.cutDelay();
+  }
+
   /** The host has nothing left to show. */
   drained(): void {
     const wasStopped = this.#stopAt !== undefined;

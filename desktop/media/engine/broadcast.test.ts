@@ -527,7 +527,11 @@ test.each([
 
 test('"End for everyone" while a stopped broadcast plays out also holds the OBS that came next', async () => {
   let isPlayingOut = true;
-  const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut };
+  const dropRest = () => {
+    isPlayingOut = false;
+    broadcast.stopFanOutOnly();
+  };
+  const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut, dropRest };
   const { broadcast, world, running, settled } = createBroadcast('studio', {}, delay);
   world.activeSource = 'B';
   broadcast.publishBegan('mix', '/mixed/1');
@@ -536,10 +540,8 @@ test('"End for everyone" while a stopped broadcast plays out also holds the OBS 
   broadcast.publishEnded('1');
   broadcast.publishBegan('2', '/live/rerududi');
   broadcast.endStudioBroadcast('force_end');
-  isPlayingOut = false;
-  broadcast.stopFanOutOnly(); // the delay has been shown
   await settled();
-  expect(running.size).toBe(0);
+  expect([running.size, isPlayingOut]).toEqual([0, false]);
 });
 
 test('a Stop ends an OBS that went on air while the delay of the last broadcast ran on unseen', async () => {

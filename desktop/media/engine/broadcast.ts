@@ -314,6 +314,7 @@ export class Broadcast {
     console.log(`[streaming] studio broadcast ending (${reason}) — tearing down fan-out`);
     if (reason === 'force_end') this.permit.expectObsOnItsWay();
     this.#withdraw('studio_ended');
+    this.world.parts.delay.dropRest();
     this.world.emitStatus({ reason: 'studio-ended' });
   }
 

@@ -58,6 +58,8 @@ export interface DelayControl {
   beginDrainOnStop(): boolean;
   /** The streamer pressed Go Live while the Stop was waiting. */
   takeBackStop(): void;
+  /** The broadcast of a Stop that still waits was ended for everyone: nobody sees the rest. */
+  dropRest(): void;
   stopFullCountdown(): void;
   /** Tells the streamer that this broadcast goes out without the delay that was set; null when all is well. */
   readonly trouble: string | null;

@@ -52,6 +52,7 @@ const noDelay: DelayControl = {
   broadcastEnded: nothing,
   beginDrainOnStop: () => false,
   takeBackStop: nothing,
+  dropRest: nothing,
   stopFullCountdown: nothing,
   trouble: null,
   targetSec: 0,
