@@ -159,7 +159,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      this.delay.playsOut = !on;
+      // What the phone has asked for may arrive later, and lets it play out again.
+      this.delay.playsOut = !on || this.stage.service.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
   }
