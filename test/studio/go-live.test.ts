@@ -52,3 +52,10 @@ test('an OBS that is killed on air is back in the same broadcast', async () => {
   await sleep(2000);
   expect(sinks.map(({ streams }) => streams.map(({ end }) => end))).toEqual([[undefined], [undefined]]);
 });
+
+test('an app that is quit while its studio starts no longer shows its window', async () => {
+  const { app, obs } = await startWithStudio();
+  await eventually(async () => expect([obs().length, await app.ask('document.readyState')]).toEqual([1, 'complete']));
+  await app.quit();
+  expect(app.log()).not.toContain('main window revealed');
+});

@@ -128,7 +128,8 @@ export function createStudio(world: StudioWorld) {
     });
     if (!arm) console.log(`[obs-at-launch] not arming (${reason})`);
     else if (!quitting.aborted) tellLaunch(await repeatLaunch());
-    world.markStudioEstablished();
+    // The window would still show up while the app ends.
+    if (!quitting.aborted) world.markStudioEstablished();
   };
 
   const repeatLaunch = async (): Promise<StudioArmed> => {
