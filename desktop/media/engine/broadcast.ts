@@ -206,8 +206,8 @@ export class Broadcast {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
     this.permit.orderGoLive(isOrdered);
-    if (isOrdered) this.#resumeSwitching();
     if (isOrdered) {
+      this.#resumeSwitching();
       this.#nextObs = undefined;
       this.world.parts.delay.takeBackStop();
       this.fanOut.setPlayingOut(false);
