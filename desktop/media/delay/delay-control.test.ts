@@ -69,7 +69,7 @@ beforeEach(() => {
       fanoutAudioTrackCount: () => 1,
       broadcast: {
         isLive: true,
-        stopFanOutOnly: () => {},
+        stopFanOutOnly: () => void asked.push('stop'),
         programPlayedOut: () => false,
         fanOut: { hasProcesses: false },
       },
@@ -144,6 +144,14 @@ test('a Stop no longer waits for a delay that nobody sees to its end', () => {
   expect(delay.isDraining).toBe(true);
   delay.dropRest();
   expect([delay.isDraining, delay.targetSec]).toEqual([false, 20]);
+});
+
+test("a Stop that waits for the delay also holds for an OBS that takes the switcher's place meanwhile", () => {
+  host.isDelayed = true;
+  delay.beginDrainOnStop();
+  delay.armForward('obs');
+  expect(asked).toContain('stop');
+  expect(delay.isDraining).toBe(false);
 });
 
 test('nothing of a new broadcast passes before its delay is in force', async () => {

@@ -137,8 +137,11 @@ export class StreamDelay implements DelayControl {
     } catch (error) {
       console.warn(`[streaming] delay spool unavailable (no delay this broadcast): ${errorText(error)}`);
     }
-    if (!this.#forward?.attach(publishId)) return;
-    console.log(`[streaming] 1b delay stage armed: ${this.#forward.url} (passthrough until a delay is set)`);
+    if (this.#forward?.attach(publishId)) {
+      console.log(`[streaming] 1b delay stage armed: ${this.#forward.url} (passthrough until a delay is set)`);
+    }
+    // The program that still played out has just been replaced, and the Stop holds for this one too.
+    if (this.#stopAt !== undefined) this.#completeStop();
   }
 
   /** Viewers still have something to see of the publish that has ended. The broadcast ends with it. */
