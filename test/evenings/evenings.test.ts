@@ -15,6 +15,7 @@ import { type OtherWay, playOtherWayEvening } from './other-way-evening.ts';
 import { PaperPushClient } from './paper-push-client.ts';
 import { playQuietHours } from './quiet-hours.ts';
 import { playQuickStudioEvening, playStudioEvening } from './studio-evening.ts';
+import { playTakenBackEvening } from './taken-back-evening.ts';
 
 vi.mock('#platform/os/ffmpeg.ts', () => ({
   startFfmpeg: (options: never) => thisProcess().pc.startFfmpeg(options),
@@ -95,6 +96,14 @@ test.each<[string, OtherWay]>([
   ['the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
 ])('a Go Live on %s counts', async (_where, way) => {
   const failure = await playEvening(SEED, playOtherWayEvening(way));
+  if (failure !== undefined) throw new Error(failure);
+});
+
+test.each([
+  ['while the studio starts', false],
+  ['while it waits for its turn', true],
+])('a Go Live that the phone takes back %s leaves nothing behind', async (_when, isInLine) => {
+  const failure = await playEvening(SEED, playTakenBackEvening({ isInLine }));
   if (failure !== undefined) throw new Error(failure);
 });
 

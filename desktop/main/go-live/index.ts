@@ -307,7 +307,9 @@ export function createGoLive(world: GoLiveWorld) {
       }
       if (!wish.isDesired && isOrderedElsewhere && !isLive) {
         isOrderedElsewhere = false;
+        presses.begin();
         streaming.setBroadcastIntent(false);
+        studio.endBroadcast();
       }
       studio.follow(status, wish.isDesired);
     },
