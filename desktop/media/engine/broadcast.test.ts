@@ -525,6 +525,30 @@ test.each([
   expect(running.size).toBe(receivers);
 });
 
+test.each(['before', 'after'])(
+  'an OBS started while a stopped broadcast plays out, back just %s the end',
+  async (when) => {
+    let isPlayingOut = true;
+    const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut };
+    const { broadcast, world, running, settled } = createBroadcast('2b', {}, delay);
+    const playedOut = () => {
+      isPlayingOut = false;
+      broadcast.stopFanOutOnly();
+    };
+    world.activeSource = 'B';
+    broadcast.publishBegan('mix', '/mixed/1');
+    broadcast.stopFanOutOnly();
+    broadcast.publishBegan('1', '/live/rerududi');
+    broadcast.publishEnded('1', true);
+    if (when === 'after') playedOut();
+    broadcast.publishBegan('2', '/live/rerududi');
+    if (when === 'before') playedOut();
+    broadcast.sourceCommitted('B');
+    await settled();
+    expect(running.size).toBe(2);
+  },
+);
+
 test('"End for everyone" while a stopped broadcast plays out also holds the OBS that came next', async () => {
   let isPlayingOut = true;
   const dropRest = () => {

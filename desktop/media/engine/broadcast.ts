@@ -46,7 +46,7 @@ export class Broadcast {
   /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
   #isStopRequested = false;
   /** The streamer's OBS was started while the last broadcast still played out. Its own comes next. */
-  #nextObs: string | undefined;
+  #isObsNext = false;
 
   constructor(private readonly world: BroadcastWorld) {
     this.fanOut = new FanOut({
@@ -84,7 +84,7 @@ export class Broadcast {
     }
     if (route.to === 'switcher') this.#resumeSwitching();
     this.#publishes.set(id, { path, route });
-    if (isStreamerObs(route) && this.permit.streamerObsBegan(id) && parts.delay.isDraining) this.#nextObs = id;
+    if (isStreamerObs(route) && this.permit.streamerObsBegan(id) && parts.delay.isDraining) this.#isObsNext = true;
     if (route.to === 'hold' && route.note) console.log(`[streaming] ${route.note}`);
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
@@ -208,7 +208,7 @@ export class Broadcast {
     this.permit.orderGoLive(isOrdered);
     if (isOrdered) {
       this.#resumeSwitching();
-      this.#nextObs = undefined;
+      this.#isObsNext = false;
       this.world.parts.delay.takeBackStop();
       this.fanOut.setPlayingOut(false);
     }
@@ -283,18 +283,18 @@ export class Broadcast {
   /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
-    const nextObs = this.#nextObs;
-    this.#nextObs = undefined;
+    const isObsNext = this.#isObsNext;
+    this.#isObsNext = false;
     if (parts.delay.beginDrainOnStop()) return this.fanOut.setPlayingOut(true);
     parts.delay.stopFullCountdown();
     this.permit.expectObsOnItsWay();
     this.#withdraw('user_stop');
     emitStatus({ reason: 'user_stop' });
-    if (nextObs !== undefined && this.#publishes.has(nextObs)) this.#beginNextObs(nextObs);
+    if (isObsNext) this.#beginNextObs();
   }
 
-  #beginNextObs(publishId: string): void {
-    this.permit.streamerObsBegan(publishId);
+  #beginNextObs(): void {
+    this.permit.takeBackObsStop();
     if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
     // A warm studio makes way for it only now.
     this.world.emitStatus({ reason: 'progress' });
@@ -380,7 +380,7 @@ export class Broadcast {
 
   #putOnAir(): void {
     this.#isStopRequested = false;
-    this.#nextObs = undefined;
+    this.#isObsNext = false;
     this.permit.broadcastBegan();
     this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();
@@ -390,7 +390,7 @@ export class Broadcast {
     this.permit.stop();
     this.world.parts.relay.resetEpisode();
     this.#isStopRequested = true;
-    this.#nextObs = undefined;
+    this.#isObsNext = false;
     this.#endFanOut(reason);
   }
 

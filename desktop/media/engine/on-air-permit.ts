@@ -56,7 +56,13 @@ export class OnAirPermit {
     this.#isGoLiveOrdered = isOrdered;
     if (!isOrdered) return;
     this.#isOwnBroadcast = false;
-    for (const publish of this.#all) Object.assign(publish, { isStopped: false, isHeld: false });
+    this.#releaseObs();
+  }
+
+  /** The Stop was for an earlier broadcast than the one that OBS has begun, also if it has just lost its connection. */
+  takeBackObsStop(): void {
+    this.#releaseObs();
+    this.#expect(this.#returning);
   }
 
   /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. True when it doesn't reconnect. */
@@ -109,6 +115,10 @@ export class OnAirPermit {
     this.#isOwnBroadcast = false;
     for (const publish of this.#all) publish.isStopped = true;
     if (this.#returning) this.#expect(this.#returning);
+  }
+
+  #releaseObs(): void {
+    for (const publish of this.#all) Object.assign(publish, { isStopped: false, isHeld: false });
   }
 
   get #all(): ObsPublish[] {
