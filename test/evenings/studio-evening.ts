@@ -168,6 +168,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     'the studio is turned off': () =>
       inApp(({ ask }) => {
         stop();
+        interruptedUntil = Date.now() + INTERRUPTION_MS;
         ask('studio.stop', undefined);
       }),
     'Go Live on the phone': () => {
