@@ -84,7 +84,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
   let app: App | undefined;
   /** "open": the picture may be on air, or not. */
   let wish = 'none' as 'live' | 'open' | 'none';
-  let offAirBy = 0;
+  let stoppedAt = 0;
   /** Given on the phone for this PC. */
   let commands = 0;
   let presses = 0;
@@ -92,16 +92,17 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
   let calmSince = Date.now();
   let recordingSince = Date.now();
 
-  /** A relay sends the picture on. */
+  /** What a Stop has ended doesn't count. A relay sends the picture on. */
   const isDark = () => {
-    const isLit = pictures().map((picture) => picture !== undefined && Date.now() - picture.at <= DARK_MS);
+    const litAfter = Math.max(stoppedAt, Date.now() - DARK_MS - 1);
+    const isLit = pictures().map((picture) => picture !== undefined && picture.at > litAfter);
     return isLit.slice(0, PLATFORMS.length).includes(false) && !isLit.slice(PLATFORMS.length).includes(true);
   };
   const stop = () => {
     const isCommandLeft = commands > 0 && pc.preferences.remoteGoLiveHandled !== commands;
     wish = isCommandLeft ? 'open' : 'none';
     presses += 1;
-    offAirBy = Date.now() + OFF_AIR_MS;
+    stoppedAt = Date.now();
   };
   /** A Go Live that fails asks for nothing, also not of the next studio. */
   const goLive = ({ ask }: App, next: 'live' | 'open', channel: 'golive.start' | 'studio.start', argument: object) => {
@@ -215,7 +216,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     return events[name]?.() !== false;
   };
   const check = () => {
-    const isUnasked = ({ origin, at }: Picture) => origin === 'the studio' && at > offAirBy;
+    const isUnasked = ({ origin, at }: Picture) => origin === 'the studio' && at > stoppedAt + OFF_AIR_MS;
     if (wish === 'none' && pictures().some((picture) => picture && isUnasked(picture))) {
       throw new Error('the studio is on air unasked');
     }
