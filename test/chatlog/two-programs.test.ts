@@ -61,7 +61,10 @@ test.skipIf(process.getuid?.() !== 0)('in the end each message is there once', a
 
   // The disk is full but for two pages, so that writes are cut off.
   const filler = join(disk, 'filler');
-  fs.writeFileSync(filler, Buffer.alloc((fs.statfsSync(disk).bavail - 2) * 4096));
+  const file = fs.openSync(filler, 'w');
+  const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024)); // the programs write meanwhile
+  fs.ftruncateSync(file, room - 2 * 4096);
+  fs.closeSync(file);
   await sleep(1000);
   fs.rmSync(filler);
 
