@@ -235,6 +235,12 @@ export function createGoLive(world: GoLiveWorld) {
     return { ok: true } as const;
   };
 
+  /** Withdraws a Go Live of which nothing is on air yet. The studio may record already. */
+  const takeBack = () => {
+    streaming.setBroadcastIntent(false);
+    studio.endBroadcast();
+  };
+
   /** On this PC, where it also counts against a Go Live that the phone has sent before. */
   const stopBroadcast = () => {
     stoppedAt = Date.now();
@@ -253,8 +259,7 @@ export function createGoLive(world: GoLiveWorld) {
     'cloudStudio.cancelGoLive': () => {
       if (!isLive) {
         press();
-        streaming.setBroadcastIntent(false);
-        studio.endBroadcast();
+        takeBack();
       }
       cloudStudio.cancel();
       postDesktopState();
@@ -308,8 +313,7 @@ export function createGoLive(world: GoLiveWorld) {
       if (!wish.isDesired && isOrderedElsewhere && !isLive) {
         isOrderedElsewhere = false;
         presses.begin();
-        streaming.setBroadcastIntent(false);
-        studio.endBroadcast();
+        takeBack();
       }
       studio.follow(status, wish.isDesired);
     },
