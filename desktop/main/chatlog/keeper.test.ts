@@ -4,7 +4,6 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { startService, type Service } from '../../../dev/service/service.ts';
 import { apiFetchTo } from '../../../test/support/api-fetch.ts';
-import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createAccount } from '../app/account.ts';
 import { createKeeper } from './keeper.ts';
@@ -29,11 +28,11 @@ const channel = (channelId: string, count: number) => ({
 });
 
 /** `before` runs before each answer reaches the keeper. */
-function open(before: (path: string) => void = () => {}) {
+function open(before: (path: string) => unknown = () => {}) {
   const toService = apiFetchTo(service.url);
   const apiFetch: ApiFetch = async (path) => {
     const answer = await toService(path);
-    before(path);
+    await before(path);
     return answer;
   };
   return createKeeper({ apiFetch, appDataDir, ...createAccount(toService) });
@@ -76,11 +75,14 @@ test('an account that signs in during a run gets nothing into the archive of the
 });
 
 test('one run at a time, and none while another program holds the lease', async () => {
-  const [keeper, other] = [open(), open()];
-  const runs = Promise.all([keeper.runChatlogSync('startup'), keeper.runChatlogSync('focus')]);
-  await eventually(() => service.requests.some(({ path }) => path === '/api/chatlog/channels'));
-  expect(await other.runChatlogSync('focus')).toEqual({ skipped: true, reason: 'leased-elsewhere' });
-  expect(await runs).toEqual(expect.arrayContaining([{ skipped: true }, expect.objectContaining({ ok: 1 })]));
+  const other = open();
+  const meanwhile: unknown[] = [];
+  const keeper = open(async (path) => {
+    if (path.includes('/export')) meanwhile.push(await other.runChatlogSync('focus'));
+  });
+  const runs = await Promise.all([keeper.runChatlogSync('startup'), keeper.runChatlogSync('focus')]);
+  expect(runs).toEqual(expect.arrayContaining([{ skipped: true }, expect.objectContaining({ ok: 1 })]));
+  expect(meanwhile[0]).toEqual({ skipped: true, reason: 'leased-elsewhere' });
   expect(await other.runChatlogSync('focus')).toMatchObject({ ok: 1, written: 0 });
 });
 
