@@ -14,7 +14,7 @@ export function previewHandlers(
     'studio.previewFrame': async () => {
       try {
         const path = await streaming.previewFramePath();
-        const isFresh = Date.now() - (await stat(path)).mtimeMs < FRESH_MS;
+        const isFresh = Math.abs(Date.now() - (await stat(path)).mtimeMs) < FRESH_MS;
         const picture = isFresh && (await readFile(path, 'base64'));
         return picture ? `data:image/jpeg;base64,${picture}` : null;
       } catch {

@@ -1,5 +1,6 @@
 /** Tells the service when the streamer's first source begins and when the last one ends. */
 import { platformWord } from '#platform/os/platform-word.ts';
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
@@ -16,7 +17,7 @@ export interface UsageWorld {
 /** Takes the sources that have a picture now. */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
-export function createUsageEvents({ apiFetch, streaming, appVersion, now = Date.now }: UsageWorld): UsageEvents {
+export function createUsageEvents({ apiFetch, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
   let liveSince: number | undefined;
 
   const send = async (event: { type: string; durationSec?: number; os?: string | null; appVersion?: string }) => {

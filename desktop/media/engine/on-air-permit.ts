@@ -26,7 +26,7 @@ export class OnAirPermit {
   #returning: ObsPublish | undefined;
   #limit: NodeJS.Timeout | undefined;
   /** Until then, or until OBS has come, an OBS may be on its way that connected in vain before this process began. */
-  #newUntil = Date.now() + RECONNECT_MS;
+  #newUntil = performance.now() + RECONNECT_MS;
 
   /** `onObsGone` hears of an OBS that was expected back and has not come. */
   constructor(private readonly onObsGone: () => void) {}
@@ -89,7 +89,7 @@ export class OnAirPermit {
 
   /** Lets a Stop also cover an OBS that could not connect yet. */
   expectObsOnItsWay(): void {
-    if (this.#all.length === 0 && Date.now() < this.#newUntil) this.expectStreamerObs();
+    if (this.#all.length === 0 && performance.now() < this.#newUntil) this.expectStreamerObs();
   }
 
   /** Whether the program may go on air while it shows `source`. Only "A" and the streamer's OBS, "B", ever can. */

@@ -37,6 +37,7 @@ test('bytes add up over the ffmpegs of a destination, and one that has ended cou
   const kick = { ...sent('kick', 500), ...ended };
   session.destinationExited({ ...sent('twitch', 1000, { bitrate: '6000.5', fps: '60', drops: 3 }), ...ended });
   session.destinationExited(kick);
+  vi.setSystemTime(Date.now() - 3_600_000); // The PC's clock is put back, which makes no broadcast shorter.
   session.finalize('user_stop', [sent('twitch', 200, { bitrate: '4500', drops: 1 }), kick]);
   const errors = { errorCount: 1, lastError: 'ffmpeg exited code=1' };
   expect(session.lastSummary).toMatchObject({

@@ -1,4 +1,5 @@
 /** Keeps the figures of a broadcast over all restarts of its destinations, and sums them up at its end. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import type { BroadcastEndReason, BroadcastSummary, SummaryRow } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -23,6 +24,8 @@ interface Tally {
 interface Session {
   readonly streamPath: string;
   readonly startedAt: number;
+  /** The same on the steady clock. */
+  readonly since: number;
   /** By destination id. */
   readonly tallies: Map<string | number, Tally>;
   readonly modes: BroadcastModes;
@@ -52,9 +55,9 @@ export function createBroadcastSession({ relay, fetchSummary, onEnriched }: Broa
       return lastSummary;
     },
     fanOutStarted(streamPath) {
-      const now = Date.now();
+      const now = steadyNow();
       if (session?.streamPath !== streamPath) {
-        session = { streamPath, startedAt: now, tallies: new Map(), modes: new BroadcastModes() };
+        session = { streamPath, startedAt: Date.now(), since: now, tallies: new Map(), modes: new BroadcastModes() };
         lastSummary = null;
       }
       session.modes.note(relay, now);
@@ -69,7 +72,7 @@ export function createBroadcastSession({ relay, fetchSummary, onEnriched }: Broa
       if (!session) return;
       // A destination that has ended is counted already.
       for (const record of records) if (record.isRunning) note(tallyOf(session, record), record);
-      const summary = summarize(session, endReason, Date.now());
+      const summary = summarize(session, endReason);
       lastSummary = summary;
       session = undefined;
       if (summary.cloudUptimeMs === 0 || relay.sessionId === null) return;
@@ -102,16 +105,13 @@ function note(tally: Tally, { lastProgress, lastError }: DestinationFigures): vo
   };
 }
 
-function summarize(
-  { startedAt, tallies, modes }: Session,
-  endReason: BroadcastEndReason,
-  now: number,
-): BroadcastSummary {
+function summarize({ startedAt, since, tallies, modes }: Session, endReason: BroadcastEndReason): BroadcastSummary {
+  const now = steadyNow();
   const dests = [...tallies.values()].map(({ row }) => row);
-  const durationMs = now - startedAt;
+  const durationMs = now - since;
   const cloudUptimeMs = modes.cloudUptimeMs(now);
   return {
-    endedAt: now,
+    endedAt: Date.now(),
     startedAt,
     durationMs,
     totalBytes: sumOfBytes(dests),

@@ -115,7 +115,7 @@ export class CloudRelayForward implements CloudRelay {
     }
     if (!failedHost) return;
 
-    if (this.#fallbackState === 'recovering') this.#distrusted.set(failedHost, Date.now() + DISTRUST_MS);
+    if (this.#fallbackState === 'recovering') this.#distrusted.set(failedHost, performance.now() + DISTRUST_MS);
     const episode = this.#failed.add(failedHost);
     this.#server = null;
     const next = await Promise.race([
@@ -148,7 +148,7 @@ export class CloudRelayForward implements CloudRelay {
 
   async #pickForReturn(): Promise<RelayServer | null> {
     const server = await this.#ask('recover tick pickServer', this.world.host.cloudPickServer([]));
-    const isTrusted = server !== null && Date.now() >= (this.#distrusted.get(server.hostname) ?? 0);
+    const isTrusted = server !== null && performance.now() >= (this.#distrusted.get(server.hostname) ?? 0);
     return this.#key && isTrusted ? server : null;
   }
 

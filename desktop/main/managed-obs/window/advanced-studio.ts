@@ -1,4 +1,5 @@
 /** Lets the streamer work in the window of the hidden OBS, and hides it again as soon as they leave it. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import { minimizeObsWindowByPid, showObsWindowByPid, type WindowOptions } from './obs-window.ts';
 import { shouldRehideOnRefocus } from './refocus-guard.ts';
@@ -36,7 +37,7 @@ export function createAdvancedStudio({ pid, onChange, ...options }: AdvancedStud
       return inTurn(async () => {
         if (id === undefined) return false;
         await showObsWindowByPid(id, options);
-        openedAt = Date.now();
+        openedAt = steadyNow();
         onChange(true);
         console.log(`[studio] Advanced Studio opened — managed OBS revealed (pid=${id})`);
         return true;
@@ -44,7 +45,7 @@ export function createAdvancedStudio({ pid, onChange, ...options }: AdvancedStud
     },
     /** The streamer is back in the app's own window. */
     onMainWindowFocus() {
-      if (shouldRehideOnRefocus(openedAt !== 0, openedAt, Date.now())) void hide('main window refocus');
+      if (shouldRehideOnRefocus(openedAt !== 0, openedAt, steadyNow())) void hide('main window refocus');
     },
   };
 }
