@@ -5,7 +5,8 @@ import { generateWebsocketSecret, obsWebsocketSecret } from './controller-passwo
 
 export interface ExternalControlWorld {
   readonly preferences: Preferences;
-  readonly port: number;
+  /** Of the latest studio, or the usual one before the first. */
+  readonly port: () => number;
   /** The studio that runs or is being started, with its password once that is known. */
   readonly studio: () => { readonly password: string | undefined } | undefined;
 }
@@ -22,7 +23,7 @@ export function externalControlHandlers({
       return {
         ok: true,
         host: '127.0.0.1',
-        port,
+        port: port(),
         password,
         studioRunning: studio() !== undefined,
         pendingRestart: startedWith !== password,

@@ -77,7 +77,8 @@ export function createManagedObs(world: ManagedObsWorld) {
   const { app, ownProgram, config, preferences, apiFetch, studio } = world;
   const { managedObs: flags, multitrack } = world.flags;
   const apiBaseUrl = withoutTrailingSlash(config.apiBaseUrl);
-  const port = flags.port ?? STUDIO_PORT;
+  const usualPort = flags.port ?? STUDIO_PORT;
+  let port = usualPort;
   const hangs = new HangRecovery();
 
   const publishUrl = `rtmp://${config.rtmpListenHost}:${config.rtmpListenPort}${SOURCE_A}`;
@@ -103,8 +104,9 @@ export function createManagedObs(world: ManagedObsWorld) {
     if (!existsSync(obsExePath(place.baseDir))) throw new Error(NOT_INSTALLED);
     const password = obsWebsocketSecret(preferences);
     const multicast = multitrack && { multicastUrl: multicastOutputUrl() };
-    const studioWorld = { install: place, flags, apiBaseUrl, ownProgram, hangs, port, ...multicast };
+    const studioWorld = { install: place, flags, apiBaseUrl, ownProgram, hangs, port: usualPort, ...multicast };
     const handle = await startStudio({ ...inputs, apiFetch, publishUrl, password }, studioWorld);
+    port = handle.port;
     return { handle, password };
   };
 
@@ -132,7 +134,7 @@ export function createManagedObs(world: ManagedObsWorld) {
     portrait,
     /** The sources that hung OBS, in this run and in earlier ones. */
     hangs: () => hangs.entries,
-    handlers: externalControlHandlers({ preferences, port, studio }),
+    handlers: externalControlHandlers({ preferences, port: () => port, studio }),
     whenReady: {
       '[startup] known hangs could not be read': () => hangs.seed(preferences.readPrefs().quarantinedSources),
     },

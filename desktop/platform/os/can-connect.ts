@@ -8,7 +8,8 @@ export function canConnect(host: string, port: number, limitMs: number): Promise
       socket.destroy();
       resolve(isOpen);
     };
-    const limit = setTimeout(() => finish(false), limitMs);
+    // An app that was busy for all that time has yet to hear the answer.
+    const limit = setTimeout(() => setImmediate(finish, false), limitMs);
     socket.once('close', () => clearTimeout(limit));
     socket.once('connect', () => finish(true));
     socket.once('error', () => finish(false));

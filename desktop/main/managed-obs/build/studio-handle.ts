@@ -29,7 +29,7 @@ export interface ApplySceneOptions {
 }
 
 export interface StudioHandle
-  extends Pick<ObsProgram, 'obs' | 'watchdog'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
+  extends Pick<ObsProgram, 'obs' | 'watchdog' | 'port'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
   /** OBS sends to Twitch by itself, which only its end ends. */
   readonly streamsToTwitch: boolean;
@@ -68,6 +68,7 @@ export function createStudioHandle(studio: Studio): StudioHandle {
   return {
     obs: program.obs,
     watchdog: program.watchdog,
+    port: program.port,
     ws: client,
     streamsToTwitch: studio.streamsToTwitch,
     sceneSource: studio.sceneSource,

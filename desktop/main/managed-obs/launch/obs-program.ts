@@ -24,6 +24,8 @@ export interface ObsStart {
 export interface ObsProgram {
   readonly obs: ChildProcess;
   readonly watchdog: ChildProcess | undefined;
+  /** Of its remote control. */
+  readonly port: number;
   /** Aborted once OBS has ended, or could not be started. */
   readonly ended: AbortSignal;
   /** Ends all at once, without a chance to save. Never fails. */
@@ -58,6 +60,7 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   return {
     obs,
     watchdog,
+    port,
     ended: ended.signal,
     async end() {
       watchdog?.kill('SIGKILL');
