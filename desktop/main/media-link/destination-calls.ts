@@ -6,6 +6,7 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '#shared/streaming/destination.ts';
+import { isRefusal } from '../app/last-answers.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
   /** Nobody is signed in any more: the next account must never send to the platforms of this one. */
@@ -38,10 +39,10 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
   };
 }
 
-/** A refusal is an answer. A service in trouble gives none, nor does what may answer in its place on the way. */
-function readAnswer({ ok, status, data }: ApiResult, isList: boolean): DestinationAnswer | undefined {
-  const isRefusal = status >= 400 && status < 500 && status !== 408 && status !== 429;
-  if (isRefusal) return null;
+/** Nothing when the service is in trouble, or something else has answered in its place on the way. */
+function readAnswer(answer: ApiResult, isList: boolean): DestinationAnswer | undefined {
+  if (isRefusal(answer)) return null;
+  const { ok, data } = answer;
   if (!ok || !isRecord(data)) return undefined;
   return isList ? parseDestinations(data.destinations) : parseDestinationKey(data);
 }

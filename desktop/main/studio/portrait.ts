@@ -7,11 +7,11 @@ import { every } from '#platform/os/every.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Video } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
-import { recordOf } from '#shared/outside-data.ts';
 import {
   multicanvasEnabledFor,
   type PortraitHandle,
   type PortraitStudio,
+  readSharedSettings,
   shouldArmPortrait,
 } from '../managed-obs/index.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
@@ -71,8 +71,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
     const video = studioVideo();
     // Most of the time the feature is off for everybody, and nobody has to be asked.
     if (!video || !multicanvasEnabledFor({ settings: { multiCanvas: true } })) return;
-    const { data } = await apiFetch('/api/streaming/settings');
-    const settings = recordOf(recordOf(data).shared);
+    const settings = await readSharedSettings(apiFetch);
     const plan = await managedObs.portrait.plan({ video, settings });
     const { arm, reason } = shouldArmPortrait({
       enabled: multicanvasEnabledFor({ settings }),

@@ -18,9 +18,15 @@ export interface ServiceScenes {
   readonly activeId: SceneId | undefined;
 }
 
+const SCENES = '/api/streaming/scenes';
+const STUDIO_KEY = '/api/streaming/relay/studio-key';
+const SETTINGS = '/api/streaming/settings';
+/** The studio of a broadcast that goes on can't wait until the service answers them again. */
+export const STUDIO_READS: readonly string[] = [SCENES, STUDIO_KEY, SETTINGS];
+
 /** The words "no scenes" are relied on where a failed start is judged. */
 export async function readScenes(apiFetch: ApiFetch): Promise<ServiceScenes> {
-  const { ok, status, data } = await apiFetch('/api/streaming/scenes');
+  const { ok, status, data } = await apiFetch(SCENES);
   // Taken for an empty list, a refusal would end the warm start for the whole run of the app.
   if (!ok) throw new Error(`the service did not tell the scenes (status ${status})`);
   const { scenes, activeId } = recordOf(data);
@@ -31,9 +37,15 @@ export async function readScenes(apiFetch: ApiFetch): Promise<ServiceScenes> {
 
 /** Where the studio feed is played from; its last part is a credential. */
 export async function readStudioUrl(apiFetch: ApiFetch): Promise<string> {
-  const { data } = await apiFetch('/api/streaming/relay/studio-key');
+  const { data } = await apiFetch(STUDIO_KEY);
   const { host, rtmpPort, studioKey } = recordOf(data);
   return studioPlayUrl(filledText(host) ?? '', rtmpPort, filledText(studioKey) ?? '');
+}
+
+/** What the streamer has set for all of their devices. */
+export async function readSharedSettings(apiFetch: ApiFetch): Promise<Readonly<Record<string, unknown>>> {
+  const { data } = await apiFetch(SETTINGS);
+  return recordOf(recordOf(data).shared);
 }
 
 /** Nothing when the studio has to stream to this PC. The key is never logged. */
