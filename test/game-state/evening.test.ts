@@ -33,7 +33,7 @@ async function startEvening() {
   const identity = { token: 'the-secret-of-the-games', port: await freePort() };
   const said: string[] = [];
   vi.spyOn(console, 'log').mockImplementation((line) => void said.push(String(line)));
-  speedUpClock(SPEED);
+  const putClockBack = speedUpClock(SPEED);
   const supervisor = createGameStateSupervisor({
     async post(path, body) {
       const response = await fetch(service.url + path, { method: 'POST', body: JSON.stringify(body) });
@@ -65,7 +65,7 @@ async function startEvening() {
     const { polls } = supervisor.status().presence;
     await eventually(() => supervisor.status().presence.polls >= polls + count, { timeoutMs: 20_000 });
   };
-  return { pc, steam, supervisor, reports, news, looks, said, secret: identity.token };
+  return { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret: identity.token };
 }
 
 /** A program under the name of a game, which does what it is told. */
@@ -80,7 +80,7 @@ test(
   'the service hears of each game, change by change, and of none that was closed',
   { timeout: 120_000 },
   async () => {
-    const { pc, steam, supervisor, reports, news, looks, said, secret } = await startEvening();
+    const { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret } = await startEvening();
     const heard = (...expected: string[]) => eventually(() => expect(news().slice(-expected.length)).toEqual(expected));
     /** Nothing is sent for a closed game once three looks have missed it. */
     const isForgotten = async () => {
@@ -149,7 +149,17 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
+    // CS2 lies open beside the match, which goes on while the PC's clock is put back.
+    await looks(2);
+    const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
+    putClockBack(3_600_000);
+    const { length } = reports();
+    await looks(8);
+    expect(reports().length).toBeGreaterThan(length);
+    await heard('dota2 menu', 'dota2 in_match');
     await dota2.close();
+    await heard('dota2 in_match', 'cs2 menu');
+    await idle.close();
     await isForgotten();
 
     const apex = pc.run('r5apex_dx12.exe');

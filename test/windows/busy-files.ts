@@ -1,11 +1,12 @@
 /** Files that another program has open, as a virus scanner has what was just written. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { closeSync, existsSync, openSync, readdirSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createPreferences } from '../../desktop/main/app/preferences.ts';
+import { readSteamRegistry } from '../../desktop/main/game-state/steam/registry.ts';
 import { loadConnectionLostCard } from '../../desktop/media/irl/connection-lost-card.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -31,4 +32,16 @@ test('a Connection Lost card is shown though another program still reads its fil
   expect((await card).length).toBeGreaterThan(100);
   closeSync(file);
   await eventually(() => !existsSync(path));
+});
+
+test('Steam is found though another program still reads what the registry has written', () => {
+  const scanned: number[] = [];
+  const roots = readSteamRegistry((_program, [order, , file = '']) => {
+    if (order === 'query') return '    SteamPath    REG_SZ    c:/????/steam\r\n';
+    writeFileSync(file, '"SteamPath"="c:\\\\Игры\\\\steam"\r\n', 'utf16le');
+    scanned.push(openSync(file, 'r'));
+    return '';
+  });
+  scanned.forEach((file) => closeSync(file));
+  expect(roots[0]).toBe('c:\\Игры\\steam');
 });

@@ -68,7 +68,8 @@ export function gameStateStatus(facts: GameStateFacts, now: number): GameStateSt
 
 function gsiState({ listening, lastBeatAt }: GsiListenerStatus, installs: Installs, now: number): GsiState {
   if (!listening) return 'not_listening';
-  if (lastBeatAt > 0) return now - lastBeatAt > GSI_STALE_AFTER_MS ? 'stale' : 'live';
+  // A last beat in the future was before the PC's clock was put back.
+  if (lastBeatAt > 0) return Math.abs(now - lastBeatAt) > GSI_STALE_AFTER_MS ? 'stale' : 'live';
   const titles = Object.values(installs);
   if (titles.some(({ ok }) => ok)) return 'waiting';
   return titles.every(({ reason }) => installSeverity(reason) === 'not_owned') ? 'no_games' : 'install_failed';

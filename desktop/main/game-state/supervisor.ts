@@ -60,13 +60,12 @@ export function createGameStateSupervisor(deps: SupervisorDeps): GameStateSuperv
 
   function notePresence(found: GameStateReport | null): void {
     if (!running) return;
-    const { game, focused } = found ?? { game: '' };
-    const fortniteLines = tailer.status().lines;
-    door.notePresence({ game, fortniteLines, isLeagueLive: lcu.status().state === 'live' });
-    arm(game);
-    const floor = floorReport(game, focused, door.status().lastSent);
+    const games = poller.games();
+    door.notePresence({ games, fortniteLines: tailer.status().lines, isLeagueLive: lcu.status().state === 'live' });
+    for (const game of games) arm(game);
+    const floor = found && floorReport(found.game, found.focused, door.status().lastSent);
     if (floor) door.take(floor);
-    vision.notePresence(game);
+    vision.notePresence(games);
   }
 
   function arm(game: string): StartAnswer {

@@ -10,7 +10,7 @@ const log = vi.spyOn(console, 'log').mockReturnValue();
 const certificates = [newCertificate(), newCertificate()] as const;
 
 // Only the client's own slow look: sockets run in real time.
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] }));
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] }));
 afterEach(() => {
   vi.useRealTimers();
   log.mockClear();

@@ -50,6 +50,7 @@ test('sees games come and go, and asks which is in front only where that counts'
   expect(await look()).toEqual({ ...running('apex'), focused: true });
   const cs2 = run('cs2');
   expect(await look()).toEqual(running('cs2'));
+  expect(poller.games()).toEqual(['cs2', 'apex']);
   await Promise.all([apex, cs2].map((game) => endProcess(game, 'SIGKILL')));
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ polls: 5, failures: 0, fgProbes: 2, fgUnknown: 0, game: '', reading: null });

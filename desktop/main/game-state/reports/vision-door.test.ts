@@ -66,7 +66,7 @@ test('the window is asked for and told its game at each look, and told once to s
     ensureVisionWindow: () => ({ ok: false, error: 'crashed' }),
     sendVisionStatus: ({ slug, standDown }) => told.push(standDown || slug),
   });
-  for (const game of ['', 'overwatch', 'overwatch', 'apex', 'cs2', '']) door.notePresence(game);
+  for (const games of [[], ['overwatch'], ['overwatch'], ['cs2', 'apex'], ['cs2'], []]) door.notePresence(games);
   expect(told).toEqual(['overwatch', 'overwatch', 'apex', true]);
   expect(door.status()).toMatchObject({ ensures: 3, slug: '', window: null });
   expect(log.mock.calls).toEqual(Array(3).fill(['[gamestate] the vision window could not be created: crashed']));

@@ -147,7 +147,7 @@ test('a folder in letters that the console lacks is read from an export', () => 
   expect(roots[0]).toBe('c:\\Игры\\steam');
 });
 
-test('a disk that does not answer costs its own library alone', async () => {
+test('a disk that does not answer costs its own library alone, and is no failure of a game', async () => {
   const [asleep, awake] = [laySteam([CS2]), laySteam([CS2])];
   const home = temporaryFolder();
   mkdirSync(join(home, '.steam/steam/steamapps'), { recursive: true });
@@ -157,8 +157,9 @@ test('a disk that does not answer costs its own library alone', async () => {
     touch: (path: string) => (path === asleep ? new Promise(() => {}) : Promise.resolve()),
     diskLimitMs: 50,
   };
-  const { cs2, dota2 } = await setUpSteamGames({ ...GSI, platform: 'linux' }, GSI.log, world);
-  const silent = { target: join(asleep, CS2, FILE), reason: 'the disk does not answer' };
-  expect(cs2).toMatchObject({ ok: true, reason: 'partial', written: [join(awake, CS2, FILE)], failed: [silent] });
-  expect(dota2).toMatchObject({ ok: false, reason: 'all_failed' });
+  const lines: string[] = [];
+  const { cs2, dota2 } = await setUpSteamGames({ ...GSI, platform: 'linux' }, (line) => lines.push(line), world);
+  expect(cs2).toMatchObject({ ok: true, reason: null, written: [join(awake, CS2, FILE)] });
+  expect(dota2).toMatchObject({ ok: false, reason: 'no_install' });
+  expect(lines).toEqual([expect.stringContaining(asleep)]);
 });

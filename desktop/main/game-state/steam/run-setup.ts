@@ -23,7 +23,8 @@ export function createSteamSetup(
       // Threads for all folders: each one on a disk that doesn't answer blocks its own.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      return await answerOf(child, setup, until).finally(() => end(child));
+      // Nobody waits for its end: what ends processes can hang too.
+      return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
       return { cs2: unfinished('cs2', error), dota2: unfinished('dota2', error) };

@@ -31,6 +31,8 @@ export interface SteamSetupWorld {
   readonly diskLimitMs: number;
 }
 
+const NOT_FOUND = Object.assign(new Error('the disk does not answer'), { code: 'ENOENT' });
+
 const pc: SteamSetupWorld = { env: process.env, touch: stat, diskLimitMs: 10_000 };
 
 export async function setUpSteamGames(
@@ -40,7 +42,7 @@ export async function setUpSteamGames(
 ): Promise<Installs> {
   const registered = platform === 'win32' ? readSteamRegistry() : [];
   const roots = [...new Set([...registered, ...steamRootCandidates({ platform, env: world.env })])];
-  const fsImpl = await withoutSilentDisks(roots, world);
+  const fsImpl = await withoutSilentDisks(roots, log, world);
   const install = (title: SteamTitle, write: typeof writeCs2Cfg) =>
     mergeInstalls(
       title,
@@ -49,15 +51,23 @@ export async function setUpSteamGames(
   return { cs2: install('cs2', writeCs2Cfg), dota2: install('dota2', writeDota2Cfg) };
 }
 
-/** The files of this PC, but folders on a disk that doesn't answer fail at once, so that the others get their turn. */
-async function withoutSilentDisks(roots: readonly string[], world: SteamSetupWorld): Promise<InstallerFiles> {
-  const silent = await silentAmong(roots, world);
-  const libraries = roots.filter((root) => !silent.includes(root)).flatMap((root) => librariesOf(root, () => {}));
-  silent.push(...(await silentAmong(libraries, world)));
+/**
+ * The files of this PC, but folders on a disk that doesn't answer are not there, so that the others get their turn. They
+ * tell nothing of a game: Steam also lists a library on a NAS that is off.
+ */
+async function withoutSilentDisks(
+  roots: readonly string[],
+  log: CfgInstallOptions['log'],
+  world: SteamSetupWorld,
+): Promise<InstallerFiles> {
+  const silentRoots = await silentAmong(roots, world);
+  const libraries = roots.filter((root) => !silentRoots.includes(root)).flatMap((root) => librariesOf(root, () => {}));
+  const silent = [...silentRoots, ...(await silentAmong([...new Set(libraries)], world))];
+  if (silent.length > 0) log(`[gsi-cfg] the disk does not answer, so no game is looked for in ${silent.join(', ')}`);
   return {
     ...realFiles,
     statSync(path) {
-      if (silent.some((folder) => path.startsWith(folder))) throw new Error('the disk does not answer');
+      if (silent.some((folder) => path.startsWith(folder))) throw NOT_FOUND;
       return realFiles.statSync(path);
     },
   };
