@@ -12,18 +12,25 @@ export interface StudioWish {
 
 type Shared = Readonly<Record<string, unknown>>;
 
+/** The only upright picture that OBS composes. */
+const UPRIGHT = { width: 1080, height: 1920 };
+
 export function studioWish(shared: Shared): StudioWish {
   return { isDesired: Boolean(shared.studioDesired), video: wantedVideo(shared), audioSplit: wantedSplit(shared) };
 }
 
-function wantedVideo({ width, height, fps, streamOrientation }: Shared): Video {
+function wantedVideo({ fps, ...shared }: Shared): Video {
+  const { width, height } = turned(shared);
+  return { ...(height > width ? UPRIGHT : { width, height }), fps: finiteNumber(fps) || 30 };
+}
+
+function turned({ width, height, streamOrientation }: Shared) {
   const stored = { width: finiteNumber(width) || 1920, height: finiteNumber(height) || 1080 };
   const [short, long] = [Math.min(stored.width, stored.height), Math.max(stored.width, stored.height)];
-  const rate = { fps: finiteNumber(fps) || 30 };
   const orientation = filledText(streamOrientation) ?? 'landscape';
-  if (orientation === 'portrait') return { width: short, height: long, ...rate };
-  if (orientation === 'landscape') return { width: long, height: short, ...rate };
-  return { ...stored, ...rate };
+  if (orientation === 'portrait') return { width: short, height: long };
+  if (orientation === 'landscape') return { width: long, height: short };
+  return stored;
 }
 
 const wantedSplit = ({ audioSplitEnabled, audioSplitMusicSource }: Shared): AudioSplit => ({
