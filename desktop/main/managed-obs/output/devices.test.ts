@@ -1,5 +1,23 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { shapeAudioInputs } from './devices.ts';
+import { listVideoCaptureDevices, shapeAudioInputs } from './devices.ts';
+
+test('camera pickers that open at once all list the cameras', async () => {
+  const inputs = new Set<unknown>();
+  let requests = 0;
+  const request = async (type: string, { inputName }: Readonly<Record<string, unknown>> = {}) => {
+    await sleep(++requests % 3); // Never in step with each other
+    if (type === 'GetSceneList') return {};
+    if (type === 'CreateInput') inputs.add(inputName);
+    if (!inputs.has(inputName)) throw new Error('no such input');
+    if (type === 'RemoveInput') inputs.delete(inputName);
+    return { propertyItems: [{ itemName: 'Webcam', itemValue: 'usb-1' }] };
+  };
+  const obs = { request };
+  const cameras = [{ id: 'usb-1', label: 'Webcam' }];
+  expect(await Promise.all([1, 2, 3].map(() => listVideoCaptureDevices(obs)))).toEqual([cameras, cameras, cameras]);
+  expect(inputs.size).toBe(0);
+});
 
 test('inputs that may sound are listed once each', () => {
   const inputs = [

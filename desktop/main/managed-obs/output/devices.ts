@@ -1,4 +1,5 @@
 /** Lists what only the running OBS knows, for the pickers of the web app: its cameras, and its inputs with sound. */
+import { createTurns } from '#shared/in-turn.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
@@ -32,9 +33,16 @@ const AUDIO_INPUT_KIND_HINTS = [
 ];
 const DEVICE_PROBE = '__zorv_devicelist_probe__';
 
-/** OBS lists the devices of an input only, so there is one for a moment. Never fails. */
-export async function listVideoCaptureDevices(obs: Obs): Promise<CaptureDevice[]> {
-  if (!obs) return [];
+const inProbeTurn = createTurns();
+
+/**
+ * OBS lists the devices of an input only, so there is one for a moment: each listing waits for the one before, whose input
+ * it would take away. Never fails.
+ */
+export const listVideoCaptureDevices = async (obs: Obs): Promise<CaptureDevice[]> =>
+  obs ? inProbeTurn(obs, () => probeDevices(obs)) : [];
+
+async function probeDevices(obs: NonNullable<Obs>): Promise<CaptureDevice[]> {
   const [inputKind, propertyName] =
     process.platform === 'darwin' ? ['av_capture_input', 'device'] : ['dshow_input', 'video_device_id'];
   const probe = { inputName: DEVICE_PROBE };
