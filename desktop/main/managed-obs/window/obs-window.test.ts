@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { buildHideSchedule, hideObsWindowByPid, minimizeObsWindowByPid, showObsWindowByPid } from './obs-window.ts';
 import { buildHidePsScript, readPid } from './window-scripts.ts';
@@ -28,6 +29,22 @@ test.each([
   [undefined, undefined],
 ])('the process %s is %s', (pid, id) => {
   expect(readPid(pid)).toBe(id);
+});
+
+test('a window that is revealed while it is still being hidden stays in sight', async () => {
+  let isInSight = true;
+  spawnImpl.mockImplementation(async ([, , , script = '']) => {
+    const isReveal = script.includes('ZorvShow');
+    await sleep(isReveal ? 5 : 30); // The first run on a PC takes longest.
+    isInSight = isReveal;
+  });
+  const options = { spawnImpl, platform: 'win32' } as const;
+  const hiding = hideObsWindowByPid(7, { ...options, schedule: [10, 10, 10, 10, 10] });
+  await sleep(15);
+  await showObsWindowByPid(7, options);
+  await hiding;
+  await sleep(50);
+  expect(isInSight).toBe(true);
 });
 
 test('each command acts on Windows alone, and a run that fails stops nothing', async () => {

@@ -26,9 +26,20 @@ export interface HideSchedule {
   readonly fastWindowMs?: number;
 }
 
+interface Hiding {
+  readonly end: AbortController;
+  readonly runs: Promise<void>[];
+}
+
 const RUN_LIMIT_MS = 8000;
 
-/** Again and again for some seconds, because OBS opens its windows late. Completes when the last run has been started. */
+/** By the id of the process whose windows are being hidden. */
+const hidings = new Map<number, Hiding>();
+
+/**
+ * Again and again for some seconds, because OBS opens its windows late; a reveal ends it. Completes when the last run has
+ * been started.
+ */
 export async function hideObsWindowByPid(pid: unknown, options: HideOptions = {}): Promise<void> {
   const id = targetOf(pid, options, {
     disabled: 'hide DISABLED via RERUDUDI_OBS_NO_HIDE=1 (tray also re-enabled in config)',
@@ -36,13 +47,24 @@ export async function hideObsWindowByPid(pid: unknown, options: HideOptions = {}
   });
   if (id === undefined) return;
   const waits = options.schedule ?? buildHideSchedule(options);
+  const { end, runs }: Hiding = { end: new AbortController(), runs: [] };
+  hidings.set(id, { end, runs });
   for (const wait of [...waits, undefined]) {
-    void run(buildHidePsArgs(id), options);
-    if (wait !== undefined) await sleep(wait);
+    runs.push(run(buildHidePsArgs(id), options));
+    if (wait !== undefined) await sleep(wait, end.signal);
+    if (end.signal.aborted) break;
   }
   console.log(
-    `[studio] OBS window-hide applied for pid=${id} (off-screen + WS_EX_TOOLWINDOW + SW_HIDE; ${waits.length + 1} attempts)`,
+    `[studio] OBS window-hide applied for pid=${id} (off-screen + WS_EX_TOOLWINDOW + SW_HIDE; ${runs.length} attempts)`,
   );
+  void Promise.all(runs).then(() => hidings.delete(id));
+}
+
+/** A run that is under way would hide the window again after it was revealed. */
+async function endHiding(id: number): Promise<void> {
+  const hiding = hidings.get(id);
+  hiding?.end.abort();
+  await Promise.all(hiding?.runs ?? []);
 }
 
 /** Completes when the window is there: it takes the focus from the app's window, which may then get it back at once. */
@@ -52,6 +74,7 @@ export async function showObsWindowByPid(pid: unknown, options: WindowOptions = 
     noPid: 'reveal skipped: no valid pid',
   });
   if (id === undefined) return;
+  await endHiding(id);
   await run(buildShowPsArgs(id), options);
   console.log(
     `[studio] OBS window-reveal applied for pid=${id} (title-targeted main; APPWINDOW + SW_RESTORE/SHOW + center + foreground)`,
