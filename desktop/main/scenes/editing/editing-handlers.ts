@@ -80,7 +80,7 @@ export function editingHandlers(running: () => LiveObs | undefined) {
     ),
 
     'obs.live.sceneItems': read({ ok: true, scene: null, items: [] }, async (obs, sceneName) => {
-      const scene = sceneName ?? (await obs.currentProgramScene());
+      const scene = sceneName || (await obs.currentProgramScene());
       return { ok: true, scene, items: await obs.listSceneItems(scene) };
     }),
     'obs.live.sceneItemTransform': edit(async (obs, item) => obs.getSceneItemTransform(await inScene(obs, item))),
