@@ -82,11 +82,12 @@ function obsEnvironment(env: NodeJS.ProcessEnv, shellPrefix: string): NodeJS.Pro
 }
 
 function startWatchdog(start: ObsStart, obsPid: number | undefined): ChildProcess | undefined {
-  const { baseDir, ownProgram, log, watchdogScript = OBS_WATCHDOG } = start;
+  const { baseDir, alsoReaped = [], ownProgram, log, watchdogScript = OBS_WATCHDOG } = start;
   if (obsPid === undefined) return undefined;
   const complain = (error: unknown) => console.warn(`${log} watchdog spawn failed: ${errorText(error)}`);
   try {
-    const watchdog = spawn(ownProgram.path, [watchdogScript, String(process.pid), String(obsPid), baseDir], {
+    const processes = [process.pid, obsPid].map(String);
+    const watchdog = spawn(ownProgram.path, [watchdogScript, ...processes, baseDir, ...alsoReaped], {
       env: { ...process.env, ...ownProgram.scriptEnv },
       stdio: 'ignore',
       detached: true,

@@ -1,6 +1,7 @@
 /**
  * The process that ends a managed OBS when the app is gone, however it went. It is started beside that OBS with the ids
- * of both processes and the folder that OBS runs from, and ends with OBS.
+ * of both processes and the folder that OBS runs from, and ends with OBS. Where that folder holds links to the program, the
+ * folder of its real files follows: Windows may name either.
  */
 import { isRunning } from '#platform/os/process-tree.ts';
 import { reapManagedObs } from '../install/reaper.ts';
@@ -8,12 +9,12 @@ import { reapManagedObs } from '../install/reaper.ts';
 const LOOK_EVERY_MS = 1500;
 
 const [appPid = 0, obsPid = 0] = process.argv.slice(2, 4).map((id) => Number.parseInt(id, 10) || 0);
-const baseDir = process.argv[4] ?? '';
-if (appPid === 0 || baseDir === '') process.exit(1);
+const folders = process.argv.slice(4);
+if (appPid === 0 || !folders[0]) process.exit(1);
 
 const timer = setInterval(() => {
   const isAppGone = !isRunning(appPid);
   if (!isAppGone && isRunning(obsPid)) return;
   clearInterval(timer);
-  void (isAppGone ? reapManagedObs([baseDir]) : Promise.resolve()).then(() => process.exit(0));
+  void (isAppGone ? reapManagedObs(folders.filter(Boolean)) : Promise.resolve()).then(() => process.exit(0));
 }, LOOK_EVERY_MS);
