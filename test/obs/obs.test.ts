@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -39,6 +39,14 @@ test('a real OBS opens a scene collection with the inputs of Windows, and saves 
   obs = await startObs({ base, collection: { ...collection, name: 'Other' } });
   await obs.request('SetCurrentSceneCollection', { sceneCollectionName: 'Given' });
   expect(await obs.request('GetSceneList')).toMatchObject({ scenes: [{ sceneName: 'Second' }, { sceneName: 'Game' }] });
+});
+
+test('on a desktop OBS has a screen of its own, unless its window is asked for', async () => {
+  vi.stubEnv('DISPLAY', ':4321'); // Nobody's: OBS ends when it opens its window there.
+  onTestFinished(() => void vi.unstubAllEnvs());
+  obs = await startObs({ base: temporaryFolder() });
+  vi.stubEnv('RERUDUDI_OBS_NO_HIDE', '1');
+  await expect(startObs({ base: temporaryFolder() })).rejects.toThrow('display :4321');
 });
 
 test('a real OBS publishes to where it is told, with a key frame each second', async () => {
