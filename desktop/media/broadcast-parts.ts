@@ -17,6 +17,7 @@ export function createBroadcastParts(
   const relay = new CloudRelayForward({
     host,
     restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
+    isPlayingOut: () => engine.broadcast.fanOut.isPlayingOut,
   });
   return {
     relay,

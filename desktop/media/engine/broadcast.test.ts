@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DestinationRecord } from '#shared/streaming/destination.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
+import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, DelayControl } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
 import { withoutFeatures } from './without-features.ts';
@@ -38,8 +39,13 @@ function createBroadcast(
     onRolePublish: (id: string, role: string) => void world.fedToSwitcher.push(`${id} ${role}`),
   };
   const { broadcast, running } = createBroadcastOnPaper({
-    // Its relay remembers its settings in getters, which a copy would freeze.
-    parts: { ...parts, switcher, relay: Object.assign(parts.relay, relay), delay: { ...parts.delay, ...delay } },
+    // Both tell how they stand in getters, which a copy would freeze.
+    parts: {
+      ...parts,
+      switcher,
+      relay: Object.assign(parts.relay, relay),
+      delay: Object.create(parts.delay, Object.getOwnPropertyDescriptors(delay)) as DelayControl,
+    },
     mode: () => world.mode,
     fetchKeys: (id) =>
       Promise.resolve(
@@ -475,21 +481,60 @@ test('Go Live waits for a picture, and the card does not count as one', async ()
   expect(running.size).toBe(2);
 });
 
-test('a broadcast whose delay plays out after a Stop leaves the relay only with the next Go Live', async () => {
-  const target = { hostname: 'relay', port: 1935, key: 'k' };
-  const chooseTarget = vi.fn().mockReturnValueOnce(target).mockReturnValue(null);
-  const delay = { beginDrainOnStop: () => true };
-  const { broadcast, running, settled } = createBroadcast(null, { setConfig: () => true, chooseTarget }, delay);
-  const receivers = () => [...running].map(({ output }) => new URL(output).hostname);
+/** Viewers watch over the relay, and the streamer has just pressed Stop. */
+async function stopOnRelay() {
+  let isRelayOn = true;
+  let isDraining = false;
+  const relay = {
+    setConfig({ enabled }: CloudRelayConfig) {
+      const isToggled = enabled !== isRelayOn;
+      isRelayOn = enabled;
+      return isToggled;
+    },
+    chooseTarget: () => (isRelayOn ? { hostname: 'relay', port: 1935, key: 'k' } : null),
+  };
+  const delay = {
+    get isDraining() {
+      return isDraining;
+    },
+    beginDrainOnStop: () => isDraining,
+    takeBackStop: () => void (isDraining = false),
+    dropRest() {
+      isDraining = false;
+      broadcast.stopFanOutOnly();
+    },
+  };
+  const { broadcast, running, settled } = createBroadcast(null, relay, delay);
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
+  isDraining = true;
   broadcast.stopFanOutOnly();
-  broadcast.setRelayConfig({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } });
+  const receivers = () => [...running].map(({ output }) => new URL(output).hostname);
+  return { broadcast, running, settled, receivers };
+}
+
+test.each<[string, CloudRelayConfig]>([
+  ['here', { enabled: false }],
+  ['at the service', { enabled: false, shared: { studioDesired: false, cloudEnabled: false } }],
+])('a Stop %s turns the relay off, and the delay plays out there until a Go Live', async (_where, config) => {
+  const { broadcast, settled, receivers } = await stopOnRelay();
+  broadcast.setRelayConfig(config);
   await settled();
   expect(receivers()).toEqual(['relay']);
   broadcast.orderGoLive(true);
   await settled();
   expect(receivers()).toEqual(['platform-1', 'platform-2']);
+});
+
+test('a relay that drops what still plays out after a Stop ends the broadcast', async () => {
+  const { broadcast, running, settled } = await stopOnRelay();
+  broadcast.setRelayConfig({ enabled: false });
+  for (const forward of running) forward.end({ code: 1 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([running.size, broadcast.isLive]).toEqual([0, false]);
+  broadcast.orderGoLive(true);
+  await settled();
+  expect([...running].map(({ output }) => new URL(output).hostname)).toEqual(['platform-1', 'platform-2']);
 });
 
 test('while the delay plays out after a Stop, an upright canvas, which has none, is off air until Go Live', async () => {

@@ -47,6 +47,8 @@ export class Broadcast {
   #isStopRequested = false;
   /** The streamer's OBS was started while the last broadcast still played out. Its own comes next. */
   #isObsNext = false;
+  /** What the service has said of the relay since a Stop whose delay still plays out. */
+  #relayAfterwards: CloudRelayConfig | undefined;
 
   constructor(private readonly world: BroadcastWorld) {
     this.fanOut = new FanOut({
@@ -56,6 +58,7 @@ export class Broadcast {
         this.#isStopRequested = false;
         world.parts.delay.broadcastEnded();
       },
+      onRestLost: () => world.parts.delay.dropRest(),
     });
   }
 
@@ -210,6 +213,7 @@ export class Broadcast {
       this.#resumeSwitching();
       this.#isObsNext = false;
       this.world.parts.delay.takeBackStop();
+      this.#catchUpWithRelay();
       this.fanOut.setPlayingOut(false);
     }
     const source = this.#program ? this.#sourceOf(this.#program) : null;
@@ -289,6 +293,7 @@ export class Broadcast {
     parts.delay.stopFullCountdown();
     this.permit.expectObsOnItsWay();
     this.#withdraw('user_stop');
+    this.#catchUpWithRelay();
     emitStatus({ reason: 'user_stop' });
     if (isObsNext) this.#beginNextObs();
   }
@@ -328,7 +333,10 @@ export class Broadcast {
 
   /** Takes the service's relay settings, which come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
-    const { relay, switcher } = this.world.parts;
+    const { relay, switcher, delay } = this.world.parts;
+    // The Stop itself turns the relay off, on which viewers still watch the end.
+    this.#relayAfterwards = delay.isDraining ? config : undefined;
+    if (delay.isDraining) return;
     const { hostname } = relay.config;
     const isToggled = relay.setConfig(config);
     if (this.permit.covers('B')) this.#resumeSwitching();
@@ -343,6 +351,10 @@ export class Broadcast {
     } else if (config.hostname !== hostname) {
       this.fanOut.retryStart();
     }
+  }
+
+  #catchUpWithRelay(): void {
+    if (this.#relayAfterwards) this.setRelayConfig(this.#relayAfterwards);
   }
 
   /** The relay merges the sources from now on: the streamer's OBS goes to it without the switcher on this PC. */

@@ -11,6 +11,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
     up: new Set(['a', 'b']),
     isLive: true,
+    isPlayingOut: false,
     isServiceSilent: false,
     /** Seconds after the start. */
     probes: [] as number[],
@@ -34,6 +35,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
       if (world.isLive) world.restarts.push(seconds());
       return world.isLive;
     },
+    isPlayingOut: () => world.isPlayingOut,
   });
   relay.setConfig(config);
   return { relay, world };
@@ -173,6 +175,17 @@ test('a relay that answers but does not take the broadcast is left alone for ten
   expect(world.restarts).toEqual([15]);
   await vi.advanceTimersByTimeAsync(75_000);
   expect(world.restarts).toHaveLength(2);
+});
+
+test('a stopped broadcast that still plays out stays where it is', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  world.isPlayingOut = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([world.restarts, relay.target]).toEqual([[], { hostname: 'b' }]);
+  world.isPlayingOut = false;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(world.restarts).toHaveLength(1);
 });
 
 test('with nothing on air the next broadcast just finds the relay again', async () => {

@@ -22,6 +22,8 @@ export interface CloudRelayWorld {
   readonly host: Pick<Remote<HostCalls>, 'cloudPickServer' | 'cloudProbe'>;
   /** Sends the program out afresh; false when it isn't on air. */
   readonly restartBroadcast: () => boolean;
+  /** The streamer has stopped, and viewers watch the rest wherever it goes out. */
+  readonly isPlayingOut: () => boolean;
 }
 
 export class CloudRelayForward implements CloudRelay {
@@ -153,6 +155,7 @@ export class CloudRelayForward implements CloudRelay {
   }
 
   #returnTo(server: RelayServer): void {
+    if (this.world.isPlayingOut()) return this.#recovery.start();
     this.#failed = new Set();
     this.#server = server;
     this.#fallbackState = 'recovering';

@@ -42,6 +42,8 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly setLastError: (message: string | null) => void;
   /** The last ffmpeg that was sending has ended. */
   readonly onAllEnded: () => void;
+  /** The relay has dropped a stopped broadcast of which viewers had yet to see the rest. */
+  readonly onRestLost: () => void;
 }
 
 export class FanOut {
@@ -49,7 +51,6 @@ export class FanOut {
   readonly #answers: DestinationAnswers;
   #skipped: readonly SkippedDestination[] = [];
   #isLive = false;
-  /** The streamer has stopped; only what is delayed still goes out. */
   #isPlayingOut = false;
   /** Counts the turns; one that waits for the service gives up once a later one or a stop has come. */
   #latestTurn = 0;
@@ -73,6 +74,11 @@ export class FanOut {
   /** An ffmpeg is sending, or has been in this broadcast and gets a successor. */
   get isLive(): boolean {
     return this.#isLive;
+  }
+
+  /** The streamer has stopped; only what is delayed still goes out. */
+  get isPlayingOut(): boolean {
+    return this.#isPlayingOut;
   }
 
   get records(): readonly DestProc[] {
@@ -275,15 +281,19 @@ export class FanOut {
     emitStatus({ reason: 'fanout-exit', code, signal });
   }
 
-  /** The relay dropped the forward: another relay, or this PC, takes over instead of a retry. */
+  /** The relay dropped the forward: another relay, or this PC, takes over instead of a retry, but never after a Stop. */
   #replaceRelay(forward: DestProc): void {
     forward.vetoRetry();
+    if (this.#isPlayingOut) return this.world.onRestLost();
     this.#isStarting = true;
     const turn = this.#latestTurn;
     void this.world.parts.relay
       .forwardFailed()
       .catch((error: unknown) => console.warn(`[streaming] choosing another relay failed: ${errorText(error)}`))
-      .then(() => (turn === this.#latestTurn ? this.start() : undefined));
+      .then(() => {
+        if (turn !== this.#latestTurn) return undefined;
+        return this.#isPlayingOut ? this.world.onRestLost() : this.start();
+      });
   }
 
   #startWhenAllEnded(): void {
