@@ -61,6 +61,13 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
   return { codec: codec === AAC ? 'aac' : `id${codec}`, sequenceHeader: codec === AAC && payload[1] === 0 };
 }
 
+/** The sequence header of the sound once this tag has come. A codec that has none, as MP3, leaves that of AAC behind. */
+export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
+  const { codec, sequenceHeader } = classifyAudio(payload);
+  if (sequenceHeader) return payload;
+  return codec === 'aac' || payload.length === 0 ? header : undefined;
+}
+
 /** Reads the body of an AVC sequence header. Throws when it ends before its first parameter set. */
 export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   const view = viewOf(payload);

@@ -4,7 +4,7 @@
  * decides nothing: its owner says where to go, feeds every source's tags and drives the card.
  */
 import { CardLoop } from './cards/card-loop.ts';
-import { classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
+import { audioHeaderAfter, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
@@ -36,7 +36,7 @@ type SourceTag = Pick<FlvTag, 'payload' | 'timestamp'>;
 
 interface Source {
   videoHeader?: Uint8Array;
-  audioHeader?: Uint8Array;
+  audioHeader?: Uint8Array | undefined;
   /** Read from the video header; none when that can't be read. */
   canvas?: CompositeCanvas | undefined;
 }
@@ -87,7 +87,8 @@ export class SourceSwitcher {
       source.videoHeader = new Uint8Array(video);
       this.#learnCanvas(slot, source, pictureSizeIn(video) ?? source.canvas);
     }
-    if (audio?.length) source.audioHeader = new Uint8Array(audio);
+    // None is news too: an earlier publish may have had another codec.
+    source.audioHeader = audio?.length ? new Uint8Array(audio) : undefined;
   }
 
   feedVideo(slot: string, { payload, timestamp }: SourceTag): void {
@@ -104,7 +105,7 @@ export class SourceSwitcher {
   /** Sound never brings a source on air; it follows the picture. */
   feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
-    if (source && classifyAudio(payload).sequenceHeader) source.audioHeader = payload;
+    if (source) source.audioHeader = audioHeaderAfter(source.audioHeader, payload);
     if (!this.#isOnAir(slot) || !this.#program.isContinuedBy('audio', timestamp)) return;
     this.#program.send('audio', payload, timestamp);
   }

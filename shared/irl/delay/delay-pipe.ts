@@ -13,7 +13,7 @@ import {
 } from './delay-card.ts';
 import { BitrateMeter } from './bitrate-meter.ts';
 import type { DelaySpool } from './delay-spool.ts';
-import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
+import { audioHeaderAfter, classifyVideo, type FlvTag } from '../flv.ts';
 import { HeldProgram, type HeldKeyframe } from './held-program.ts';
 import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
 import { DELAY_MAX_SEC } from '../switcher-mode.ts';
@@ -242,8 +242,10 @@ export class DelayPipe {
   }
 
   #rememberHeader({ kind, payload }: FlvTag): void {
-    const { sequenceHeader } = kind === 'audio' ? classifyAudio(payload) : classifyVideo(payload);
-    if (sequenceHeader) this.#headers = { ...this.#headers, [kind]: payload };
+    const known = this.#headers[kind];
+    const isPicture = kind === 'video' && classifyVideo(payload).sequenceHeader;
+    const header = kind === 'audio' ? audioHeaderAfter(known, payload) : isPicture ? payload : known;
+    if (header !== known) this.#headers = { ...this.#headers, [kind]: header };
   }
 
   #take(tag: FlvTag): void {
