@@ -131,12 +131,12 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     deviceId,
     tellStreamer,
     openStreamerWindow: windows.openStreamerWindow,
-    stopBroadcast: () => goLive.relayTurnedOff(),
     takeDelayRequest: delay.takeRequest,
     isStudioUp: () => studio.isUp(),
     lastStopReason: () => studio.stopReasons.latest(),
     cloudStudioWait: () => goLive.cloudStudioWait(),
     follow: (status) => goLive.follow(status),
+    isRelayOn: () => goLive.isRelayOn(),
     onSignedOut: () => goLive.onSignedOut(),
     quitting,
   });

@@ -1,20 +1,23 @@
 /** The records that pages get from the bridge and that no other part of the program has. */
 import type { SyncTotals } from '#shared/chatlog/sync.ts';
-import type { Result } from './result.ts';
+import type { Refusal, Result } from './result.ts';
 
 export interface GoLiveOptions {
   /** "cloud" or "cloud-studio"; anything else broadcasts from this PC. */
   readonly mode?: string;
 }
 
-export interface GoLiveAnswer {
-  readonly ok: boolean;
-  readonly mode?: 'local' | 'cloud' | 'cloud-studio';
-  readonly error?: string;
-  /** With the error "input_busy": who holds the cloud studio's input. */
-  readonly owner?: string;
-  readonly ownerName?: string;
-}
+/** What goes out, and from where; "irl" is the phone's picture. */
+export type GoLiveMode = 'local' | 'cloud' | 'cloud-studio' | 'irl';
+
+export type GoLiveAnswer =
+  | { readonly ok: true; readonly mode?: GoLiveMode }
+  | (Refusal & {
+      readonly mode?: GoLiveMode;
+      /** With the error "input_busy": who holds the cloud studio's input. */
+      readonly owner?: string;
+      readonly ownerName?: string;
+    });
 
 /** Who holds the cloud studio's input. */
 export interface InputBusy {

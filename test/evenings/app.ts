@@ -71,12 +71,12 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     deviceId,
     tellStreamer,
     openStreamerWindow: () => {},
-    stopBroadcast: () => goLive.relayTurnedOff(),
     takeDelayRequest: delay.takeRequest,
     isStudioUp: () => obs !== undefined && studio.isUp(),
     lastStopReason: () => null,
     cloudStudioWait: () => goLive.cloudStudioWait(),
     follow: (status) => goLive.follow(status),
+    isRelayOn: () => goLive.isRelayOn(),
     onSignedOut: () => goLive.onSignedOut(),
     quitting,
   });

@@ -39,7 +39,7 @@ async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative') {
     };
     const scenes = createScenes(scenesWorld(bench));
     scenes.began({ ...studio, reapplySound: async () => undefined });
-    const status = () => scenes.follow({ body: {}, shared: {}, askedAt: performance.now() });
+    const status = () => scenes.follow({ body: {}, shared: {}, isWhole: true, askedAt: performance.now() });
     const stop = async () => {
       scenes.ending();
       await handle.stop();

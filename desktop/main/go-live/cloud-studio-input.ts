@@ -16,7 +16,7 @@ export interface TickInput {
   readonly inputOwner: unknown;
   /** A Go Live waits for the cloud studio. */
   readonly pending: boolean;
-  /** Milliseconds since the epoch. */
+  /** All times are on one clock, in milliseconds. */
   readonly pendingSince: number | undefined;
   readonly engaged: boolean;
   readonly broadcasting: boolean;

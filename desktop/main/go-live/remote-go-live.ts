@@ -36,7 +36,7 @@ export interface RemoteFacts {
   readonly forceEnd: boolean;
   /** This PC is on air, or about to be. */
   readonly live: boolean;
-  /** Milliseconds since the epoch. */
+  /** On the same clock as `now`, in milliseconds. */
   readonly userStoppedAt: number | undefined;
   readonly now: number;
 }

@@ -176,10 +176,9 @@ export function createStudio(world: StudioWorld) {
     },
     endBroadcast: keeper.endBroadcast,
     endedBySwitcher: keeper.endedBySwitcher,
-    /** Takes what the service wants, with `isDesired` as it is known to stand; not known, nothing follows from it yet. */
-    follow(status: ServiceStatus, isDesired: boolean | undefined) {
-      wish = { ...studioWish(status.shared), isDesired: isDesired ?? wish.isDesired };
-      if (isDesired === undefined) return undefined;
+    /** Takes what the service wants, with `isDesired` as it is known to stand. */
+    follow(status: ServiceStatus, isDesired: boolean) {
+      wish = { ...studioWish(status.shared), isDesired };
       if (keeper.running()) {
         liveStudio.follow(status);
         void portrait.look();
