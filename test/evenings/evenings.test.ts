@@ -23,7 +23,8 @@ vi.mock('#platform/os/ffmpeg.ts', () => ({
 vi.mock('#platform/os/process-tree.ts', () => ({
   killProcessTree: (pid: number) => Promise.resolve(thisProcess().pc.kill(pid)),
 }));
-vi.mock('#platform/rtmp/index.ts', () => ({
+vi.mock('#platform/rtmp/index.ts', async () => ({
+  ...(await import('#platform/rtmp/own-publisher.ts')),
   forOwnReader: (url: string) => url,
   RtmpPushClient: function (url: string) {
     return new PaperPushClient(url, thisProcess().pc.serverAt);

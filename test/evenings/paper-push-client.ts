@@ -1,6 +1,7 @@
 /** The push client on paper: it publishes as the program's own does, over a connection that is a plain call. */
 import { LiveStream, type Reader } from '#platform/rtmp/live-stream.ts';
 import { MediaMessage, type MediaKind } from '#platform/rtmp/media.ts';
+import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { ProgramPublisher } from '#shared/irl/irl-session.ts';
 import { thisProcess } from './paper-process.ts';
 import { readerOf, type PaperServer, type Publisher } from './paper-server.ts';
@@ -55,8 +56,8 @@ export class PaperPushClient implements ProgramPublisher {
   }
 
   #connect(): void {
-    const { host, pathname } = new URL(this.url);
-    const publisher = this.serverAt(host)?.publish(pathname, () =>
+    const { host, pathname, search } = new URL(forOwnPublisher(this.url));
+    const publisher = this.serverAt(host)?.publish(pathname + search, () =>
       this.#owner.enter(() => {
         this.#stopSending();
         this.#connectIn(RETRY_MS);

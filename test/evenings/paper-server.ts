@@ -7,6 +7,7 @@ import type { Socket } from 'node:net';
 import { Writable } from 'node:stream';
 import { Reader } from '#platform/rtmp/live-stream.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
+import { isOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { Publish, PublishSession } from '#platform/rtmp/publish.ts';
 import type { RtmpServer } from '#platform/rtmp/server.ts';
 import { Streams } from '#platform/rtmp/streams.ts';
@@ -59,7 +60,9 @@ export class PaperServer extends EventEmitter<ServerEvents> implements Listening
   }
 
   /** `onClosed` comes once, when the server refuses the publish or the connection is lost. */
-  publish(path: string, onClosed: () => void): Publisher {
+  publish(pathAndQuery: string, onClosed: () => void): Publisher {
+    const [path = ''] = pathAndQuery.split('?');
+    const isOwn = isOwnPublisher(path, pathAndQuery);
     let isConnected = true;
     let publish: Publish | undefined;
     const lose = () => {
@@ -75,7 +78,7 @@ export class PaperServer extends EventEmitter<ServerEvents> implements Listening
     const socket = { destroyed: false, destroy: lose };
     this.#connections.add(lose);
     this.#run(() => {
-      publish = this.#streams.publish(path, socket as unknown as Socket, lose);
+      publish = this.#streams.publish(path, { socket: socket as unknown as Socket, isOwn }, lose);
     });
     return {
       get isConnected() {

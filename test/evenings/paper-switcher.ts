@@ -1,5 +1,6 @@
 /** The source switcher on paper: it shows the first source that is there and may be shown, without looking at pictures. */
 import { every } from '#platform/os/every.ts';
+import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { SwitcherHost } from '../../desktop/media/engine/parts.ts';
 import type { Streaming } from '../../desktop/media/engine/streaming.ts';
@@ -59,7 +60,7 @@ export function createPaperSwitcher(
 
   const look = () => {
     const next = ROLES.find((role) => sources.has(role) && (role === shown || engine.broadcast.mayShow(role)));
-    if (next) program ??= publish('/mixed/1', () => (program = undefined));
+    if (next) program ??= publish(forOwnPublisher('/mixed/1'), () => (program = undefined));
     if (next === shown || (!next && (shown === CARD || shown === null))) return;
     shown = next ?? CARD;
     if (next) {

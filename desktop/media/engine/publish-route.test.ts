@@ -4,8 +4,9 @@ import { routePublish, type PublishRoute } from './publish-route.ts';
 
 const RENDITIONS = ['/mixed/1-1280x720', '/live/rerududi-1280x720'];
 
-function route(mode: SwitcherMode, streamPath: string): PublishRoute {
+function route(mode: SwitcherMode, streamPath: string, isOwn = false): PublishRoute {
   return routePublish(streamPath, {
+    isOwn,
     mode,
     streamerObs: { app: 'live', key: 'rerududi' },
     isRenditionOutput: (path) => RENDITIONS.includes(path),
@@ -17,7 +18,6 @@ test.each<[SwitcherMode, string, string]>([
   ['studio', '/irl/Ahealth', 'switcher A health'],
   ['studio', '/irl/B', 'switcher B combined'],
   ['studio', '/live/rerududi', 'switcher B combined own'],
-  ['studio', '/mixed/1', 'program'],
   ['2b', '/irl/A', 'switcher A combined'],
   ['2b', '/irl/Ahealth', 'refuse'],
   ['2b', '/live/rerududi', 'switcher B combined own'],
@@ -27,15 +27,23 @@ test.each<[SwitcherMode, string, string]>([
   [null, '/live/other', 'refuse'],
   [null, '/live', 'refuse'],
   [null, '/', 'refuse'],
-  [null, '/mixed/1-1280x720', 'hold'],
-  [null, '/live/rerududi-1280x720', 'hold'],
   [null, '/portrait/A', 'hold'],
-  [null, '/preview/1', 'hold'],
-  [null, '/delayed/rerududi', 'hold'],
 ])('%s %s → %s', (mode, streamPath, expected) => {
   const found = route(mode, streamPath);
   const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isStreamerObs ? ['own'] : [])] : [];
   expect([found.to, ...words].join(' ')).toBe(expected);
+});
+
+test.each([
+  ['/mixed/1', 'program'],
+  ['/mixed/1-1280x720', 'hold'],
+  ['/live/rerududi-1280x720', 'hold'],
+  ['/preview/1', 'hold'],
+  ['/delayed/rerududi', 'hold'],
+])('%s is taken from the program itself alone', (streamPath, expected) => {
+  for (const mode of ['studio', '2b', null] as const) {
+    expect([route(mode, streamPath, true).to, route(mode, streamPath).to]).toEqual([expected, 'refuse']);
+  }
 });
 
 test.each([

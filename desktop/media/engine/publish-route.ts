@@ -10,6 +10,9 @@ import {
 } from '#shared/ingest/local-ingest.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 
+/** Where the media process publishes what it makes of the sources. */
+const OWN_OUTPUT_APPS = [PROGRAM_APP, DELAYED_APP, PREVIEW_APP];
+
 export type PublishRoute =
   /** A source of the switcher. `isStreamerObs` marks the streamer's OBS, whose publish is a wish to broadcast. */
   | { to: 'switcher'; role: 'A' | 'B'; channel: 'combined' | 'content' | 'health'; isStreamerObs: boolean }
@@ -23,6 +26,8 @@ export type PublishRoute =
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {
+  /** This process publishes it, or one of its ffmpegs. */
+  readonly isOwn: boolean;
   readonly mode: SwitcherMode;
   readonly streamerObs: { app: string; key: string };
   readonly isRenditionOutput: (streamPath: string) => boolean;
@@ -30,17 +35,20 @@ export interface PublishContext {
 
 export function routePublish(
   streamPath: string,
-  { mode, streamerObs, isRenditionOutput }: PublishContext,
+  { isOwn, mode, streamerObs, isRenditionOutput }: PublishContext,
 ): PublishRoute {
   const [app, key] = streamPath.split('/').filter(Boolean);
   const publishPath = `/${app}/${key}`;
   const isStreamerObs = app === streamerObs.app && key === streamerObs.key;
+  const isOwnOutput = OWN_OUTPUT_APPS.includes(app ?? '') || isRenditionOutput(streamPath);
 
   if (mode === 'studio') {
     if (publishPath === SOURCE_A) return { to: 'switcher', role: 'A', channel: 'content', isStreamerObs };
     if (publishPath === SOURCE_A_HEALTH) return { to: 'switcher', role: 'A', channel: 'health', isStreamerObs };
     if (isStreamerObs) return { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs };
   }
+  // What comes in there is what viewers and pages get.
+  if (isOwnOutput && !isOwn) return refusal(app, key, streamerObs);
   if (app === PORTRAIT_APP) {
     return { to: 'hold', note: `portrait local source publishing: ${streamPath} (held for canvas-aware fan-out)` };
   }
@@ -54,11 +62,13 @@ export function routePublish(
   // A copy of the program in another size, of the switched program as well as of the plain one.
   if (isRenditionOutput(streamPath)) return { to: 'hold' };
   if (app === PROGRAM_APP) return { to: 'program' };
-  if (!isStreamerObs) {
-    const ownNames = [streamerObs.app, streamerObs.key, SOURCES_APP, 'Ahealth'];
-    const masked = (name?: string) => (name === undefined || ownNames.includes(name) ? name : '***');
-    return { to: 'refuse', app: masked(app), key: masked(key) };
-  }
+  if (!isStreamerObs) return refusal(app, key, streamerObs);
   if (mode === '2b') return { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs };
   return { to: 'plain' };
+}
+
+function refusal(app: string | undefined, key: string | undefined, streamerObs: { app: string; key: string }) {
+  const ownNames = [streamerObs.app, streamerObs.key, SOURCES_APP, 'Ahealth', ...OWN_OUTPUT_APPS];
+  const masked = (name?: string) => (name === undefined || ownNames.includes(name) ? name : '***');
+  return { to: 'refuse' as const, app: masked(app), key: masked(key) };
 }

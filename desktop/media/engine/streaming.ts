@@ -69,6 +69,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       source: () => this.#programSource(),
       publishAt: (url) => this.#server?.publishOn(splitRtmpUrl(url)?.path ?? ''),
       audioMatrix: () => this.#audioMatrix,
+      isOwnPublish: (publishId) => this.getSession(publishId)?.isOwn === true,
       reject: (publishId) => this.#server?.getSession(publishId)?.reject(),
       emitStatus: (meta) => this.emitStatus(meta),
       setLastError: (message) => this.setLastError(message),

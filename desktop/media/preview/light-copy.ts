@@ -1,5 +1,6 @@
 /** Publishes a light copy of the program for the preview on pages, for as long as pages ask for it. */
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
+import { forOwnPublisher } from '#platform/rtmp/index.ts';
 import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
 import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
@@ -52,7 +53,7 @@ export class LightCopy {
     console.log(`[lowres-preview] transcoding ${sourceUrl} → ${publishUrl} (~480p/24fps)`);
     this.#transcode = new KeptFfmpeg({
       name: 'lowres-preview',
-      args: buildPreviewTranscodeArgs({ sourceUrl, publishUrl }),
+      args: buildPreviewTranscodeArgs({ sourceUrl, publishUrl: forOwnPublisher(publishUrl) }),
       onLine: (line) => looksLikeFfmpegError(line) && console.warn(`[lowres-preview] ${line}`),
       startFfmpeg: this.world.startFfmpeg,
     });

@@ -29,6 +29,7 @@ test.each([
   ['two: rtmp://a/b/c rtmp://d/e/f', 'two: rtmp://a/b/*** rtmp://d/e/***'],
   ['rtmp://a.example/app', 'rtmp://a.example/app'],
   ['rtmp://127.0.0.1:1935/mixed/1-1280x720', 'rtmp://127.0.0.1:1935/mixed/1-1280x720'],
+  ['rtmp://127.0.0.1:1935/mixed/1-2?by=word: Refused', 'rtmp://127.0.0.1:1935/mixed/1-2: Refused'],
   ['rtmp://localhost/live/rerududi', 'rtmp://localhost/live/rerududi'],
   ['rtmp://127.0.0.1:1935/live/rerududi-1', 'rtmp://127.0.0.1:1935/live/***'],
   ['rtmp://127.0.0.1.a.example/mixed/sk_1', 'rtmp://127.0.0.1.a.example/mixed/***'],

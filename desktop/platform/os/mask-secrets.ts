@@ -12,7 +12,7 @@ const DISTINCTIVE_LENGTH = 8;
 
 /**
  * Masks the given secrets, plain or percent-encoded, and in every address of a stream the login and all that follows
- * the application's name, except in those of our own ingest.
+ * the application's name; of those of our own ingest only the query, which may let others publish there.
  */
 export function maskSecrets(text: string, secrets: readonly string[] = []): string {
   const patterns = secrets.flatMap(patternsOf);
@@ -26,7 +26,7 @@ export function maskServer(address: string): string {
 }
 
 function maskAddress(address: string, scheme: string, host: string, app = '', rest: string): string {
-  if (LOOPBACK.test(host) && OWN_STREAM.test(app + rest)) return address;
+  if (LOOPBACK.test(host) && OWN_STREAM.test(app + rest)) return address.replace(/\?.*?(?=:?$)/, '');
   const key = rest.replace(/^\/|:$/g, '');
   const colon = rest.endsWith(':') ? ':' : '';
   return scheme + host.replace(/^.*@/, `${MASK}@`) + app + (key ? `/${MASK}${colon}` : rest);

@@ -1,10 +1,11 @@
-/** Publishes to an RTMP server, and again when the connection is lost. */
+/** Publishes to an RTMP server, as a rule this process's own, and again when the connection is lost. */
 import net from 'node:net';
 import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import type { AmfValue } from './amf0.ts';
 import { type RtmpCommand, RtmpConnection, mediaFormat } from './connection.ts';
 import { LiveStream, Reader, type ReaderFormat } from './live-stream.ts';
 import { type MediaKind, MediaMessage, encodeMetadata } from './media.ts';
+import { forOwnPublisher } from './own-publisher.ts';
 
 const TIMING = { pingMs: 30_000, timeoutMs: 60_000 };
 const RETRY_MS = 1000;
@@ -26,7 +27,7 @@ export class RtmpPushClient {
   #isTroubleTold = false;
 
   constructor(url: string) {
-    this.#target = parseTarget(url);
+    this.#target = parseTarget(forOwnPublisher(url));
   }
 
   startPush(): void {

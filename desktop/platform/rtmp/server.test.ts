@@ -142,6 +142,18 @@ test('a publisher that lost its connection without a word gets its path back at 
   ]);
 });
 
+test('another program is never taken for our own, nor ends what we publish when that falls silent', async () => {
+  const { server, events } = await startServer();
+  vi.useFakeTimers({ toFake: ['performance'] });
+  closers.push(() => vi.useRealTimers());
+  const client = publish(server, '/live/one');
+  expect(await nextSession(server)).toMatchObject({ isOwn: true });
+  vi.advanceTimersByTime(2100);
+  await once(connectRaw(server, connect, command('publish', 2, null, 'one')), 'close');
+  expect(events).toEqual(['begin 1 /live/one']);
+  client.stop();
+});
+
 test('taps and listeners that throw are logged and cost nobody the stream', async () => {
   const { server } = await startServer();
   const fail = (): never => {

@@ -28,6 +28,7 @@ export function createBroadcastOnPaper({ onStart, canLaunch, endsAfterMs, ...wor
     },
     publishAt: () => ({ isSilent: false, sequenceHeader: () => Buffer.alloc(0) }),
     audioMatrix: () => null,
+    isOwnPublish: () => true,
     reject: () => undefined,
     startFfmpeg,
   });
