@@ -52,6 +52,39 @@ test('a fresh profile opens without a wizard, in our size, and streams like the 
   });
 });
 
+test.each([
+  [
+    'of an older version',
+    '[Output]\nMode=Advanced\n[AdvOut]\nEncoder=jim_nvenc\nTrack1Bitrate=320\n[Audio]\nSampleRate=44100\n',
+    { Encoder: 'jim_nvenc', Track1Bitrate: '320', SampleRate: '44100', bitrate: 6000, preset: 'p5' },
+  ],
+  [
+    'in simple mode',
+    '[SimpleOutput]\nStreamEncoder=amd_hevc\nVBitrate=8000\nABitrate=192\n[AdvOut]\nEncoder=obs_x264\n',
+    { Encoder: 'h264_texture_amf', Track1Bitrate: '192', SampleRate: '48000', bitrate: 8000 },
+  ],
+  [
+    'in simple mode without a graphics card',
+    '[Output]\nMode=Simple\n[SimpleOutput]\nStreamEncoder=x264\n',
+    { Encoder: 'obs_x264', Track1Bitrate: '160', SampleRate: '48000', bitrate: 6000, preset: 'veryfast' },
+  ],
+])('a profile %s goes on with its own encoder and sound', async (_kind, basicIni, expected) => {
+  const profile = 'basic/profiles/A';
+  lay(inProfile(`${profile}/basic.ini`), basicIni);
+  await ensureObsConfig(base, {});
+  const [output, advanced, audio] = ['Output', 'AdvOut', 'Audio'].map((name) => ini(`${profile}/basic.ini`, name));
+  const encoder = JSON.parse(read(`${profile}/streamEncoder.json`)) as object;
+  expect(output).toMatchObject({ Mode: 'Advanced' });
+  expect({ ...advanced, ...audio, ...encoder }).toMatchObject({ ...expected, keyint_sec: 2 });
+});
+
+test('a profile that a first launch has only begun is made whole', async () => {
+  mkdirSync(inProfile('basic/profiles/VeskStream'), { recursive: true });
+  await ensureObsConfig(base, { video: { width: 1280, height: 720 } });
+  expect(ini('global.ini', 'General')).toMatchObject({ FirstRun: 'true' });
+  expect(ini('basic/profiles/VeskStream/basic.ini', 'Video')).toMatchObject({ BaseCX: '1280' });
+});
+
 test('the pins change nothing else, and a second launch nothing at all', async () => {
   lay(
     inProfile('user.ini'),
