@@ -107,6 +107,25 @@ test('when the app is killed its OBS is gone within 2 s, and another OBS lives o
 });
 
 test.each([
+  ['that was taken back while OBS started', false],
+  ['for which its profile could not be written', true],
+])('a Go Live on Twitch %s leaves a studio that streams to this PC alone', async (_when, isGoLive) => {
+  const bench = await prepareStudio({ twitchEnhanced: true });
+  const profile = join(bench.world.install.baseDir, 'config/obs-studio/basic/profiles/VeskStream');
+  if (isGoLive) mkdirSync(join(profile, 'service.json.new'), { recursive: true });
+  bench.service.state.scenes = twoScenes;
+  bench.service.state.twitchKey = 'live_key';
+  const sink = await startSink();
+  const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
+  const studio = await bench.start({ publishUrl, goLive: true, isGoLive: () => isGoLive });
+  expect(studio.streamsToTwitch).toBe(false);
+  await eventually(() => expect(sink.latest?.keyFrames).toBeGreaterThan(0));
+  const isMultitrack = { parameterCategory: 'Stream1', parameterName: 'EnableMultitrackVideo' };
+  expect(await studio.ws.request('GetProfileParameter', isMultitrack)).toMatchObject({ parameterValue: 'false' });
+  await studio.stop();
+});
+
+test.each([
   ['alone', []],
   ['beside the one that holds links to it', [temporaryFolder()]],
 ])('a watchdog that gets the folder of the program %s ends OBS when the app is gone', async (_how, before) => {

@@ -34,6 +34,17 @@ test.each([
   expect(told).toEqual([trackCount]);
 });
 
+test('once the streamer has removed their choice, the destinations hear the full mix again', async () => {
+  const { told, service, read } = setUp(true);
+  expect(await read()).toBeUndefined();
+  expect(told).toEqual([]);
+  service.answer = Promise.resolve(answered({ ...MATRIX, cells: [without('Music', 'dest:1')] }));
+  await read();
+  service.answer = Promise.resolve(answered({ buses: [] }));
+  expect([await read(), await read()]).toEqual([undefined, undefined]);
+  expect(told).toEqual([2, 0]);
+});
+
 test('a silent service leaves the sound as it was, and holds no Go Live up', async () => {
   const { service, read } = setUp(false);
   expect(await read()).toBeUndefined();

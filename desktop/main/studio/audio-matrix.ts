@@ -30,13 +30,23 @@ const LIMIT_MS = 3000;
 export function createAudioMatrix(world: AudioMatrixWorld): () => Promise<ObsTrackRouting | undefined> {
   const { apiFetch, streaming, isMultitrack } = world;
   let latest: ObsTrackRouting | undefined;
+  let hadMatrix = false;
+
+  /** The destinations would go on listening to tracks that OBS no longer sends. */
+  const forget = () => {
+    if (!hadMatrix) return;
+    hadMatrix = false;
+    streaming.setAudioMatrix(null);
+    streaming.setMultitrackSource(0);
+  };
 
   const read = async () => {
     const { ok, data } = await apiFetch('/api/streaming/audio-matrix');
     if (!ok) return;
     const matrix = parseAudioMatrix(data);
     latest = undefined;
-    if (!matrix) return;
+    if (!matrix) return forget();
+    hadMatrix = true;
     streaming.setAudioMatrix(matrix);
     const perTrack = isMultitrack ? routeEachTrack(matrix) : undefined;
     streaming.setMultitrackSource(perTrack?.trackCount ?? 0);

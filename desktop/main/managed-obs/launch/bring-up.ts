@@ -7,6 +7,7 @@ import { errorText } from '#shared/error-text.ts';
 import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { asText, isRecord, listOf } from '#shared/outside-data.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
+import { profileParameter } from '#shared/streaming/multitrack-source.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../build/build-scene.ts';
 import { compileForObs, type SceneCompiler } from '../build/compile-for-obs.ts';
 import type { HangRecovery } from '../build/hang-recovery.ts';
@@ -16,7 +17,7 @@ import { type ObsClient, ObsRefusal } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import type { SoundWish } from '../output/recording-settings.ts';
 import { StudioSound } from '../output/studio-sound.ts';
-import { startStream } from '../output/stream.ts';
+import { startStream, stopStream } from '../output/stream.ts';
 import { clearSeedMarker } from '../profile/local-scenes.ts';
 import { PROBE_SCENE, sceneNameForId } from '../scene-name.ts';
 import type { Budget } from './budget.ts';
@@ -47,6 +48,8 @@ export interface Established {
   readonly sceneSource: SceneSource;
   readonly scenes: StudioScenes;
   readonly sound: StudioSound;
+  /** OBS sends to Twitch by itself, and not to this PC. */
+  readonly streamsToTwitch: boolean;
 }
 
 export async function bringUp(launch: BringUp): Promise<Established> {
@@ -65,11 +68,21 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   }
   scenes ??= new Map();
   await showActiveScene(launch, scenes);
-  await startStream(obs, prepared.streamsToTwitch ? undefined : publishUrl);
-  console.log(`[studio] OBS streaming -> ${prepared.streamsToTwitch ? 'Twitch' : publishUrl}`);
+  const streamsToTwitch = prepared.streamsToTwitch && (await goLiveOnTwitch(launch));
+  if (!streamsToTwitch) await startStream(obs, publishUrl);
+  console.log(`[studio] OBS streaming -> ${streamsToTwitch ? 'Twitch' : publishUrl}`);
   const sound = new StudioSound(obs, launch.multicastUrl);
   await sound.applyRecordingSplit(launch.audioSplit, launch.audioMatrix, { goLive: isGoLive?.() });
-  return { sceneSource: isOurs ? 'model' : prepared.sceneSource, scenes, sound };
+  return { sceneSource: isOurs ? 'model' : prepared.sceneSource, scenes, sound, streamsToTwitch };
+}
+
+/** False when the streamer has taken the Go Live back while OBS started: nothing may leave this PC any more. */
+async function goLiveOnTwitch({ obs, isGoLive = () => true }: BringUp): Promise<boolean> {
+  if (isGoLive()) await startStream(obs);
+  if (isGoLive()) return true;
+  await stopStream(obs);
+  await call(obs, 'SetProfileParameter', { ...profileParameter('Stream1', 'EnableMultitrackVideo', false) });
+  return false;
 }
 
 /** A cold OBS answers questions while it drops every change. */

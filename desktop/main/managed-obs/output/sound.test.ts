@@ -5,6 +5,13 @@ import { startRecording } from './recording.ts';
 import { matrixTrackCount, recordingKeys, type SoundWish } from './recording-settings.ts';
 import { StudioSound } from './studio-sound.ts';
 
+const ROUTING: ObsTrackRouting = {
+  inputTracks: [assignTracks('Mic', 0b11)],
+  recTracksMask: 0b11,
+  streamTrack: 1,
+  applies: true,
+};
+
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
@@ -41,18 +48,27 @@ test('a studio without a choice about sound gets no request at all', async () =>
   expect(request).not.toHaveBeenCalled();
 });
 
+test('once their tracks are no longer wanted, OBS encodes them until the next Go Live at most', async () => {
+  let outputActive = false;
+  const request = async (type: string) => {
+    if (type === 'StartRecord') outputActive = true;
+    if (type === 'StopRecord') outputActive = false;
+    return { inputs: [{ inputName: 'Mic' }], outputActive, outputs: [{ outputKind: 'ffmpeg_output', outputActive }] };
+  };
+  const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
+  await sound.applyRecordingSplit(undefined, ROUTING);
+  await sound.reapplyAudioMatrix(undefined, undefined);
+  expect(outputActive).toBe(true); // Destinations on air still listen.
+  await sound.reapplyAudioMatrix(undefined, undefined, { goLive: true });
+  expect(outputActive).toBe(false);
+});
+
 test('an address that the streamer records to is logged without its key', async () => {
   const outputs = [{ outputKind: 'ffmpeg_output', outputActive: true }];
   const parameterValue = 'rtmp://a.example/app/key-1';
   const request = async () => ({ inputs: [{ inputName: 'Mic' }], outputActive: true, outputs, parameterValue });
-  const routing: ObsTrackRouting = {
-    inputTracks: [assignTracks('Mic', 0b11)],
-    recTracksMask: 0b11,
-    streamTrack: 1,
-    applies: true,
-  };
   const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
-  await sound.applyRecordingSplit(undefined, routing);
+  await sound.applyRecordingSplit(undefined, ROUTING);
   const logged = vi.mocked(console.log).mock.calls.join('\n');
   expect(logged).toContain('AdvOut/FFURL=rtmp://a.example/app/');
   expect(logged).not.toContain('key-1');
@@ -70,7 +86,7 @@ test.each<[string, SoundWish, string]>([
     'a routing beside it',
     {
       audioSplit: { enabled: true, musicSource: 'Music' },
-      audioMatrix: { inputTracks: [assignTracks('Mic', 0b11)], recTracksMask: 0b11, streamTrack: 1, applies: true },
+      audioMatrix: ROUTING,
     },
     'FFmpeg',
   ],

@@ -35,6 +35,8 @@ export class StudioSound {
   readonly #inTurn = createInTurn();
   /** A Go Live has started it, and the Stop ends it. The streamer may also record by hand, which is theirs to end. */
   #isRecording = false;
+  /** The recording output sends the audio tracks, also while nothing is on air. */
+  #isSending = false;
 
   /** `multicastUrl` is where OBS sends its audio tracks to, if destinations have tracks of their own. */
   constructor(obs: Pick<ObsClient, 'request' | 'gone'>, multicastUrl: string | undefined) {
@@ -52,8 +54,12 @@ export class StudioSound {
     return this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
       // Without a choice about sound a recording is the streamer's own; and on air, destinations read what OBS sends.
-      const isOurs = recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
-      if (isOurs && options?.goLive) await stopRecording(this.#obs);
+      const isOurs =
+        this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
+      if (isOurs && options?.goLive) {
+        await stopRecording(this.#obs);
+        this.#isSending = false;
+      }
       await this.#apply(...wish);
     });
   }
@@ -138,7 +144,8 @@ export class StudioSound {
   }
 
   async #sendTracks(): Promise<void> {
-    if (await startRecording(this.#obs, true)) {
+    this.#isSending = await startRecording(this.#obs, true);
+    if (this.#isSending) {
       console.log('[studio] T3 record status: outputActive=true — the multicast FFmpeg output is RUNNING');
       return;
     }
