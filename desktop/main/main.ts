@@ -168,6 +168,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     liveStudio: scenes,
     pushToPages,
     postDesktopState,
+    tellStreamer,
     firstStatus,
     markStudioEstablished: windows.markStudioEstablished,
     quitting,

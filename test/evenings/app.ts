@@ -5,6 +5,8 @@ import { createDelay } from '../../desktop/main/delay/index.ts';
 import { createGoLive } from '../../desktop/main/go-live/index.ts';
 import { createMediaLink } from '../../desktop/main/media-link/index.ts';
 import { createServiceLink } from '../../desktop/main/service-link/index.ts';
+import { createLastAnswers } from '../../desktop/main/app/last-answers.ts';
+import { readScenes, readStudioUrl, STUDIO_READS } from '../../desktop/main/managed-obs/launch/service-reads.ts';
 import { createStudio } from '../../desktop/main/studio/index.ts';
 import { createStopReasons } from '../../desktop/main/studio/stop-reasons.ts';
 import type { PaperPc } from './paper-pc.ts';
@@ -81,22 +83,28 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     quitting,
   });
   const { postDesktopState, refresh, firstStatus } = serviceLink;
+  const reads = createLastAnswers(apiFetch, STUDIO_READS).apiFetch;
   const ownStudio =
     obs &&
     createStudio({
       app: { isPackaged: false, relaunch: () => {} },
       flags: { hardwareAcceleration: false, multitrack: false },
-      apiFetch,
+      apiFetch: reads,
       preferences,
       media,
       managedObs: {
-        launch: obs.launch,
+        async launch(inputs) {
+          await readScenes(reads);
+          await readStudioUrl(reads);
+          return obs.launch(inputs);
+        },
         hangs: () => [],
         portrait: { plan: () => Promise.resolve(null), launch: () => Promise.reject(new Error('none')) },
       },
       liveStudio: { began() {}, ending() {}, ended() {}, follow() {}, sourceChanged() {} },
       pushToPages: () => {},
       postDesktopState,
+      tellStreamer,
       firstStatus,
       markStudioEstablished: () => {},
       quitting,

@@ -41,7 +41,8 @@ export class PaperProcess {
 
   /** `listener` runs outside of every process. */
   onEnd(listener: () => void): void {
-    this.#atEnd.push(listener);
+    if (this.#isAlive) this.#atEnd.push(listener);
+    else outside(listener);
   }
 
   end(): void {

@@ -36,6 +36,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   Object.assign(service.state, {
     relayStatus: { enabled: false },
     studioKey: { host: PHONE_RELAY, rtmpPort: 1935, studioKey: 'phone' },
+    scenes: [{ id: 1, name: 'Scene 1', scene: { version: 1, sources: [], audio: {} } }],
     relayServers: [{ hostname: 'relay-a' }, { hostname: 'relay-b' }],
     destinations: PLATFORMS.map((host) => ({
       id: host,

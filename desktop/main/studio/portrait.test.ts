@@ -24,13 +24,19 @@ function setUp() {
     await sleep(LAUNCH_MS);
     const connection = new AbortController();
     die = () => connection.abort();
-    return { canvasId: 'portrait', ws: { gone: connection.signal }, stop: async () => void (state.running -= 1) };
+    const ws = {
+      gone: connection.signal,
+      onEvent: () => () => undefined,
+      request: async () => ({ outputActive: true }),
+    };
+    return { canvasId: 'portrait', ws, stop: async () => void (state.running -= 1) };
   };
   const plan = async () => ({ canvasId: 'portrait', publishUrl: 'rtmp://127.0.0.1/portrait/A' });
   const portrait = createPortrait({
     apiFetch: async () => ({ ok: true, status: 200, data: { shared: { multiCanvas: true } } }),
     streaming: {
       broadcastIntent: async () => state.isOnAir,
+      isArriving: async () => true,
       setCanvasSource: (canvas) => void state.canvases.push(canvas),
       clearCanvasSource: (canvas) => void state.canvases.splice(state.canvases.indexOf(canvas), 1),
     },

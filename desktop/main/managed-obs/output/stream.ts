@@ -47,6 +47,10 @@ export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Pro
 /** A restart leaves OBS without a stream for a moment, in which another one would find nothing to stop. */
 const inRestartTurn = createTurns();
 const restartedAt = new WeakMap<object, number>();
+const startingAnew = new WeakSet<object>();
+
+/** The app has stopped the stream itself, and starts it again. */
+export const isStartingAnew = (obs: object): boolean => startingAnew.has(obs);
 
 /**
  * Lets the ingest see a new stream, which it attaches as it did the first: the old one may hang on a connection that leads
@@ -55,19 +59,28 @@ const restartedAt = new WeakMap<object, number>();
 export const restartStreamOutput = (obs: Obs): Promise<void> =>
   inRestartTurn(obs, async () => {
     const since = performance.now() - (restartedAt.get(obs) ?? -Infinity);
-    if (since > NEW_STREAM_MS) await restart(obs, async () => undefined);
+    if (since > NEW_STREAM_MS || !(await isStreaming(obs))) await restart(obs, async () => undefined);
   });
 
 /** For what OBS refuses while it streams. Fails when OBS doesn't stream again. */
 export const whileNotStreaming = <Answer>(obs: Obs, run: () => Promise<Answer>): Promise<Answer> =>
-  inRestartTurn(obs, () => restart(obs, run));
+  inRestartTurn(obs, async () => {
+    // What somebody has stopped by hand stays so.
+    const isStopped = !(await isStreaming(obs).catch(() => true));
+    return isStopped ? withoutVirtualCam(obs, run) : restart(obs, run);
+  });
 
 async function restart<Answer>(obs: Obs, run: () => Promise<Answer>): Promise<Answer> {
-  await stopStream(obs, RESTART_LIMIT);
-  const answer = await withoutVirtualCam(obs, run);
-  await startStream(obs);
-  restartedAt.set(obs, performance.now());
-  return answer;
+  startingAnew.add(obs);
+  try {
+    await stopStream(obs, RESTART_LIMIT);
+    const answer = await withoutVirtualCam(obs, run);
+    await startStream(obs);
+    restartedAt.set(obs, performance.now());
+    return answer;
+  } finally {
+    startingAnew.delete(obs);
+  }
 }
 
 const isStreaming = async (obs: Obs) => (await call(obs, 'GetStreamStatus')).outputActive === true;

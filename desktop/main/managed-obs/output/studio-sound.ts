@@ -14,8 +14,7 @@ import { call } from '../connection/requests.ts';
 import { listInputNames, resolveInputTracks, routeEveryInput, routeInputs } from './input-tracks.ts';
 import { startRecording, stopRecording } from './recording.ts';
 import { type AudioSplit, hasRouting, matrixTrackCount, recordingSettings } from './recording-settings.ts';
-import { startStream, stopStream } from './stream.ts';
-import { withoutVirtualCam } from './virtual-camera.ts';
+import { whileNotStreaming } from './stream.ts';
 
 export interface SoundOptions {
   /** Only then does a recording begin, and may the stream be interrupted for settings that need it. */
@@ -114,8 +113,7 @@ export class StudioSound {
     const names = changed.map(({ parameterName }) => parameterName).join();
     if (!goLive) return console.log(`[studio] the next Go Live changes the recording output: ${names}`);
     console.log(`[studio] the stream starts anew, which OBS needs to change its recording output: ${names}`);
-    await withoutVirtualCam(this.#obs, async () => {
-      await stopStream(this.#obs);
+    await whileNotStreaming(this.#obs, async () => {
       for (const parameter of changed) {
         const { parameterCategory, parameterName, parameterValue } = parameter;
         console.log(`[studio] T3 SetProfileParameter ${parameterCategory}/${parameterName}=${parameterValue}`);
@@ -123,7 +121,6 @@ export class StudioSound {
           console.warn(`[studio] T3   ↳ SET FAILED: ${errorText(error)}`),
         );
       }
-      await startStream(this.#obs);
     });
   }
 
