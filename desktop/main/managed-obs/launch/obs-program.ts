@@ -11,6 +11,7 @@ import { reapManagedObs } from '../install/reaper.ts';
 export interface ObsStart {
   /** The folder that OBS runs from. */
   readonly baseDir: string;
+  /** Of its remote control. */
   readonly port: number;
   readonly password: string;
   readonly ownProgram: OwnProgram;
@@ -21,11 +22,9 @@ export interface ObsStart {
   readonly watchdogScript?: string;
 }
 
-export interface ObsProgram {
+export interface ObsProgram extends Pick<ObsStart, 'baseDir' | 'port'> {
   readonly obs: ChildProcess;
   readonly watchdog: ChildProcess | undefined;
-  /** Of its remote control. */
-  readonly port: number;
   /** Aborted once OBS has ended, or could not be started. */
   readonly ended: AbortSignal;
   /** Ends all at once, without a chance to save. Never fails. */
@@ -60,6 +59,7 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   return {
     obs,
     watchdog,
+    baseDir,
     port,
     ended: ended.signal,
     async end() {
