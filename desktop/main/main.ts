@@ -204,7 +204,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     quitting,
   });
   const chatlog = createChatlog({ apiFetch, account, onMainWindow: windows.onMainWindow, quitting });
-  const localMedia = createLocalMedia({ apiFetch, app, pushToPages, quitting });
+  const localMedia = createLocalMedia({ apiFetch, preferences, app, pushToPages, quitting });
   const selfUpdate = createSelfUpdate({ app, flags, messageBox, mainWindow, isLive, ...quit });
 
   /** A feature may use those listed before it: they start in this order and end in reverse. */

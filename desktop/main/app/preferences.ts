@@ -24,6 +24,8 @@ export interface Prefs {
   adsGameState: { token: string; port: number };
   /** The keys that show each scene of the studio, by the scene's name. */
   sceneHotkeys: Readonly<Record<string, string>>;
+  /** The music players that were made quieter during a song request, with the level that each is to have again. */
+  duckedPlayers: Readonly<Record<string, number>>;
   mainWindowBounds: { x: number; y: number; width: number; height: number; maximized: boolean };
 }
 

@@ -7,12 +7,13 @@ import { createSongRequests } from './song-requests/song-requests.ts';
 
 const apiFetch = async () => ({ ok: true, status: 200, data: null });
 const { signal: quitting } = new AbortController();
+const preferences = { readPrefs: () => ({}), writePref: () => {} };
 
 test('without Windows pages are told so, and nothing is started', async () => {
   vi.stubEnv('VESK_MEDIA_HELPER', '');
   onTestFinished(() => void vi.unstubAllEnvs());
   const app = { isPackaged: false, userDataDir: '/nowhere' };
-  const { handlers } = createLocalMedia({ apiFetch, app, pushToPages: () => undefined, quitting });
+  const { handlers } = createLocalMedia({ apiFetch, preferences, app, pushToPages: () => undefined, quitting });
   const from = { window: { id: 1 } };
   const unsupported = { ok: false, error: 'unsupported_platform' };
   expect(await handlers['media.local.status'](undefined, from)).toMatchObject({ ok: true, supported: false });
@@ -49,7 +50,7 @@ function setUp(more: Partial<Supervisor> = {}) {
     ...more,
   };
   const world = { helper: () => helper, onStream: createOnStream(apiFetch), selfIds: () => ['Vesk.Stream'] };
-  const songRequests = createSongRequests({ ...world, apiFetch, quitting });
+  const songRequests = createSongRequests({ ...world, apiFetch, preferences, quitting });
   const handlers = localMediaHandlers({ ...world, isSupported: true, songRequests });
   const ask = (channel: keyof typeof handlers, request: object = {}) =>
     handlers[channel](request as never, { window: { id: 1 } });

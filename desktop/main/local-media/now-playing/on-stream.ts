@@ -1,4 +1,5 @@
 /** Puts what a player plays on stream, cover included: the text at once, the cover as soon as the player has given it. */
+import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
 import type { Result } from '#protocol/result.ts';
@@ -13,26 +14,47 @@ export interface OnStream extends Pick<MediaPusher, 'disarm' | 'state'> {
   readonly onEvent: (event: LocalMediaEvent, helper: Supervisor) => void;
 }
 
+/** Many players give the title first and the cover a moment later. */
+const COVER_AGAIN_MS = 2000;
+const COVER_TRIES = 6;
+
 export function createOnStream(apiFetch: ApiFetch): OnStream {
   const pusher = createMediaPusher(apiFetch);
+  /** The track that the player was last heard to go over to. */
+  let latest: LocalMediaSnapshot | null = null;
+
+  /** Asks until the cover is there, or another track is on stream. */
+  const followCover = async (helper: Supervisor, snapshot: LocalMediaSnapshot) => {
+    const key = trackKey(snapshot);
+    for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {
+      const art = await readArt(helper, snapshot.sessionId);
+      if (art) return void pusher.noteArt(key, art.artBase64);
+      if (tries === 1) pusher.noteArt(key, ''); // That of the track before must not stay.
+      await sleep(COVER_AGAIN_MS);
+    }
+  };
+
   return {
     async arm(helper, sessionId) {
       const armed = pusher.arm(sessionId, null);
+      const before = latest;
       const answer = await readSnapshot(helper, sessionId, { withArt: true });
       // While a slow player answered, the streamer may have taken it off the stream or picked another one.
       const now = pusher.state();
-      if (answer.ok && now.armed && now.sessionId === sessionId) pusher.arm(sessionId, answer.snapshot);
+      if (!answer.ok || !now.armed || now.sessionId !== sessionId) return armed;
+      // Or skipped to another song, which is on stream by now.
+      if (latest !== before) return armed;
+      pusher.arm(sessionId, answer.snapshot);
+      if (!answer.snapshot.artBase64) void followCover(helper, answer.snapshot);
       return armed;
     },
     disarm: pusher.disarm,
     state: pusher.state,
     onEvent(event, helper) {
       pusher.onEvent(event);
-      if (event.type !== 'track-change' || !event.snapshot?.hasArt || !pusher.state().armed) return;
-      const { sessionId } = event.snapshot;
-      // The streamer may have skipped on before the cover is here; by its key the pusher tells.
-      const key = trackKey(event.snapshot);
-      void readArt(helper, sessionId).then((art) => pusher.noteArt(key, art?.artBase64 ?? ''));
+      if (event.type !== 'track-change') return;
+      latest = event.snapshot;
+      if (latest) void followCover(helper, latest);
     },
   };
 }

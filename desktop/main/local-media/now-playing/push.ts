@@ -16,6 +16,8 @@ export interface MediaPusher {
   /** Resolves when the service has been told that nothing plays any more. */
   readonly disarm: () => Promise<void>;
   readonly onEvent: (event: LocalMediaEvent) => void;
+  /** The track with this key is on stream. */
+  readonly shows: (key: string) => boolean;
   /** Takes the cover of the track with this key, an empty one for none. False: another track plays by now. */
   readonly noteArt: (key: string, artBase64: string) => boolean;
   readonly state: () => { readonly armed: boolean; readonly sessionId: string };
@@ -94,6 +96,8 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
     }, HEARTBEAT_MS).unref();
   };
 
+  const shows = (key: string) => isArmed && snap !== null && key === trackKey(snap);
+
   return {
     arm(id, snapshot) {
       const isOtherPlayer = isArmed && id !== sessionId;
@@ -145,8 +149,10 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       flushSoon();
     },
 
+    shows,
+
     noteArt(key, artBase64) {
-      if (!isArmed || !snap || key !== trackKey(snap)) return false;
+      if (!shows(key)) return false;
       art = artBase64;
       flushSoon();
       return true;

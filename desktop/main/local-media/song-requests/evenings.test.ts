@@ -4,7 +4,7 @@
  *
  * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
  */
-import { afterEach, beforeEach, test, vi } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import { seededRandom } from '#shared/testing/random.ts';
 import { type Evening, createEvening } from '../testing/evening-on-paper.ts';
 
@@ -15,9 +15,8 @@ const LAST_EVENT_MS = EVENING_MS - 100_000;
 /** The queue is read every 5 s, and a player takes up to 4 s to obey. */
 const PATIENCE_S = 15;
 
-beforeEach(
-  () => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }),
-);
+/** All but those that let promises settle. */
+const CLOCKS = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
 afterEach(() => void vi.useRealTimers());
 
 /** What is wrong right now; each may be so for a moment. */
@@ -39,7 +38,7 @@ async function play(seed: number): Promise<string | undefined> {
     slownessMs: random.pick([60, 800, 4000]),
     isHasty: random.chance(0.3),
   });
-  const begin = Date.now();
+  const begin = performance.now();
   evening.begin();
   let nextEvent = begin + 8000;
   const lasting = new Map<string, number>();
@@ -57,6 +56,10 @@ async function play(seed: number): Promise<string | undefined> {
           'the streamer plays',
           'the streamer plays',
           'the streamer skips',
+          "the mixer can't be read",
+          "the service can't be reached",
+          'the clock is put back',
+          'the clock is put forward',
         ]),
       );
       nextEvent = second + random.int(2000, 60_000);
@@ -72,7 +75,7 @@ async function play(seed: number): Promise<string | undefined> {
 }
 
 async function passUntil(time: number): Promise<void> {
-  while (Date.now() < time) {
+  while (performance.now() < time) {
     vi.advanceTimersToNextTimer();
     await new Promise((resolve) => void setImmediate(resolve));
   }
@@ -81,8 +84,9 @@ async function passUntil(time: number): Promise<void> {
 test('the music gives way to requests, and comes back', { timeout: 120_000 }, async () => {
   const failures: string[] = [];
   for (let seed = SEED; seed < SEED + SCENARIOS; seed += 1) {
+    vi.useFakeTimers({ toFake: [...CLOCKS] });
     const failure = await play(seed);
-    vi.clearAllTimers();
+    vi.useRealTimers();
     if (failure) failures.push(failure);
   }
   if (failures.length > 0) throw new Error(`${failures.length} of ${SCENARIOS} evenings went wrong\n${failures[0]}`);

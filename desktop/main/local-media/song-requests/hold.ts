@@ -2,26 +2,34 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
-  /** Resolves when the service has been told, or when a newer order has taken this one's place. */
+  /** Resolves when the service has been asked, or when a newer order has taken this one's place. */
   readonly set: (isOn: boolean) => Promise<void>;
   readonly release: () => Promise<void>;
 }
+
+const AGAIN_MS = 3000;
 
 export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let wanted = false;
   let isTold = true;
   let sending: Promise<void> | undefined;
+  let again: NodeJS.Timeout | undefined;
 
   /** One request at a time: a renewal that overtook the release would keep a request waiting in silence. */
   const tell = async () => {
+    let isTaken = true;
     while (!isTold) {
       isTold = true;
-      await apiFetch('/api/media/local/hold', { method: 'POST', body: { hold: wanted } });
+      const { ok } = await apiFetch('/api/media/local/hold', { method: 'POST', body: { hold: wanted } });
+      isTaken = ok;
     }
     sending = undefined;
+    // A release that got lost would do the same. Nobody waits for the next one, and a hold is renewed anyway.
+    if (!isTaken && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 
   const set = (isOn: boolean) => {
+    clearTimeout(again);
     wanted = isOn;
     isTold = false;
     return (sending ??= tell());

@@ -2,6 +2,7 @@
  * The streamer's player as it was last seen, and as it will be once the pause has arrived that is on its way. Until then it
  * still says that it plays: believed, that would bring a second pause, obeyed when the music is wanted back.
  */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot } from '#protocol/local-media.ts';
 import { trackKey } from '../now-playing/differ.ts';
 import type { PlayerView } from './policy.ts';
@@ -25,7 +26,7 @@ export interface Player {
 
 interface Pause {
   readonly answered: Promise<void>;
-  /** In milliseconds since the epoch. */
+  /** On the steady clock. */
   mustShowBy: number;
 }
 
@@ -36,12 +37,13 @@ export function createPlayer(): Player {
 
   const pauseOnItsWay = (sessionId: string): Pause | undefined => {
     const pause = pauses.get(sessionId);
-    return pause && pause.mustShowBy > Date.now() ? pause : undefined;
+    return pause && pause.mustShowBy > steadyNow() ? pause : undefined;
   };
 
   return {
     see(event) {
-      seen = event.type === 'timeline' ? { ...event, updatedAt: event.ts } : event.snapshot;
+      const player = event.type === 'timeline' ? event : event.snapshot;
+      seen = player && { ...player, updatedAt: steadyNow() };
       if (seen && seen.status !== 'playing') pauses.delete(seen.sessionId);
       if (event.type !== 'track-change' || !event.snapshot) return false;
       const before = track;
@@ -57,7 +59,7 @@ export function createPlayer(): Player {
       const earlier = pauseOnItsWay(sessionId);
       if (earlier) return earlier.answered;
       const answered = send().then((isTaken) => {
-        pause.mustShowBy = isTaken ? Date.now() + SHOWN_WITHIN_MS : 0;
+        pause.mustShowBy = isTaken ? steadyNow() + SHOWN_WITHIN_MS : 0;
       });
       const pause = { answered, mustShowBy: Infinity };
       pauses.set(sessionId, pause);

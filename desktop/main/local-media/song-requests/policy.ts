@@ -5,6 +5,7 @@
  * By default a request waits for the end of the song. The service starts a request the moment it arrives, so its queue is
  * held for as long as the music plays, and released when the song ends and the player has been paused.
  */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaSnapshot, MediaPolicy, MediaPolicyState, MusicBackup } from '#protocol/local-media.ts';
 import { clamp, readNumber } from '../helper/arguments.ts';
 
@@ -40,6 +41,7 @@ export interface SongQueue {
   readonly queued: number;
 }
 
+/** `updatedAt` is on the steady clock. */
 export type PlayerView = Pick<LocalMediaSnapshot, 'status' | 'position' | 'duration' | 'updatedAt'>;
 
 export interface MediaPolicyEngine {
@@ -109,7 +111,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
 
   const hold = () => {
     isHolding = true;
-    heldAt = Date.now();
+    heldAt = steadyNow();
     actions.push({ type: 'hold', on: true });
   };
   const release = () => {
@@ -151,9 +153,9 @@ export function createMediaPolicy(): MediaPolicyEngine {
 
   /** Holds the queue until the song ends. */
   const finishSong = () => {
-    if (!isHolding || Date.now() - heldAt >= HOLD_RENEW_MS) hold();
+    if (!isHolding || steadyNow() - heldAt >= HOLD_RENEW_MS) hold();
     if (queue.queued === 0) return;
-    const left = remainingMs(player, Date.now());
+    const left = remainingMs(player, steadyNow());
     if (!isTakeOverAsked && !hasSongEnded && (left === null || left > PRE_PAUSE_MS)) return;
     console.log('[media-policy] taking over at the track boundary');
     hasSongEnded = false;
@@ -230,13 +232,13 @@ export function createMediaPolicy(): MediaPolicyEngine {
       backupMode: settings.backupMode,
       resumesLocalOnDrain: resumesOnDrain(),
       holdReason: holdReason(),
-      remainingMs: remainingMs(player, Date.now()),
+      remainingMs: remainingMs(player, steadyNow()),
     }),
   };
 
   function holdReason(): MediaPolicyState['holdReason'] {
     if (!isHolding) return '';
     if (queue.queued === 0) return 'idle';
-    return remainingMs(player, Date.now()) === null ? 'unbounded' : 'waiting-for-boundary';
+    return remainingMs(player, steadyNow()) === null ? 'unbounded' : 'waiting-for-boundary';
   }
 }

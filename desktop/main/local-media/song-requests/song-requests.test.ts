@@ -22,6 +22,7 @@ test('the music comes back also when the streamer turns this off just after a re
   };
   const songRequests = createSongRequests({
     apiFetch,
+    preferences: { readPrefs: () => ({}), writePref: () => {} },
     helper: () => helper as Supervisor,
     onStream: createOnStream(apiFetch),
     selfIds: () => [],
