@@ -7,6 +7,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 const warnings = vi.spyOn(console, 'warn').mockReturnValue();
 
 let asked: string[];
+let isProcessDying = false;
 let takeRequest: (block: unknown) => Promise<void>;
 let repeatCard: () => Promise<void>;
 /** A page asks for something. */
@@ -26,6 +27,7 @@ beforeEach(() => {
       return { ok: true, source: 'builtin', error: 'no-card-spec', countdown: false };
     },
     async setDelay(sec, options) {
+      if (isProcessDying) throw new Error('media process exited');
       asked.push(`set ${sec} ${options?.jumpCutConfirmed}`);
       return sec > 100
         ? { ok: false, targetSec: 0, clamped: false, reason: 'disk-space', message: 'too little' }
@@ -54,6 +56,14 @@ test('a refused request tells why and is not repeated', async () => {
   for (let poll = 0; poll < 2; poll++) await takeRequest({ intent: { targetSec: 900 } });
   expect(asked).toHaveLength(3);
   expect(warnings.mock.calls.flat()).toEqual(['[delay] studio refused 900s: disk-space — too little']);
+});
+
+test('a request that a dying media process has left unanswered is repeated', async () => {
+  isProcessDying = true;
+  await takeRequest({ intent: { targetSec: 20 } });
+  isProcessDying = false;
+  for (let poll = 0; poll < 2; poll++) await takeRequest({ intent: { targetSec: 20 } });
+  expect(asked.filter((call) => call.startsWith('set'))).toEqual(['set 20 false']);
 });
 
 test('a cut counts once each time it is raised, after what came with it', async () => {

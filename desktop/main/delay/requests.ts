@@ -4,6 +4,7 @@
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
+import { isForNextProgram } from '#shared/irl/delay/delay-pipe.ts';
 import { finiteNumber, isRecord } from '#shared/outside-data.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
@@ -36,7 +37,8 @@ export function createDelayRequests(engine: DelayEngine) {
       latest = request;
       card = request.card;
       const ownTurn = ++turn;
-      await carryOut(engine, request, () => ownTurn === turn);
+      const isAnswered = await carryOut(engine, request, () => ownTurn === turn);
+      if (!isAnswered && ownTurn === turn) latest = undefined;
     }
     if (!isCut) return;
     turn++;
@@ -69,22 +71,28 @@ function readRequest(intent: unknown): DelayRequest | undefined {
   };
 }
 
-/** The card comes first: one that arrives after the delay would miss the wait that it is made for. */
-async function carryOut(engine: DelayEngine, request: DelayRequest, isLatest: () => boolean): Promise<void> {
+/**
+ * The card comes first: one that arrives after the delay would miss the wait that it is made for. False when the engine
+ * has not answered.
+ */
+async function carryOut(engine: DelayEngine, request: DelayRequest, isLatest: () => boolean): Promise<boolean> {
   const { targetSec, jumpCutConfirmed, drainOnStop, card } = request;
   engine.setDelayDrainOnStop(drainOnStop);
   await setCard(engine, card);
-  if (!isLatest()) return;
+  if (!isLatest()) return true;
   try {
     const verdict = await engine.setDelay(targetSec, { jumpCutConfirmed });
-    const why = verdict.message ? `${verdict.reason} — ${verdict.message}` : verdict.reason;
+    const what = isForNextProgram(verdict) ? 'it stands for the next broadcast' : verdict.message;
+    const why = what ? `${verdict.reason} — ${what}` : verdict.reason;
     if (!verdict.ok) console.warn(`[delay] studio refused ${targetSec}s: ${why}`);
     else
       console.log(
         `[delay] target ${verdict.targetSec}s applied${verdict.clamped ? ' (clamped to the 60 minute cap)' : ''}`,
       );
+    return true;
   } catch (error) {
     console.warn(`[delay] setDelay threw: ${errorText(error)}`);
+    return false;
   }
 }
 

@@ -20,7 +20,14 @@ const ownCard = (length: number): RenderedCard => {
 let asked: string[];
 /** The delay that each status tells. */
 let told: number[];
-let host: { hostsDelay: boolean; isDelayed: boolean; isCardOnAir: boolean; refusal: string; fit: () => void };
+let host: {
+  isOnAir: boolean;
+  hostsDelay: boolean;
+  isDelayed: boolean;
+  isCardOnAir: boolean;
+  refusal: string;
+  fit: () => void;
+};
 let delay: StreamDelay;
 const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
@@ -30,7 +37,7 @@ beforeEach(() => {
   let fit = (): void => {};
   let installed = 0;
   const card = new Promise<void>((resolve) => (fit = resolve));
-  const state = { hostsDelay: true, isDelayed: false, isCardOnAir: false, refusal: '', fit };
+  const state = { isOnAir: true, hostsDelay: true, isDelayed: false, isCardOnAir: false, refusal: '', fit };
   const irl: DelayHost = {
     get hostsDelay() {
       return state.hostsDelay;
@@ -41,7 +48,10 @@ beforeEach(() => {
     lockedCanvas: () => CANVAS,
     setDelay(sec) {
       asked.push(`set ${sec}`);
-      return { ok: state.refusal === '', reason: state.refusal, targetSec: sec, clamped: false };
+      const verdict = { reason: state.refusal, clamped: false };
+      return state.refusal
+        ? { ok: false, targetSec: delay.targetSec, ...verdict }
+        : { ok: true, targetSec: sec, ...verdict };
     },
     delayState: () => NO_DELAY,
     drainDelay: () => DONE,
@@ -71,7 +81,12 @@ beforeEach(() => {
         isLive: true,
         stopFanOutOnly: () => void asked.push('stop'),
         programPlayedOut: () => false,
-        fanOut: { hasProcesses: false },
+        fanOut: {
+          hasProcesses: false,
+          get isSending() {
+            return state.isOnAir;
+          },
+        },
       },
     },
     irl,
@@ -111,14 +126,33 @@ test('a delay that is lowered before it is built has a wait of its own to count 
 });
 
 test.each([
-  ['there is no program', () => (host.hostsDelay = false)],
-  ['the last broadcast plays out', () => (host.refusal = 'draining')],
-])('a delay that is turned off while %s is off for the next broadcast', async (_when, stop) => {
+  ['there is no program', { hostsDelay: false }, 30, { ok: false, targetSec: 20, reason: 'no-studio' }],
+  ['there is no program', { hostsDelay: false }, 0, { ok: false, targetSec: 0, reason: 'no-studio' }],
+  ['the last one plays out', { refusal: 'draining' }, 30, { ok: false, targetSec: 20, reason: 'draining' }],
+  ['the last one plays out', { refusal: 'draining' }, 0, { ok: false, targetSec: 0, reason: 'draining' }],
+  ['nobody sees the studio', { isOnAir: false }, 30, { ok: true, targetSec: 30, reason: '' }],
+  ['nobody sees the studio', { isOnAir: false }, 0, { ok: true, targetSec: 0, reason: '' }],
+])('a delay that is set while %s counts for the next broadcast', async (_when, now, seconds, verdict) => {
   delay.restoreDelay(20);
   host.fit();
-  stop();
-  expect(await delay.setDelay(0)).toMatchObject({ ok: false });
-  expect([delay.targetSec, told.at(-1)]).toEqual([0, 0]);
+  const usual = { ...host };
+  Object.assign(host, now);
+  expect(await delay.setDelay(seconds, { jumpCutConfirmed: true })).toEqual({ ...verdict, clamped: false });
+  expect([delay.targetSec, told.at(-1)]).toEqual([seconds, seconds]);
+  asked = [];
+  Object.assign(host, usual);
+  delay.broadcastBegins();
+  await vi.waitFor(() => expect(asked.at(-1)).toBe('let pass'));
+  expect(asked).toEqual(seconds > 0 ? ['hold', `set ${seconds}`, 'let pass'] : ['let pass']);
+});
+
+test('once nobody sends any more, the studio no longer fills a buffer', () => {
+  host.isDelayed = true;
+  delay.broadcastEnded();
+  expect(asked).toEqual([]);
+  host.isOnAir = false;
+  delay.broadcastEnded();
+  expect(asked).toEqual(['cut']);
 });
 
 test('a delay that is turned off between two programs stays off, though an earlier request still waits', async () => {

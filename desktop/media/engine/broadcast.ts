@@ -412,6 +412,7 @@ export class Broadcast {
     const { delay, session, previews } = this.world.parts;
     this.fanOut.stopAll(reason);
     if (!this.#program) delay.disarmForward(reason);
+    if (!this.fanOut.hasProcesses) delay.broadcastEnded();
     session.finalize(reason, this.fanOut.records);
     previews.stop();
   }

@@ -52,7 +52,7 @@ export interface DelayControl {
   outlivesSource(): boolean;
   /** A broadcast goes on air. Nothing of the program may pass before its delay is in force. */
   broadcastBegins(): void;
-  /** The last destination has ended. */
+  /** No ffmpeg sends any more, be it only until the next one starts. */
   broadcastEnded(): void;
   /** True when the Stop has to wait until delayed viewers have seen the end; it is then repeated by itself. */
   beginDrainOnStop(): boolean;
@@ -65,6 +65,8 @@ export interface DelayControl {
   readonly trouble: string | null;
   /** The delay that every broadcast gets, until it is set to 0 or cut. */
   readonly targetSec: number;
+  /** Several sound tracks would pass by the delay that is set. */
+  readonly needsOneTrack: boolean;
   /** The delay that the media process before this one kept. */
   restoreDelay(targetSec: number): void;
   /** May have to wait for a card in the size of the program. */

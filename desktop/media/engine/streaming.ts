@@ -182,7 +182,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   fanoutAudioTrackCount(): number {
-    return this.#isStudioActive ? this.#studioTracks : 1;
+    return this.#isStudioActive && !this.#parts.delay.needsOneTrack ? this.#studioTracks : 1;
   }
 
   setCanvasSource(canvasId: string, sourceUrl: string): void {

@@ -56,6 +56,7 @@ const noDelay: DelayControl = {
   stopFullCountdown: nothing,
   trouble: null,
   targetSec: 0,
+  needsOneTrack: false,
   restoreDelay: nothing,
   setDelay: () => ({ ...NO_STUDIO, targetSec: 0, clamped: false }),
   delayState: () => NO_DELAY,

@@ -40,7 +40,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly emitStatus: (meta: StatusMeta) => void;
   /** Shown to the streamer until a start succeeds. */
   readonly setLastError: (message: string | null) => void;
-  /** The last ffmpeg that was sending has ended. */
+  /** No ffmpeg sends any more. In a broadcast that goes on there will be another one. */
   readonly onAllEnded: () => void;
   /** The relay has dropped a stopped broadcast of which viewers had yet to see the rest. */
   readonly onRestLost: () => void;
@@ -164,7 +164,7 @@ export class FanOut {
     this.#isStarting = false;
     if (path === null || plan.outcome === 'withdrawn') {
       console.log('[streaming] fan-out not started: the broadcast is not permitted');
-      this.#isLive = false;
+      this.#giveUp();
       this.world.emitStatus({ reason: 'studio-armed' });
     } else if (plan.outcome === 'planned') {
       this.#launch(plan, path);
@@ -247,8 +247,14 @@ export class FanOut {
     this.world.setLastError(message);
     // A broadcast whose relay failed comes back by itself.
     if (canRetry || this.world.parts.relay.fallbackState !== 'normal') this.#tryLater(() => this.start());
-    else this.#isLive = false;
+    else this.#giveUp();
     this.world.emitStatus({ reason: 'fanout-error' });
+  }
+
+  /** Nothing is tried again before the streamer asks for it. */
+  #giveUp(): void {
+    this.#isLive = false;
+    if (!this.hasProcesses) this.world.onAllEnded();
   }
 
   /** The service has told something new since it was asked, which counts at once. */

@@ -65,6 +65,8 @@ export interface DelayVerdict extends DelayReply {
 
 /** The answer of a host whose program has no delay pipe. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
+/** The program isn't there, or about to end. A delay that was refused for that is for the next one. */
+export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_STUDIO.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {
   activeSec: 0,
   targetSec: 0,
