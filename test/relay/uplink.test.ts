@@ -9,6 +9,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SOURCE_A } from '../../shared/ingest/local-ingest.ts';
 import { classifyStreamId } from '../../shared/ingest/stream-id.ts';
 import { multicastSourceUrl } from '../../shared/streaming/multitrack-source.ts';
+import { startDelayedPlane } from '../delay/delayed-plane.ts';
 import { endProcess } from '../support/end-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
@@ -98,6 +99,20 @@ test('a cloud studio gets all tracks, and gets them again when it was gone', asy
   expect(await receive()).toEqual([1, 3]);
   expect(await plane.streaming.snapshot()).toMatchObject({ fallbackState: 'normal', failedHosts: [] });
   expect(plane.said()).not.toContain(KEY);
+});
+
+test('a delay that was set before keeps the broadcast late, which then has one track', async () => {
+  const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('studio');
+  streaming.setMultitrackSource(3);
+  await streaming.setDelay(3);
+  streaming.setBroadcastIntent(true);
+  const picture = publishTestPicture(ingestUrl, { size: '640x360' });
+  onTestFinished(() => picture.stop());
+  await isHeld(3);
+  streaming.stopFanOutOnly();
+  await eventually(() => streams()[0]?.end, { timeoutMs: 10_000 });
+  const { video, audio } = await probe(streams()[0]?.file ?? '');
+  expect([video, audio]).toMatchObject([[{ width: 640, height: 360 }], [{}]]);
 });
 
 test("the streamer's OBS goes out with its own picture, whatever a warm studio sends", async () => {
