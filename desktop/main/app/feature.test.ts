@@ -41,14 +41,14 @@ test('features end in reverse, past steps that fail or never settle, and know ho
   expect(done).toEqual(['[obs] endless: not done after 2500 ms', '[obs] failing: no', 'broadcast', 'goodbye']);
 });
 
-test('in a hurry nobody waits for a feature that takes its time', async () => {
+test('in a hurry every step has begun before anything else can run', () => {
   const features: Feature[] = [
     { whenQuitting: () => ({ media: note('broadcast') }) },
-    { whenQuitting: () => ({ archive: endless }) },
+    { whenQuitting: () => ({ archive: endless, lease: note('lease') }) },
     { lastWords: () => ({ goodbye: note('goodbye') }) },
   ];
-  await endFeatures(features, true);
-  expect(done).toEqual(['broadcast', 'goodbye']);
+  void endFeatures(features, true);
+  expect(done).toEqual(['lease', 'broadcast', 'goodbye']);
 });
 
 test('a silent service costs the quit its limit once', async () => {

@@ -21,18 +21,19 @@ export async function startFeatures(features: readonly Feature[], isQuitting: ()
 }
 
 /**
- * Features end in reverse order, so that whatever one uses is still there when it ends. In a hurry none waits for
- * another, and the last words are said at once.
+ * Features end in reverse order, so that whatever one uses is still there when it ends. In a hurry all steps are started
+ * before this returns: nothing may run afterwards.
  */
 export async function endFeatures(features: readonly Feature[], isHurried = false): Promise<void> {
   const ending = features.toReversed();
   // All steps are collected first: they depend on how things stood before the first feature ended.
   const steps = ending.map(({ whenQuitting }) => whenQuitting?.() ?? {});
   const lastWords = ending.flatMap((feature) => Object.entries(feature.lastWords?.() ?? {}));
-  for (const each of steps) {
-    const ended = runSteps(each, { limitMs: QUIT_LIMIT_MS });
-    if (!isHurried) await ended;
-  }
-  // At the same time: a silent service costs its limit once.
-  await Promise.all(lastWords.map(([failure, send]) => runSteps({ [failure]: send }, { limitMs: QUIT_LIMIT_MS })));
+  if (isHurried) return atOnce([...steps.flatMap((each) => Object.entries(each)), ...lastWords]);
+  for (const each of steps) await runSteps(each, { limitMs: QUIT_LIMIT_MS });
+  await atOnce(lastWords); // A silent service costs its limit once.
+}
+
+async function atOnce(steps: readonly (readonly [failure: string, run: () => unknown])[]): Promise<void> {
+  await Promise.all(steps.map(([failure, run]) => runSteps({ [failure]: run }, { limitMs: QUIT_LIMIT_MS })));
 }

@@ -27,6 +27,7 @@ beforeEach(() => {
         return Promise.reject(new Error('no feed'));
       },
       installAndReopen: () => void (installs += 1),
+      putOff: () => undefined,
     },
     messageBox(box) {
       asked.push(box);

@@ -22,17 +22,22 @@ export interface SelfUpdateWorld {
 }
 
 export interface SelfUpdateOptions extends Omit<SelfUpdateWorld, 'updater'> {
-  readonly app: Pick<Shell['app'], 'isPackaged' | 'isStoreBuild'>;
+  readonly app: Pick<Shell['app'], 'isPackaged' | 'isStoreBuild' | 'onSessionEnd'>;
   readonly flags: Pick<Flags, 'selfUpdate'>;
 }
 
 export function createSelfUpdate({ app, flags, ...world }: SelfUpdateOptions) {
-  const start = async () => wantsSelfUpdate(app, flags) && startSelfUpdate({ ...world, updater: await loadUpdater() });
+  const start = async () => {
+    if (!wantsSelfUpdate(app, flags)) return;
+    const updater = await loadUpdater();
+    startSelfUpdate({ ...world, updater });
+    app.onSessionEnd(updater.putOff); // Windows would end the installer halfway.
+  };
   return { whenReady: { '[startup] self-update failed': start } } satisfies Feature;
 }
 
 export function wantsSelfUpdate(
-  { isPackaged, isStoreBuild }: SelfUpdateOptions['app'],
+  { isPackaged, isStoreBuild }: Pick<Shell['app'], 'isPackaged' | 'isStoreBuild'>,
   { selfUpdate }: SelfUpdateOptions['flags'],
 ): boolean {
   return isPackaged && !isStoreBuild && selfUpdate;

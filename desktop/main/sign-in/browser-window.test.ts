@@ -18,11 +18,13 @@ test('the first browser that starts gets web addresses alone, and the default br
     openInBrowser,
     [broken, working].map((path) => ({ path, args })),
   );
-  expect(await open('file:///C:/Windows/System32/calc.exe')).toBeUndefined();
-  expect(await open('HTTPS://site.example/a "b"')).toBeDefined();
+  await open('file:///C:/Windows/System32/calc.exe');
+  await open('HTTPS://site.example/a "b"');
   await eventually(() => existsSync(seen));
   expect(readFileSync(seen, 'utf8')).toBe('--app=https://site.example/a%20%22b%22\n');
 
-  expect(await createBrowserOpener(openInBrowser, [{ path: broken, args }])('https://site.example/')).toBeUndefined();
+  expect(inDefault).toEqual([]);
+
+  await createBrowserOpener(openInBrowser, [{ path: broken, args }])('https://site.example/');
   expect(inDefault).toEqual(['https://site.example/']);
 });

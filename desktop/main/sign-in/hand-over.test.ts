@@ -10,11 +10,10 @@ let answers: Record<string, ApiResult>;
 let asked: string[];
 let opened: string[];
 let loaded: string[];
-let kills: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  [asked, opened, loaded, kills] = [[], [], [], 0];
+  [asked, opened, loaded] = [[], [], []];
   answers = {
     '/api/handoff/create': { ok: true, status: 200, data: { token: 'new&1' } },
     '/api/desktop-auth/start': { ok: true, status: 200, data: { token: 'claim' } },
@@ -31,7 +30,6 @@ const { openWithHandoff, openWithClaim } = createHandOver({
   },
   async openExternalAsWindow(url) {
     opened.push(url);
-    return { kill: () => (kills += 1) > 0 };
   },
   mainWindow: () => ({ load: (url: string) => void loaded.push(url) }) as unknown as ShellWindow,
 });
@@ -56,15 +54,15 @@ test('a claimed sign-in comes back once it is ready, whatever went wrong in betw
   const ready = { status: 'ready', redeemSecret: 's/1' };
   answers = { '/api/desktop-auth/poll?token=claim': { ok: true, status: 200, data: ready } };
   await vi.advanceTimersByTimeAsync(3000);
-  expect([loaded, kills]).toEqual([[`${BASE}/api/desktop-auth/redeem?secret=s%2F1`], 0]);
+  expect(loaded).toEqual([`${BASE}/api/desktop-auth/redeem?secret=s%2F1`]);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect([loaded.length, kills, polls()]).toEqual([1, 1, 4]);
+  expect([loaded.length, polls()]).toEqual([1, 4]);
 });
 
 test('polling for a claim that nobody completes ends with the claim', async () => {
   void openWithClaim(new URL(`${BASE}/auth/login/twitch`));
   await vi.advanceTimersByTimeAsync(3000 * 200);
-  expect([polls(), kills, loaded]).toEqual([100, 0, []]);
+  expect([polls(), loaded]).toEqual([100, []]);
 
   answers['/api/desktop-auth/poll?token=claim'] = { ok: false, status: 410, data: null };
   void openWithClaim(new URL(`${BASE}/auth/login/twitch`));

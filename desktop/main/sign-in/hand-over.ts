@@ -11,8 +11,6 @@ import type { OpenExternalAsWindow } from './browser-window.ts';
 const POLL_INTERVAL_MS = 3000;
 /** Enough polls to last as long as the service keeps a claim. */
 const MAX_POLLS = 100;
-/** Time to read the browser's page, which says that all went well. */
-const SUCCESS_PAGE_MS = 1500;
 
 export interface HandOverWorld {
   readonly apiFetch: ApiFetch;
@@ -65,15 +63,9 @@ export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWi
 
     async openWithClaim(url) {
       const token = await requestToken('/api/desktop-auth/start');
-      if (!token) {
-        await openExternalAsWindow(url.href);
-        return;
-      }
-      const browser = await openExternalAsWindow(withParameter(url, 'dc', token));
-      const secret = await waitForSecret(token);
-      if (!secret) return;
-      if (browser) setTimeout(() => browser.kill(), SUCCESS_PAGE_MS);
-      mainWindow()?.load(`${baseUrl}/api/desktop-auth/redeem?secret=${encodeURIComponent(secret)}`);
+      await openExternalAsWindow(token ? withParameter(url, 'dc', token) : url.href);
+      const secret = token && (await waitForSecret(token));
+      if (secret) mainWindow()?.load(`${baseUrl}/api/desktop-auth/redeem?secret=${encodeURIComponent(secret)}`);
     },
   };
 }

@@ -29,6 +29,8 @@ export function createVisionWindow(world: VisionWindowWorld) {
   let page: ServicePage | undefined;
   /** The service couldn't be reached, or fell silent: the window is there, and empty. */
   let isEmpty = false;
+  /** Whose page it is; null for what visitors see. */
+  let shownTo: string | null = null;
   let limit: NodeJS.Timeout | undefined;
   let isGone = false;
   let recreatedAt = 0;
@@ -77,6 +79,7 @@ export function createVisionWindow(world: VisionWindowWorld) {
 
   function load(into: ServicePage): void {
     isEmpty = false;
+    shownTo = account.lastAccountId();
     clearTimeout(limit);
     limit = setTimeout(() => (isEmpty = true), DOCUMENT_LIMIT_MS).unref();
     into.load();
@@ -102,7 +105,7 @@ export function createVisionWindow(world: VisionWindowWorld) {
         create();
         return { ok: true };
       }
-      if (isEmpty) load(page);
+      if (isEmpty || account.lastAccountId() !== shownTo) load(page);
       return { ok: true, already: true };
     } catch (error) {
       isGone = true;

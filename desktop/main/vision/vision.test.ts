@@ -102,6 +102,16 @@ test('a page that could not be loaded is loaded again when the game is next seen
   expect(windows).toHaveLength(1);
 });
 
+test('a page that opened before the sign-in is loaded again for the account', () => {
+  const { vision, windows, latest } = open();
+  vision.ensureVisionWindow();
+  vision.sendVisionStatus(WATCH); // With it the account becomes known.
+  vision.ensureVisionWindow();
+  vision.ensureVisionWindow();
+  expect(latest().load).toHaveBeenCalledTimes(2);
+  expect(windows).toHaveLength(1);
+});
+
 test('a lost page comes back at once, and then with the next look for the game', () => {
   const { vision, windows, latest, said } = open();
   vision.sendVisionStatus(WATCH);

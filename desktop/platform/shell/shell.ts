@@ -38,7 +38,7 @@ export interface ShellApp {
   readonly onSecondInstance: (listener: () => void) => Off;
   /** macOS only: the user picked the app in the dock. */
   readonly onActivate: (listener: () => void) => Off;
-  /** Windows only: it shuts down or signs the user out, can't be stopped, and ends this process within seconds. */
+  /** Windows only: it shuts down or signs the user out, and may end this process as soon as the listeners return. */
   readonly onSessionEnd: (listener: () => void) => Off;
   /** On every request to quit. After `hold` the app runs on until `quit` is called again. */
   readonly onBeforeQuit: (listener: (hold: () => void) => void) => Off;
@@ -317,6 +317,8 @@ export interface Updater {
    * the new version. A failure comes as `error`, and the app runs on.
    */
   readonly installAndReopen: () => void;
+  /** The end of this process installs nothing: a waiting update stays for the next one. */
+  readonly putOff: () => void;
 }
 
 export interface UpdaterEvents {

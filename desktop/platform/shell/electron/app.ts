@@ -3,6 +3,8 @@ import { createEvents } from '../events.ts';
 import type { ShellApp } from '../shell.ts';
 import type { Electron } from './electron.ts';
 
+const RELAUNCHED = 1;
+
 export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
   const { on, emit } = createEvents<{
     'second-instance': [];
@@ -37,7 +39,8 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
     relaunch(args) {
       // A development build is started with the path of the app.
       app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...args] });
-      app.exit();
+      // After a plain exit the installer of a waiting update would start, and end the new instance.
+      app.exit(RELAUNCHED);
     },
   };
 }

@@ -60,7 +60,11 @@ export function createDesktop(electron: Electron): ShellDesktop {
     registerShortcut: (accelerator, listener) => globalShortcut.register(accelerator, listener),
     unregisterShortcut: (accelerator) => globalShortcut.unregister(accelerator),
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
-    opensAtLogin: (args) => app.getLoginItemSettings({ args: [...args] }).openAtLogin,
+    opensAtLogin(args) {
+      const { openAtLogin, executableWillLaunchAtLogin } = app.getLoginItemSettings({ args: [...args] });
+      // The user can also disable it in the Task Manager. Elsewhere than on Windows this is undefined.
+      return openAtLogin && (executableWillLaunchAtLogin as boolean | undefined) !== false;
+    },
     setOpensAtLogin: (isOn, args) => app.setLoginItemSettings({ openAtLogin: isOn, args: isOn ? [...args] : [] }),
   };
 }

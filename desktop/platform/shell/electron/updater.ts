@@ -19,5 +19,6 @@ export function createUpdater(client: AppUpdater): Updater {
       await client.checkForUpdates();
     },
     installAndReopen: () => client.quitAndInstall(true, true),
+    putOff: () => void (client.autoInstallOnAppQuit = false),
   };
 }
