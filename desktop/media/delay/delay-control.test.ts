@@ -22,6 +22,7 @@ let asked: string[];
 let told: number[];
 let host: {
   isOnAir: boolean;
+  isWatched: boolean;
   hostsDelay: boolean;
   isDelayed: boolean;
   isCardOnAir: boolean;
@@ -37,7 +38,15 @@ beforeEach(() => {
   let fit = (): void => {};
   let installed = 0;
   const card = new Promise<void>((resolve) => (fit = resolve));
-  const state = { isOnAir: true, hostsDelay: true, isDelayed: false, isCardOnAir: false, refusal: '', fit };
+  const state = {
+    isOnAir: true,
+    isWatched: true,
+    hostsDelay: true,
+    isDelayed: false,
+    isCardOnAir: false,
+    refusal: '',
+    fit,
+  };
   const irl: DelayHost = {
     get hostsDelay() {
       return state.hostsDelay;
@@ -82,7 +91,9 @@ beforeEach(() => {
         stopFanOutOnly: () => void asked.push('stop'),
         programPlayedOut: () => false,
         fanOut: {
-          hasProcesses: false,
+          get servesMainCanvas() {
+            return state.isWatched;
+          },
           get isSending() {
             return state.isOnAir;
           },
@@ -178,6 +189,11 @@ test('a Stop no longer waits for a delay that nobody sees to its end', () => {
   expect(delay.isDraining).toBe(true);
   delay.dropRest();
   expect([delay.isDraining, delay.targetSec]).toEqual([false, 20]);
+});
+
+test('a Stop does not wait for a delay that only upright canvases pass by', () => {
+  Object.assign(host, { isDelayed: true, isWatched: false });
+  expect(delay.beginDrainOnStop()).toBe(false);
 });
 
 test("a Stop that waits for the delay also holds for an OBS that takes the switcher's place meanwhile", () => {

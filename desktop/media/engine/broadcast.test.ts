@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DestinationRecord } from '#shared/streaming/destination.ts';
+import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, DelayControl } from './parts.ts';
@@ -22,6 +23,8 @@ function createBroadcast(
     mode,
     activeSource: null as string | null,
     isSwitcherActive: false,
+    canvas: null as CompositeCanvas | null,
+    canvasSources: new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/A']]),
     destinations: DESTINATIONS as DestinationRecord[] | null,
     lastError: null as string | null,
     canLaunch: true,
@@ -36,6 +39,7 @@ function createBroadcast(
       return world.isSwitcherActive;
     },
     activeSource: () => world.activeSource,
+    lockedCanvas: () => world.canvas,
     onRolePublish: (id: string, role: string) => void world.fedToSwitcher.push(`${id} ${role}`),
   };
   const { broadcast, running } = createBroadcastOnPaper({
@@ -55,6 +59,7 @@ function createBroadcast(
     setLastError: (message) => void (world.lastError = message),
     canLaunch: () => world.canLaunch,
     endsAfterMs: () => world.endsAfterMs,
+    canvasSources: world.canvasSources,
   });
   const settled = () => vi.advanceTimersByTimeAsync(400);
   return { broadcast, world, running, reasons, settled };
@@ -550,6 +555,26 @@ test('while the delay plays out after a Stop, an upright canvas, which has none,
   broadcast.orderGoLive(true);
   await settled();
   expect(receivers()).toEqual(['platform-1', 'platform-2', 'platform-4']);
+});
+
+test.each([
+  ['alone', [], []],
+  ['beside others', DESTINATIONS, ['platform-2']],
+])('at 1440p an upright canvas %s is on air once it has a picture of its own', async (_how, others, atFirst) => {
+  const { broadcast, world, running, settled } = createBroadcast('studio');
+  const receivers = () => [...running].map(({ output }) => new URL(output).hostname);
+  Object.assign(world, { activeSource: 'A', canvas: { width: 2560, height: 1440 } });
+  world.canvasSources.clear();
+  world.destinations = [...others, { id: 4, platform: 'tiktok', isEnabled: true, canvasId: 'portrait' }];
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.orderGoLive(true);
+  await settled();
+  expect(receivers()).toEqual(atFirst);
+  world.canvasSources.set('portrait', 'rtmp://127.0.0.1:1935/portrait/A');
+  broadcast.canvasesChanged();
+  await settled();
+  expect(receivers()).toEqual([...atFirst, 'platform-4']);
+  expect(broadcast.fanOut.servesMainCanvas).toBe(atFirst.length > 0);
 });
 
 test.each([

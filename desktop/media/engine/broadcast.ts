@@ -385,6 +385,12 @@ export class Broadcast {
     }
   }
 
+  /** Another canvas has its picture now, or has lost it. Destinations that could get nothing before may get it. */
+  canvasesChanged(): void {
+    if (this.fanOut.isSending) this.fanOut.planAnew();
+    else if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
+  }
+
   /** Sends the program out afresh; false when it isn't on air. */
   restart(reason: string): boolean {
     if (!this.fanOut.isSending) return false;

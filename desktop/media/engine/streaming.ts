@@ -189,10 +189,13 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     if (!canvasId || canvasId === DEFAULT_CANVAS_ID || !sourceUrl) return;
     this.#canvasSources.set(canvasId, sourceUrl);
     console.log(`[streaming] canvas source registered: ${canvasId} → ${sourceUrl}`);
+    this.broadcast.canvasesChanged();
   }
 
   clearCanvasSource(canvasId: string): void {
-    if (this.#canvasSources.delete(canvasId)) console.log(`[streaming] canvas source cleared: ${canvasId}`);
+    if (!this.#canvasSources.delete(canvasId)) return;
+    console.log(`[streaming] canvas source cleared: ${canvasId}`);
+    this.broadcast.canvasesChanged();
   }
 
   // Answered by the features

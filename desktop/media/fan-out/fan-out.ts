@@ -63,7 +63,7 @@ export class FanOut {
   #failedTries = 0;
 
   constructor(private readonly world: FanOutWorld) {
-    this.#answers = createDestinationAnswers(world, () => this.#onNews());
+    this.#answers = createDestinationAnswers(world, () => this.planAnew());
     this.#senders = new Senders({
       ...world,
       onChange: () => world.emitStatus({ reason: this.#goesLive() ? 'fanout-start' : 'progress' }),
@@ -87,6 +87,11 @@ export class FanOut {
 
   get skipped(): readonly SkippedDestination[] {
     return this.#skipped;
+  }
+
+  /** The main canvas is the only one that can be delayed. */
+  get servesMainCanvas(): boolean {
+    return this.records.length === 0 || !this.records.every(this.#hasOwnCanvas);
   }
 
   /** Something is being sent, or will be without anybody asking again. */
@@ -257,10 +262,10 @@ export class FanOut {
     if (!this.hasProcesses) this.world.onAllEnded();
   }
 
-  /** The service has told something new since it was asked, which counts at once. */
-  #onNews(): void {
+  /** The destinations may have changed, or what they can get. It counts at once, but after a Stop nobody is added. */
+  planAnew(): void {
     // A relay has its own destinations.
-    if (this.records.some(isForward)) return;
+    if (this.#isPlayingOut || this.records.some(isForward)) return;
     if (this.#senders.isSupplying) void this.#amend();
     else if (this.#isStarting || this.#timer) void this.#begin(this.#answers.recall);
   }

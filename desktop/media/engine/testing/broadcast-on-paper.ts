@@ -5,9 +5,19 @@ import { plainProgram } from '../../testing/plain-program.ts';
 import { Broadcast, type BroadcastWorld } from '../broadcast.ts';
 
 export type PaperWorld = PaperFfmpegOptions &
-  Pick<BroadcastWorld, 'parts' | 'mode' | 'fetchKeys' | 'emitStatus' | 'setLastError'>;
+  Pick<BroadcastWorld, 'parts' | 'mode' | 'fetchKeys' | 'emitStatus' | 'setLastError'> & {
+    readonly canvasSources?: ReadonlyMap<string, string>;
+  };
 
-export function createBroadcastOnPaper({ onStart, canLaunch, endsAfterMs, ...world }: PaperWorld) {
+const PORTRAIT = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/rerududi']]);
+
+export function createBroadcastOnPaper({
+  onStart,
+  canLaunch,
+  endsAfterMs,
+  canvasSources = PORTRAIT,
+  ...world
+}: PaperWorld) {
   const { startFfmpeg, running } = createPaperFfmpegs({ onStart, canLaunch, endsAfterMs });
   const answers = new Map<string | number, DestinationAnswer>();
   const broadcast: Broadcast = new Broadcast({
@@ -23,7 +33,6 @@ export function createBroadcastOnPaper({ onStart, canLaunch, endsAfterMs, ...wor
       const { config, target } = world.parts.relay;
       if (broadcast.programPath === null) return null;
       const program = plainProgram(`rtmp://127.0.0.1:1935${broadcast.programPath}`);
-      const canvasSources = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/rerududi']]);
       return { ...program, canvasSources, cloudRelay: config, cloudHost: target?.hostname ?? null };
     },
     publishAt: () => ({ isSilent: false, sequenceHeader: () => Buffer.alloc(0) }),
