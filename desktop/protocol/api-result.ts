@@ -6,6 +6,8 @@ export interface ApiResult {
   readonly status: number;
   /** The parsed JSON body, null when there is none; `{error}` with the transport's message when no response arrived. */
   readonly data: unknown;
+  /** Of an answer that was kept: when it was asked for, by `performance.now`. */
+  readonly askedAt?: number;
 }
 
 export interface ApiRequest {

@@ -28,7 +28,7 @@ test.each<[string, ApiResult | Promise<never>, boolean]>([
   next = answer;
   const reading = reads.apiFetch('/scenes');
   await vi.advanceTimersByTimeAsync(2000);
-  expect(await reading).toBe(isServed ? SAID : answer);
+  expect(await reading).toEqual(isServed ? { ...SAID, askedAt: expect.any(Number) } : answer);
   if (answer === never) return;
   expect(await reads.apiFetch('/scenes', { method: 'POST' })).toBe(answer);
   expect(await reads.apiFetch('/others')).toBe(answer);

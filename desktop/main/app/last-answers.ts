@@ -20,8 +20,9 @@ export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]):
   let last = new Map<string, ApiResult>();
   const read = async (path: string): Promise<ApiResult> => {
     const mine = last;
+    const askedAt = performance.now();
     const reading = apiFetch(path).then((answer) => {
-      if (isAnswer(answer)) mine.set(path, answer);
+      if (isAnswer(answer)) mine.set(path, { ...answer, askedAt });
       return answer;
     });
     const known = mine.get(path);

@@ -24,6 +24,7 @@ import {
 import { type PortraitHandle, startPortraitInstance } from './launch/portrait-instance.ts';
 import { readScenes, readStudioUrl } from './launch/service-reads.ts';
 import { startStudio, STUDIO_PORT, type StudioInputs } from './launch/start-studio.ts';
+import { LastShow } from './live/last-show.ts';
 
 export { compileForObs, NO_HANGS, overlayInputNames, STUDIO_CAMERA } from './build/compile-for-obs.ts';
 export type { QuarantineEntry } from './build/hang-recovery.ts';
@@ -81,6 +82,7 @@ export function createManagedObs(world: ManagedObsWorld) {
   const usualPort = flags.port ?? STUDIO_PORT;
   let port = usualPort;
   const hangs = new HangRecovery();
+  const lastShow = new LastShow();
 
   const publishUrl = `rtmp://${config.rtmpListenHost}:${config.rtmpListenPort}${SOURCE_A}`;
 
@@ -105,7 +107,16 @@ export function createManagedObs(world: ManagedObsWorld) {
     if (!existsSync(obsExePath(place.baseDir))) throw new Error(NOT_INSTALLED);
     const password = obsWebsocketSecret(preferences);
     const multicast = multitrack && { multicastUrl: multicastOutputUrl() };
-    const studioWorld = { install: place, flags, apiBaseUrl, ownProgram, hangs, port: usualPort, ...multicast };
+    const studioWorld = {
+      install: place,
+      flags,
+      apiBaseUrl,
+      ownProgram,
+      hangs,
+      lastShow,
+      port: usualPort,
+      ...multicast,
+    };
     const handle = await startStudio({ ...inputs, apiFetch, publishUrl, password }, studioWorld);
     port = handle.port;
     return { handle, password };

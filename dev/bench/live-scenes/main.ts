@@ -59,6 +59,7 @@ const live = createLiveScenes(handle, {
   service: atService,
   freshChanges,
   activateScene: createActivateScene(atService, freshChanges),
+  lastSource: {},
   onObsEvent: () => undefined,
   baseUrl: service.url,
   obsBaseDir: async () => studio.obsBaseDir,

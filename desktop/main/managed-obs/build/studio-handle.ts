@@ -13,6 +13,7 @@ import type { ObsProgram } from '../launch/obs-program.ts';
 import type { SceneSource } from '../launch/scene-source.ts';
 import type { SceneLike } from '../launch/service-reads.ts';
 import type { StudioScenes } from '../launch/studio-scenes.ts';
+import type { LastShow } from '../live/last-show.ts';
 import { endObs } from '../output/end-obs.ts';
 import type { StudioSound } from '../output/studio-sound.ts';
 import { sceneNameForId } from '../scene-name.ts';
@@ -35,6 +36,8 @@ export interface StudioHandle
   readonly streamsToTwitch: boolean;
   /** Only the scenes of "model" may be made to follow the service. */
   readonly sceneSource: SceneSource;
+  /** The service's active scene at the start. OBS may show another one, on which the last OBS was left. */
+  readonly activeId: SceneId | undefined;
   /** The service's scenes as OBS has them from its start: none with another source. */
   readonly builtFrom: readonly SceneLike[];
   /** Sources of a scene that the start built with a risky setting off. */
@@ -56,6 +59,7 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pi
   /** All scenes of the service. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
+  readonly lastShow: Pick<LastShow, 'chosen' | 'choose'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
@@ -72,13 +76,14 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     ws: client,
     streamsToTwitch: studio.streamsToTwitch,
     sceneSource: studio.sceneSource,
+    activeId: studio.lastShow.chosen,
     builtFrom: studio.sceneSource === 'model' ? studio.list : [],
     degraded: (id) => studio.hangs.degraded(id),
     setScene: (id) =>
       inTurn(async () => {
         const scene = scenes.get(id);
         if (!scene) throw new Error(`unknown scene ${id}`);
-        await showScene(client, scene.name);
+        await showScene(studio, id, scene.name);
       }),
     applyScene: (id, scene, options) => inTurn(() => applyScene(studio, id, scene, options)),
     setOverlay: (id, sourceId, visible) =>
@@ -117,19 +122,22 @@ async function applyScene(
   if (isLiveManaged(scene) && !fromModel) {
     await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused); // It may be there already.
     scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
-    if (activate) await showScene(client, name);
+    if (activate) await showScene(studio, id, name);
     console.log(`[studio] ${name} is edited in OBS: ${activate ? 'shown' : 'ensured'}, not rebuilt`);
     return;
   }
   const { ops } = compileForObs({ id, scene }, await obsCanvas(client), { ...studio, hangs: NO_HANGS });
   const items = await buildScene(client, { obsName: name, ops });
   scenes.set(id, { name, items });
-  if (activate) await showScene(client, name);
+  if (activate) await showScene(studio, id, name);
   const camera = ops.find((op) => op.op === 'createInput' && op.inputName === STUDIO_CAMERA);
   await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
 }
 
-const showScene = (obs: ObsClient, sceneName: string) => call(obs, 'SetCurrentProgramScene', { sceneName });
+async function showScene({ client, lastShow }: Studio, id: SceneId, sceneName: string): Promise<void> {
+  await call(client, 'SetCurrentProgramScene', { sceneName });
+  lastShow.choose(id);
+}
 
 async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {
   const { data } = await apiFetch(`/api/streaming/scenes/${encodeURIComponent(id)}`);

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import type { ObsEvent } from '../connection/obs-client.ts';
+import { LastShow } from './last-show.ts';
+
+const never = { retries: 0 };
+
+/** An OBS that has shown scene 1, was told to show 2, and was switched to a scene of the streamer's own. */
+function leave(): LastShow {
+  const show = new LastShow();
+  const listeners: ((event: ObsEvent) => void)[] = [];
+  const tell = (eventType: string, eventData: ObsEvent['eventData']) =>
+    listeners.forEach((listener) => listener({ eventType, eventData }));
+  show.follow({ activeId: 1, askedAt: 1 });
+  show.watch({
+    onEvent(listener) {
+      listeners.push(listener);
+      return () => undefined;
+    },
+  });
+  show.choose(2, 20);
+  tell('CurrentProgramSceneChanged', { sceneName: 'Break' });
+  tell('SceneNameChanged', { oldSceneName: 'Break', sceneName: 'Pause' });
+  tell('InputMuteStateChanged', { inputName: 'Mic', inputMuted: true });
+  tell('InputMuteStateChanged', { inputName: 'Game', inputMuted: false });
+  tell('InputNameChanged', { oldInputName: 'Mic', inputName: 'Microphone' });
+  return show;
+}
+
+test.each([
+  ['says the same', { activeId: 2, askedAt: 30 }, false, 2],
+  ['says what was so before the latest choice', { activeId: 1, askedAt: 10 }, false, 2],
+  ['says that another scene was chosen since', { activeId: 1, askedAt: 30 }, true, 1],
+])('the scene on program and when the service %s', (_what, said, isOvertaken, chosen) => {
+  const show = leave();
+  show.follow(said);
+  // The next try of the same start.
+  show.follow(said);
+  expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
+});
+
+test('the next OBS is as muted, and an ordinary start forgets it', async () => {
+  const show = leave();
+  const asked: unknown[] = [];
+  const request = async (_type: string, data = {}) => {
+    asked.push(Object.values(data));
+    return {};
+  };
+  await show.mute({ request }, 1000, never);
+  expect(asked).toEqual([
+    ['Game', false],
+    ['Microphone', true],
+  ]);
+  show.forget();
+  await show.mute({ request }, 1000, never);
+  expect([asked.length, show.program]).toEqual([2, undefined]);
+});
