@@ -98,7 +98,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
           await readStudioUrl(reads);
           return obs.launch(inputs);
         },
-        hangs: () => [],
+        hangs: { entries: [], inEffect: [] },
         portrait: { plan: () => Promise.resolve(null), launch: () => Promise.reject(new Error('none')) },
       },
       liveStudio: { began() {}, ending() {}, ended() {}, follow() {}, sourceChanged() {} },

@@ -145,7 +145,7 @@ export function createManagedObs(world: ManagedObsWorld) {
     launch,
     portrait,
     /** The sources that hung OBS, in this run and in earlier ones. */
-    hangs: () => hangs.entries,
+    hangs,
     handlers: externalControlHandlers({ preferences, port: () => port, studio }),
     whenReady: {
       '[startup] known hangs could not be read': () => hangs.seed(preferences.readPrefs().quarantinedSources),

@@ -27,3 +27,27 @@ test('an earlier run is remembered, damaged rows are not', () => {
   hangs.seed('damaged');
   expect(hangs.entries).toEqual([row, { sceneId: 7, sourceId: 'b', kind: '', action: 'degraded' }]);
 });
+
+test('once a start has gone well a source is tried again, and a second hang leaves it out for good', () => {
+  const hangs = new HangRecovery();
+  const begin = () => {
+    hangs.tryAgain();
+    return [...hangs.skipped(7)];
+  };
+  hangs.noteHang(7, 'alerts');
+  expect(begin()).toEqual(['alerts']); // No start has gone well yet.
+  hangs.startWentWell();
+  expect([...hangs.skipped(7)]).toEqual(['alerts']); // It is not in the studio that runs.
+  expect(begin()).toEqual([]);
+  hangs.startWentWell();
+
+  const nextRun = new HangRecovery();
+  nextRun.seed(JSON.parse(JSON.stringify(hangs.entries)));
+  nextRun.tryAgain();
+  expect(nextRun.inEffect).toEqual([]);
+  nextRun.noteHang(7, 'alerts');
+  nextRun.startWentWell();
+  nextRun.tryAgain();
+  expect(nextRun.inEffect).toEqual(nextRun.entries);
+  expect([...nextRun.skipped(7)]).toEqual(['alerts']);
+});

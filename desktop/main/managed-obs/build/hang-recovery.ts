@@ -1,6 +1,7 @@
 /**
  * Remembers which sources hung OBS, and builds their scenes in a way that doesn't: a game capture first without its
- * anti-cheat hook, everything else, and a game capture that hangs again, not at all.
+ * anti-cheat hook, everything else, and a game capture that hangs again, not at all. OBS may have hung for another reason:
+ * once a start has gone well each source is tried again, and only a second hang is held against it for good.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText, isRecord, listOf } from '#shared/outside-data.ts';
@@ -12,14 +13,35 @@ export interface QuarantineEntry {
   /** The kind of OBS input; "scene-activation" when only the switch to the scene hung. */
   readonly kind: string;
   readonly action: 'degraded' | 'skipped';
+  /** It was tried again, and hung OBS again. */
+  readonly isFinal?: true;
 }
 
 export class HangRecovery {
-  readonly #entries: QuarantineEntry[] = [];
+  #entries: readonly QuarantineEntry[] = [];
+  /** As they were when a start last went well. */
+  #atGoodStart: readonly QuarantineEntry[] = [];
+  #triedAgain: readonly QuarantineEntry[] = [];
 
   /** In the order in which they hung OBS; kept over restarts of the app. */
   get entries(): readonly QuarantineEntry[] {
     return [...this.#entries];
+  }
+
+  /** Those that scenes are built without, or otherwise than the streamer has made them. */
+  get inEffect(): readonly QuarantineEntry[] {
+    return this.#entries.filter((entry) => !this.#triedAgain.includes(entry));
+  }
+
+  startWentWell(): void {
+    this.#atGoodStart = this.#entries;
+  }
+
+  /** Before a start. */
+  tryAgain(): void {
+    this.#triedAgain = this.#entries.filter((entry) => !entry.isFinal && this.#atGoodStart.includes(entry));
+    const names = this.#triedAgain.map(({ sourceId }) => sourceId).join();
+    if (names) console.log(`[studio] trying again what has hung OBS once: ${names}`);
   }
 
   skipped(sceneId: SceneId): ReadonlySet<string> {
@@ -35,7 +57,11 @@ export class HangRecovery {
     if (!sourceId || this.skipped(sceneId).has(sourceId)) return undefined;
     const canDegrade = kind === 'game_capture' && !this.degraded(sceneId).has(sourceId);
     const action = canDegrade ? 'degraded' : 'skipped';
-    this.#entries.push({ sceneId, sourceId, kind, action });
+    const isSame = (entry: QuarantineEntry) =>
+      entry.sceneId === sceneId && entry.sourceId === sourceId && entry.action === action;
+    const isFinal = this.#triedAgain.some(isSame) && ({ isFinal: true } as const);
+    const others = this.#entries.filter((entry) => !isSame(entry));
+    this.#entries = [...others, { sceneId, sourceId, kind, action, ...isFinal }];
     const scene = sceneNameForId(sceneId);
     console.warn(
       canDegrade
@@ -56,9 +82,11 @@ export class HangRecovery {
       if (!sourceId || (typeof sceneId !== 'number' && !filledText(sceneId))) continue;
       const id = sceneId as SceneId;
       if (this.#sourcesOf(id, action).has(sourceId)) continue;
-      this.#entries.push({ sceneId: id, sourceId, kind: filledText(kind) ?? '', action });
+      const isFinal = row.isFinal === true && ({ isFinal: true } as const);
+      this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
+    this.startWentWell(); // They are saved only then.
     if (seeded === 0) return;
     console.log(
       `[studio] seeded ${seeded} known hang-recovery source(s) from prefs — applying at build (avoids a prior OBS hang)`,
@@ -67,7 +95,7 @@ export class HangRecovery {
 
   /** A number and its digits as text are different scenes. */
   #sourcesOf(sceneId: SceneId, action: QuarantineEntry['action']): ReadonlySet<string> {
-    const entries = this.#entries.filter((entry) => entry.sceneId === sceneId && entry.action === action);
+    const entries = this.inEffect.filter((entry) => entry.sceneId === sceneId && entry.action === action);
     return new Set(entries.map(({ sourceId }) => sourceId));
   }
 }

@@ -194,5 +194,9 @@ function blameRiskiestOverlay({ list, activeId, baseUrl, hangs }: BringUp): void
   hangs.noteHang(active.id, sourceId, kind);
 }
 
-/** OBS gave no answer or died. A refusal is an answer. */
-const isHang = (error: unknown, { isCalledOff }: BringUp) => !isCalledOff() && !(error instanceof ObsRefusal);
+/**
+ * OBS gave no answer or died. A refusal is an answer. In the first attempt a fresh OBS also hangs by itself, or because the
+ * PC is busy.
+ */
+const isHang = (error: unknown, { isCalledOff, budget }: BringUp) =>
+  !budget.isColdFast && !isCalledOff() && !(error instanceof ObsRefusal);

@@ -83,11 +83,14 @@ interface Running extends Established {
 export async function startStudio(inputs: StudioInputs, world: StudioWorld): Promise<StudioHandle> {
   const launch = await readLaunch(inputs, world);
   const { install, studioUrl, baseUrl, apiFetch, list, hangs, lastShow } = launch;
+  // Not where viewers wait for the picture of an OBS that has died.
+  if (!inputs.goesOn) hangs.tryAgain();
   const running = await attempt(launch, true).catch((error: unknown) => {
     throwIfCalledOff(launch);
     console.warn(`[studio] the first attempt failed: ${errorText(error)}`);
     return attempt(launch, false);
   });
+  hangs.startWentWell();
   // Only now: OBS deadlocks when its window is hidden while it starts to draw.
   void hideObsWindowByPid(running.program.obs.pid, launch.flags);
   const onStopped = () => maskObsLogs(install.baseDir);
