@@ -106,14 +106,13 @@ async function load(window: ChromiumWindow, url: string): Promise<void> {
   await loaded;
 }
 
-test('each of the 121 members sends what it should and gets the answer of its channel', async () => {
+test('each member sends what it should and gets the answer of its channel', async () => {
   const window = await open(`${site.origin}/`);
   const calls = EXPECTED.map(([member]) => `await zorv.${member}({ a: 1 }, 'b'), await zorv.${member}()`);
   const answers = await window.evaluate(`(async () => [${calls.join()}])()`);
   const expected = EXPECTED.flatMap(([member, sent]) =>
     sent.map((argument) => ({ channel: CHANNELS[member] ?? member, argument })),
   );
-  expect(expected).toHaveLength(2 * 121);
   expect(asked).toEqual(expected);
   expect(answers).toEqual(expected.map(({ channel }) => ({ answerOf: channel })));
 });

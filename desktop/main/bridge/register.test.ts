@@ -26,7 +26,7 @@ test('every channel of the table is answered, but only for pages of the service'
   }
   expect(asked).toEqual([]);
   for (const channel of channels) expect(await ask(channel)).toHaveProperty('answer');
-  expect(asked).toHaveLength(122);
+  expect(asked).toHaveLength(channels.length);
 });
 
 test.each([

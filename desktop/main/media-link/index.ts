@@ -57,6 +57,10 @@ export function createMediaLink(world: MediaLinkWorld) {
   streaming.on('status', (status) => {
     pushToPages('streaming:status', status);
     pushToPages('delay:drain', status.delayDrain);
+    const { meta } = status;
+    // For the log file, which has the lines of this process alone.
+    if (meta.reason === 'irl-switch')
+      console.log(`[irl] ${meta.irl.from ?? '-'} → ${meta.irl.to} (${meta.irl.reason})`);
   });
 
   return {

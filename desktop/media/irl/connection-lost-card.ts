@@ -1,4 +1,7 @@
-/** The Connection Lost card: the one that the app ships, and the same in the size of any other program. */
+/**
+ * The Connection Lost card, as the app ships it and in the size of any other program. Viewers see it for two reasons: no
+ * source can carry the program, or a delay builds and the streamer has no card of their own.
+ */
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
