@@ -1,5 +1,6 @@
 /**
- * Draws the Connection Lost card that the app ships and brings to the size of each program. Run it after a change here.
+ * Draws the Connection Lost card that the app ships and brings to the size of each program. Viewers also see it while a
+ * delay builds, so that it says only what is true then as well. A countdown may stand below. Run it after a change here.
  * It needs ffmpeg, fontconfig and the Liberation fonts.
  */
 import { spawnSync } from 'node:child_process';
@@ -13,8 +14,7 @@ const { buildSync } = await import('esbuild');
 
 const CARD = join(root, 'shared/irl/cards/assets/connection-lost.flv');
 
-const TITLE = '0xf4efe9';
-const TEXT = '0xb3a99f';
+const TEXT = '0xf4efe9';
 /** Red, green and blue of the signal. */
 const SIGNAL = [255, 180, 92];
 
@@ -28,8 +28,8 @@ function drawing({ width, height, fps, padColor }, seconds) {
   return [
     `${canvas('340x240')},format=gbrp,${signal(padColor)},format=yuv444p[signal]`,
     `${canvas(`${width}x${height}`)},format=yuv444p,${[
-      text('Connection lost', { style: 'bold', size: 124, color: TITLE, y: 566 }),
-      text('The stream will be right back.', { style: 'regular', size: 58, color: TEXT, y: 732 }),
+      text('The stream will', 544),
+      text('be right back', 676),
     ].join(',')}[text]`,
     `[text][signal]overlay=(W-w)/2:268:format=yuv444[card]`,
   ].join(';');
@@ -37,11 +37,11 @@ function drawing({ width, height, fps, padColor }, seconds) {
 
 /**
  * @param {string} words
- * @param {{ style: string, size: number, color: string, y: number }} look
+ * @param {number} y
  */
-function text(words, { style, size, color, y }) {
-  const { stdout: file } = spawnSync('fc-match', ['-f', '%{file}', `Liberation Sans:${style}`], { encoding: 'utf8' });
-  return `drawtext=fontfile=${file}:text='${words}':fontsize=${size}:fontcolor=${color}:x=(w-tw)/2:y=${y}`;
+function text(words, y) {
+  const { stdout: file } = spawnSync('fc-match', ['-f', '%{file}', 'Liberation Sans:bold'], { encoding: 'utf8' });
+  return `drawtext=fontfile=${file}:text='${words}':fontsize=112:fontcolor=${TEXT}:x=(w-tw)/2:y=${y}`;
 }
 
 /**
