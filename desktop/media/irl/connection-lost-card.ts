@@ -68,6 +68,7 @@ function runFfmpeg(args: readonly string[]): Promise<void> {
     let lastLine = '';
     const ffmpeg = startFfmpeg({
       args,
+      isBackground: true,
       onLine: (line) => (lastLine = line),
       onExit({ code, launchError }) {
         if (code === 0) resolve();

@@ -29,6 +29,8 @@ export interface CardItem {
   readonly loop?: boolean;
   /** A video without a sound track; in a card with sound it gets silence. */
   readonly isSilent?: boolean;
+  /** A larger picture is refused, not decoded. */
+  readonly maxPixels?: number;
 }
 
 export interface CardRender {
@@ -117,10 +119,16 @@ export function clampDurationSec(value: unknown, kind: CardKind): number {
   return Math.min(MAX_ITEM_SEC, toHundredths(seconds));
 }
 
-/** Art keeps its shape, centred between bars. */
-export function videoChain({ width, height, padColor, fps }: CardProfile): string {
+/** As large as the picture allows, in its own shape. */
+export function fitInto({ width, height }: CardProfile): string {
+  return `scale=${width}:${height}:force_original_aspect_ratio=decrease`;
+}
+
+/** Art is centred between bars. */
+export function videoChain(profile: CardProfile): string {
+  const { width, height, padColor, fps } = profile;
   return [
-    `scale=${width}:${height}:force_original_aspect_ratio=decrease`,
+    fitInto(profile),
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=${padColor}`,
     'setsar=1',
     `fps=${fps}`,
@@ -174,9 +182,10 @@ interface CardInput extends CardItem {
   readonly seconds: number;
 }
 
-function inputArgs({ kind, loop, seconds, file }: CardInput): string[] {
+function inputArgs({ kind, loop, seconds, file, maxPixels }: CardInput): string[] {
   const repeat = kind === 'image' ? ['-loop', '1'] : loop ? ['-stream_loop', '-1'] : [];
-  return [...repeat, '-t', `${seconds}`, '-i', file];
+  const limit = maxPixels === undefined ? [] : ['-max_pixels', `${maxPixels}`];
+  return [...repeat, ...limit, '-t', `${seconds}`, '-i', file];
 }
 
 /**
