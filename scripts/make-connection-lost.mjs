@@ -27,10 +27,9 @@ function drawing({ width, height, fps, padColor }, seconds) {
   const canvas = (/** @type {string} */ size) => `color=${padColor}:s=${size}:r=${fps}:d=${seconds}`;
   return [
     `${canvas('340x240')},format=gbrp,${signal(padColor)},format=yuv444p[signal]`,
-    `${canvas(`${width}x${height}`)},format=yuv444p,${[
-      text('The stream will', 544),
-      text('be right back', 676),
-    ].join(',')}[text]`,
+    `${canvas(`${width}x${height}`)},format=yuv444p,${[text('The stream will', 544), text('be right back', 676)].join(
+      ',',
+    )}[text]`,
     `[text][signal]overlay=(W-w)/2:268:format=yuv444[card]`,
   ].join(';');
 }

@@ -1,5 +1,5 @@
 /** Reads and writes FLV: what a tag carries, the decoder configuration in it, whole files and single tags. */
-import { parseSpsDimensions, type PictureSize } from './h264-sps.ts';
+import { parseSpsDimensions, parseSpsFrameRate, type PictureSize } from './h264-sps.ts';
 
 export { parseSpsDimensions };
 
@@ -78,9 +78,18 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
 
 /** The size of the pictures that follow this sequence header; none when it can't be read or isn't H.264. */
 export function pictureSizeIn(videoHeader: Uint8Array): PictureSize | undefined {
+  return parseSpsDimensions(spsIn(videoHeader));
+}
+
+/** The pictures per second that this sequence header promises, if it does. */
+export function frameRateIn(videoHeader: Uint8Array): number | undefined {
+  return parseSpsFrameRate(spsIn(videoHeader));
+}
+
+function spsIn(videoHeader: Uint8Array): Uint8Array | undefined {
   if (!classifyVideo(videoHeader).sequenceHeader) return undefined;
   try {
-    return parseSpsDimensions(parseAvcConfig(videoHeader).sps);
+    return parseAvcConfig(videoHeader).sps;
   } catch {
     return undefined; // cut off before its parameter set
   }

@@ -1,18 +1,27 @@
 import { expect, test } from 'vitest';
-import { parseSpsDimensions } from './h264-sps.ts';
+import { parseSpsDimensions, parseSpsFrameRate } from './h264-sps.ts';
 import { parseAvcConfig } from './flv.ts';
 import { bytesOf, golomb, videoHeader } from './testing/tags.ts';
 
 const spsOfSize = (width: number, height: number): Uint8Array => parseAvcConfig(videoHeader(width, height)).sps;
 
 test.each([
-  ['1920x1080, high profile', '67640028acd940780227e5c044000003000400000300f03c60c658', 1920, 1080],
-  ['1280x720, baseline', '6742c01fd9005005bb0110000003001000000303c0f1832480', 1280, 720],
-  ['720x1280, main', '674d401feca05a050d8088000003000800000301e078c18cb0', 720, 1280],
-  ['1364x766, cropped on two sides', '67640020acd94056061e7ac044000003000400000300f03c60c658', 1364, 766],
-  ['1920x1080, interlaced', '67640028acd94078044fde0220000003002000000783e2c5b2c0', 1920, 1080],
-])('an encoder header of %s', (_name, hex, width, height) => {
-  expect(parseSpsDimensions(Buffer.from(hex, 'hex'))).toEqual({ width, height });
+  ['1920x1080, high profile', '67640028acd940780227e5c044000003000400000300f03c60c658', 1920, 1080, 30],
+  ['1280x720, baseline', '6742c01fd9005005bb0110000003001000000303c0f1832480', 1280, 720, 30],
+  ['720x1280, main', '674d401feca05a050d8088000003000800000301e078c18cb0', 720, 1280, 30],
+  ['1364x766, cropped on two sides', '67640020acd94056061e7ac044000003000400000300f03c60c658', 1364, 766, 30],
+  [
+    '1280x720 with colours and a pixel shape',
+    '67640020acd9405005bb0e6a020202800001f48000ea60078c18cb',
+    1280,
+    720,
+    60_000 / 1001,
+  ],
+  ['1920x1080, interlaced', '67640028acd94078044fde0220000003002000000783e2c5b2c0', 1920, 1080, 30],
+])('an encoder header of %s', (_name, hex, width, height, fps) => {
+  const sps = Buffer.from(hex, 'hex');
+  expect(parseSpsDimensions(sps)).toEqual({ width, height });
+  expect(parseSpsFrameRate(sps)).toBe(fps);
 });
 
 test('scaling lists and the reference offsets of picture order 1 are walked past', () => {

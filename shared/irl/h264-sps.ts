@@ -1,4 +1,4 @@
-/** Reads the picture size out of an H.264 sequence parameter set (SPS). */
+/** Reads the picture's size and rate out of an H.264 sequence parameter set (SPS). */
 
 export interface PictureSize {
   readonly width: number;
@@ -6,15 +6,30 @@ export interface PictureSize {
 }
 
 const MAX_SIDE = 8192;
+/** Some encoders count in ticks that have nothing to do with their pictures. */
+const USUAL_FPS = { least: 5, most: 120 };
+const OWN_PIXEL_SHAPE = 255;
 const PROFILES_WITH_CHROMA = new Set([100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135]);
 
 /** The size in luma pixels, or nothing when the set (with its NAL header) can't be read. */
 export function parseSpsDimensions(sps: Uint8Array | undefined): PictureSize | undefined {
+  const size = read(sps, readSize);
+  return size && [size.width, size.height].every((side) => side > 0 && side <= MAX_SIDE) ? size : undefined;
+}
+
+/** Pictures per second, or nothing when the encoder doesn't tell. */
+export function parseSpsFrameRate(sps: Uint8Array | undefined): number | undefined {
+  const fps = read(sps, (bits) => {
+    readSize(bits);
+    return readFrameRate(bits);
+  });
+  return fps !== undefined && fps >= USUAL_FPS.least && fps <= USUAL_FPS.most ? fps : undefined;
+}
+
+function read<T>(sps: Uint8Array | undefined, readFrom: (bits: BitReader) => T): T | undefined {
   if (!sps || sps.length < 4) return undefined;
   try {
-    const { width, height } = readSize(new BitReader(withoutEmulationPrevention(sps.subarray(1))));
-    const isUsable = [width, height].every((side) => side > 0 && side <= MAX_SIDE);
-    return isUsable ? { width, height } : undefined;
+    return readFrom(new BitReader(withoutEmulationPrevention(sps.subarray(1))));
   } catch (error) {
     if (error instanceof EndOfBits) return undefined;
     throw error;
@@ -43,6 +58,24 @@ function readSize(bits: BitReader): PictureSize {
     width: widthInBlocks * 16 - 2 * (left + right),
     height: fieldsPerFrame * (heightInUnits * 16 - 2 * (top + bottom)),
   };
+}
+
+/** What may follow the size, in the order of E.1.1. */
+function readFrameRate(bits: BitReader): number | undefined {
+  if (!bits.flag()) return undefined;
+  if (bits.flag() && bits.unsigned(8) === OWN_PIXEL_SHAPE) bits.unsigned(32);
+  if (bits.flag()) bits.flag(); // overscan_appropriate
+  if (bits.flag()) {
+    bits.unsigned(4); // video_format, video_full_range
+    if (bits.flag()) bits.unsigned(24); // colours
+  }
+  if (bits.flag()) {
+    bits.golomb(); // chroma_sample_loc_type of both fields
+    bits.golomb();
+  }
+  if (!bits.flag()) return undefined;
+  const ticksPerField = bits.unsigned(32);
+  return bits.unsigned(32) / ticksPerField / 2;
 }
 
 function skipChromaFields(bits: BitReader): void {

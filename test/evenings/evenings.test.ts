@@ -22,6 +22,7 @@ vi.mock('#platform/os/ffmpeg.ts', () => ({
 }));
 vi.mock('#platform/os/process-tree.ts', () => ({
   killProcessTree: (pid: number) => Promise.resolve(thisProcess().pc.kill(pid)),
+  isRunning: () => false,
 }));
 vi.mock('#platform/rtmp/index.ts', async () => ({
   ...(await import('#platform/rtmp/own-publisher.ts')),
@@ -40,6 +41,7 @@ vi.mock('../../desktop/media/engine/ingest.ts', () => ({
 }));
 vi.mock('../../desktop/media/delay/disk-spool.ts', () => ({
   DEFAULT_MAX_BYTES: Infinity,
+  defaultSpoolRoot: '',
   sweepOrphans: () => Promise.resolve(0),
   DiskDelaySpool: class extends MemoryDelaySpool {
     readonly freeBytes = () => Infinity;

@@ -172,6 +172,10 @@ export class DelayForward implements DelayHost {
     return this.#pipe.programKbps;
   }
 
+  get programFps(): number | undefined {
+    return this.#pipe.programFps;
+  }
+
   get builtInCardPath(): string {
     return this.options.card.path;
   }

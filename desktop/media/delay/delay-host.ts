@@ -9,6 +9,8 @@ export interface DelayHost {
   readonly hostsDelay: boolean;
   /** The program's bitrate, once it has been measured. */
   readonly programKbps: number | undefined;
+  /** The program's pictures per second, when its encoder tells. */
+  readonly programFps: number | undefined;
   /** The card that the app ships, as a file. */
   readonly builtInCardPath: string;
   lockedCanvas(): CompositeCanvas | null;

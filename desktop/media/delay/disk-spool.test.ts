@@ -119,7 +119,8 @@ test('a limit, and a folder that can not be made, refuse and never throw', () =>
 test('the buffers of crashed processes are removed, and those in use are not', async () => {
   const root = temporaryFolder();
   const { spool } = createSpool({ root });
-  for (const folder of ['spool-1-old', 'other']) mkdirSync(join(root, folder));
+  for (const folder of ['spool-1-old', 'spool-2-old', 'cards-1', 'other']) mkdirSync(join(root, folder));
+  expect(await sweepOrphans(root, (pid) => pid === 2)).toBe(2);
   expect(await sweepOrphans(root)).toBe(1);
   expect(readdirSync(root).sort()).toEqual(['other', spool.dir.slice(root.length + 1)]);
   spool.destroy();

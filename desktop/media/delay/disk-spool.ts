@@ -240,13 +240,23 @@ export class DiskDelaySpool implements DelaySpool {
   }
 }
 
-/** Removes what crashed processes have left behind, and tells how many folders that were. */
-export async function sweepOrphans(root = defaultSpoolRoot): Promise<number> {
+/** The folders of buffers and of cards carry the id of their process. */
+const OWNER = /^(?:spool|cards)-(\d*)/;
+
+/**
+ * Removes what crashed processes have left behind, and tells how many folders that were. Those of a living process, as
+ * of another app on this PC, are left alone when `isLiving` tells them.
+ */
+export async function sweepOrphans(
+  root = defaultSpoolRoot,
+  isLiving: (pid: number) => boolean = () => false,
+): Promise<number> {
   const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
-  const orphans = entries
-    .filter((entry) => entry.isDirectory() && entry.name.startsWith('spool-'))
-    .map(({ name }) => join(root, name))
-    .filter((folder) => !inUse.has(folder));
+  const orphans = entries.flatMap((entry) => {
+    const owner = entry.isDirectory() && OWNER.exec(entry.name);
+    const folder = join(root, entry.name);
+    return owner && !inUse.has(folder) && !isLiving(Number(owner[1])) ? folder : [];
+  });
   const removals = await Promise.allSettled(orphans.map((folder) => rm(folder, { recursive: true, force: true })));
   return removals.filter(({ status }) => status === 'fulfilled').length;
 }

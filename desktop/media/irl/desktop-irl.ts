@@ -409,6 +409,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.delay?.programKbps;
   }
 
+  get programFps(): number | undefined {
+    return this.#session?.delay?.programFps;
+  }
+
   get builtInCardPath(): string {
     return this.options.card.path;
   }

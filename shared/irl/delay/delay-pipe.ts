@@ -13,7 +13,7 @@ import {
 } from './delay-card.ts';
 import { BitrateMeter } from './bitrate-meter.ts';
 import type { DelaySpool } from './delay-spool.ts';
-import { audioHeaderAfter, classifyVideo, type FlvTag } from '../flv.ts';
+import { audioHeaderAfter, classifyVideo, frameRateIn, type FlvTag } from '../flv.ts';
 import { HeldProgram, type HeldKeyframe } from './held-program.ts';
 import { ProgramOutput, isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
 import { DELAY_MAX_SEC } from '../switcher-mode.ts';
@@ -208,6 +208,11 @@ export class DelayPipe {
   /** The program's bitrate as it comes in; none before it has been measured. */
   get programKbps(): number | undefined {
     return this.#rate.kbps;
+  }
+
+  /** None when its encoder doesn't tell. */
+  get programFps(): number | undefined {
+    return this.#headers.video && frameRateIn(this.#headers.video);
   }
 
   /** The pipe, not its owner, decides what viewers see. */
