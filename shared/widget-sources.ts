@@ -79,6 +79,9 @@ export const OVERLAY_KIND_AUDIO: ReadonlySet<unknown> = new Set(['alert', 'tts']
 export const OVERLAY_SOURCE_NAMES = { alert: 'Vesk Alerts', tts: 'Vesk TTS' } as const;
 export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
 
+/** What OBS gives a new page. An overlay always has it, since other styles change how its page scales. */
+export const DEFAULT_BROWSER_CSS = 'body { background-color: rgba(0, 0, 0, 0); margin: 0px auto; overflow: hidden; }';
+
 export function widgetSourceDims(type: unknown, frame?: FrameSize): Box {
   return fitInto(frame, lookUp(WIDGET_SOURCE_DIMS, type) ?? WIDGET_SOURCE_DEFAULT);
 }

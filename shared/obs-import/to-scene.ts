@@ -22,7 +22,7 @@ export interface ObsSelection {
 }
 
 /** A capture that hasn't drawn anything yet has no size; it gets this one, in canvas pixels, to stay editable. */
-const UNDRAWN_CAPTURE: Size = { w: 960, h: 540 };
+export const UNDRAWN_CAPTURE: Size = { w: 960, h: 540 };
 
 export function toVeskScene({
   selectedItems,
@@ -45,7 +45,10 @@ export function toVeskScene({
   return { version: 1, sources, audio: IMPORTED_AUDIO };
 }
 
-function contentOf(item: ParsedObsItem): ImportedContent | undefined {
+/** Nothing for what no scene can hold. */
+export function contentOf(
+  item: Pick<ParsedObsItem, 'classification' | 'kind' | 'url' | 'file' | 'obsKind' | 'nativeSettings'>,
+): ImportedContent | undefined {
   switch (item.classification) {
     case 'browser':
       return pageContent(item.url ?? '');

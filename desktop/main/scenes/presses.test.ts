@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest';
 import { createActivateScene } from './active-scene.ts';
-import { createFreshChanges } from './fresh-changes.ts';
 import { type PressesWorld, pressHandlers } from './presses.ts';
 
 test('the edits of a scene reach OBS, also when another scene is shown before the service has answered', async () => {
   const done: string[] = [];
-  const service = { activate: async () => ({ ok: true, status: 200, data: null }) };
-  const freshChanges = createFreshChanges();
+  const service = { activate: async () => undefined };
   const studio = {
     show: async (sceneId: number) => Boolean(done.push(`show ${sceneId}`)),
     build: async (sceneId: number, activate: boolean) =>
@@ -15,8 +13,7 @@ test('the edits of a scene reach OBS, also when another scene is shown before th
   const handlers = pressHandlers({
     running: () => studio as unknown as ReturnType<PressesWorld['running']>,
     service: service as unknown as PressesWorld['service'],
-    freshChanges,
-    activateScene: createActivateScene(service, freshChanges),
+    activateScene: createActivateScene(service),
   });
   const applied = handlers['studio.applyScene']({ id: 1 });
   const shown = handlers['studio.setScene']({ id: 2 });

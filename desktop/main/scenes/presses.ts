@@ -1,11 +1,9 @@
 /** What the streamer does with the service's scenes on a page: shows one, applies its edits, shows or hides an overlay. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
-import type { Scene } from '#shared/scene-schema/scene.ts';
 import { answering } from '../bridge/answers.ts';
 import { type ActivateScene, soon } from './active-scene.ts';
-import type { FreshChanges } from './fresh-changes.ts';
-import { overlayKey } from './in-obs.ts';
+import { visibility } from './changes.ts';
 import type { LiveScenes } from './live-scenes.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
@@ -13,22 +11,15 @@ export interface PressesWorld {
   /** Of the studio that is up at that moment. */
   readonly running: () => LiveScenes | undefined;
   readonly service: ServiceScenes;
-  readonly freshChanges: FreshChanges;
   readonly activateScene: ActivateScene;
 }
 
-export function pressHandlers({ running, service, freshChanges, activateScene }: PressesWorld) {
+export function pressHandlers({ running, service, activateScene }: PressesWorld) {
   const applyScene = async (sceneId: number, activate: boolean): Promise<boolean> => {
     const studio = running();
     if (!studio) return false;
     await studio.build(sceneId, activate);
     return true;
-  };
-
-  const toggle = (scene: Scene, sourceId: unknown, visible: boolean): Scene => {
-    const isToggled = scene.sources.some((source) => source.id === sourceId && source.visible !== visible);
-    if (!isToggled) return scene;
-    return { ...scene, sources: scene.sources.map((each) => (each.id === sourceId ? { ...each, visible } : each)) };
   };
 
   return {
@@ -46,11 +37,9 @@ export function pressHandlers({ running, service, freshChanges, activateScene }:
     'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
       const sceneId = requireSceneId(id);
       const overlay = { sceneId, sourceId: String(sourceId), visible: Boolean(visible) };
-      const telling = service.edit(sceneId, ({ scene }) => toggle(scene, sourceId, overlay.visible));
-      freshChanges.note(overlayKey(sceneId, overlay.sourceId), telling);
-      await soon(telling);
+      const telling = service.press(sceneId, visibility(overlay.sourceId, overlay.visible));
       const studio = running();
-      if (studio) await studio.setOverlay(overlay);
+      await Promise.all([soon(telling), studio?.setOverlay(overlay)]);
       return { ok: true as const, applied: studio !== undefined };
     }),
   } satisfies Partial<BridgeHandlers>;

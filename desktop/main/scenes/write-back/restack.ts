@@ -1,34 +1,33 @@
-/** Gives sources another place in the stack by changing as few of them as possible. */
+/** Gives sources another place in the stack by changing the height of as few of them as possible. */
+import type { SceneSource } from '#shared/scene-schema/scene.ts';
 
-export interface Stacked {
-  readonly id: string;
-  /** None for a source that has yet to get its place. */
-  readonly z: number | undefined;
+export interface Stack {
+  /** From the bottom up. The sources that aren't named here stay at their height. */
+  readonly ids: readonly string[];
+  /** It has yet to get its height. */
+  readonly isNew: (id: string) => boolean;
 }
 
-/**
- * The heights that have to change for the sources to lie in this order, from the bottom up. Where two are equally high,
- * the one that the scene lists first lies below, and `listed` tells that order.
- */
-export function restack(wanted: readonly Stacked[], listed: readonly string[]): ReadonlyMap<string, number> {
-  const isBelow = (a: Stacked, b: Stacked) =>
-    a.z !== undefined &&
-    b.z !== undefined &&
-    (a.z < b.z || (a.z === b.z && listed.indexOf(a.id) < listed.indexOf(b.id)));
-  const kept = longestRun(wanted, isBelow);
+export function restack(sources: readonly SceneSource[], stack: Stack): readonly SceneSource[] {
+  const heights = newHeights(sources, stack);
+  return sources.map((source) => ({ ...source, z: heights.get(source.id) ?? source.z }));
+}
+
+function newHeights(sources: readonly SceneSource[], { ids, isNew }: Stack): ReadonlyMap<string, number> {
+  const heights = new Map(sources.map(({ id, z }) => [id, z]));
+  // Of two that are equally high, the one that the scene lists first lies below.
+  const fromBelow = sources.toSorted((a, b) => a.z - b.z).map(({ id }) => id);
+  const kept = longestRun(ids.map((id) => (isNew(id) ? Number.NaN : fromBelow.indexOf(id))));
   const changes = new Map<string, number>();
-  for (let start = 0; start < wanted.length; start++) {
+  for (let start = 0; start < ids.length; start++) {
     if (kept.has(start)) continue;
     let end = start;
-    while (end < wanted.length && !kept.has(end)) end++;
-    const below = wanted[start - 1]?.z;
-    const above = wanted[end]?.z;
+    while (end < ids.length && !kept.has(end)) end++;
+    const [below, above] = [heights.get(ids[start - 1] ?? ''), heights.get(ids[end] ?? '')];
     // Equally high neighbours leave no room between them.
-    if (below !== undefined && below === above) return new Map(wanted.map(({ id }, index) => [id, index]));
-    const count = end - start;
-    for (let step = 1; step <= count; step++) {
-      const source = wanted[start + step - 1];
-      if (source) changes.set(source.id, between(below, above, step, count));
+    if (below !== undefined && below === above) return new Map(ids.map((id, index) => [id, index]));
+    for (const [index, id] of ids.slice(start, end).entries()) {
+      changes.set(id, between(below, above, index + 1, end - start));
     }
     start = end;
   }
@@ -42,22 +41,14 @@ function between(below: number | undefined, above: number | undefined, step: num
   return below + ((above - below) * step) / (count + 1);
 }
 
-/** The indexes of the longest run in which each member lies below the next one, whatever stands between them. */
-function longestRun(stack: readonly Stacked[], isBelow: (a: Stacked, b: Stacked) => boolean): ReadonlySet<number> {
-  const runs: number[][] = [];
-  for (const [index, source] of stack.entries()) {
-    if (source.z === undefined) {
-      runs.push([]);
-      continue;
-    }
-    const lower = runs.filter((_run, other) => {
-      const candidate = stack[other];
-      return candidate !== undefined && isBelow(candidate, source);
-    });
-    runs.push([...longest(lower), index]);
+/** The places of the longest run in which each number is higher than the one before, whatever stands between them. */
+function longestRun(numbers: readonly number[]): ReadonlySet<number> {
+  const longest = (runs: readonly (readonly number[])[]) =>
+    runs.reduce((best, run) => (run.length > best.length ? run : best), []);
+  const runs: (readonly number[])[] = [];
+  for (const [index, number] of numbers.entries()) {
+    const lower = runs.filter((_run, other) => (numbers[other] ?? number) < number);
+    runs.push(Number.isNaN(number) ? [] : [...longest(lower), index]);
   }
   return new Set(longest(runs));
 }
-
-const longest = (runs: readonly (readonly number[])[]) =>
-  runs.reduce<readonly number[]>((best, run) => (run.length > best.length ? run : best), []);

@@ -1,47 +1,97 @@
-/** Decides when an edited scene is written: once the streamer pauses, one write of a scene at a time. */
+/** Decides when an edited scene is looked at, and when the service is told: once the streamer pauses. */
+import type { Changes } from '../changes.ts';
 
 const DEFAULT_DEBOUNCE_MS = 1000;
-/** A text that changes its width all the time must not put it off for ever. */
+/** An item that moves all the time must not put it off for ever. */
 const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
+/** Between writes of a scene that keeps changing, as with a clock in it. */
+const LONGEST_PAUSE_MS = 60_000;
+/** After this long a scene no longer keeps changing. */
+const CALM_MS = 15_000;
 
-/** `flush` answers whether the scene is written, or has to be tried again. It never fails. */
-export function createReverseSync(flush: (sceneId: number) => Promise<'done' | 'again'>) {
-  const timers = new Map<number, NodeJS.Timeout>();
-  const editedSince = new Map<number, number>();
-  const running = new Set<number>();
+export interface SyncWorld {
+  /** Answers whether OBS has told of all edits. Never fails. */
+  readonly look: (sceneId: number) => Promise<boolean>;
+  readonly write: (sceneId: number) => Promise<void>;
+}
+
+/** The same fields that change again and again. */
+interface Stir {
+  readonly fields: Changes;
+  readonly since: number;
+  readonly changedAt: number;
+  readonly wroteAt: number;
+}
+
+export function createReverseSync(world: SyncWorld) {
+  const scenes = new Map<number, ReturnType<typeof syncScene>>();
+  const sceneOf = (sceneId: number) => {
+    const scene = scenes.get(sceneId) ?? syncScene(sceneId, world);
+    scenes.set(sceneId, scene);
+    return scene;
+  };
+  return {
+    /** The scene was edited. */
+    notify: (sceneId: number) => sceneOf(sceneId).notify(),
+    /** A look has found these changes. */
+    writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
+    cancelAll(): void {
+      for (const scene of scenes.values()) scene.cancel();
+    },
+  };
+}
+
+function syncScene(sceneId: number, { look, write }: SyncWorld) {
+  let nextLook: NodeJS.Timeout | undefined;
+  let nextWrite: NodeJS.Timeout | undefined;
+  let editedSince: number | undefined;
+  let isLooking = false;
   let isOver = false;
+  let stir: Stir | undefined;
 
-  const runAfter = (sceneId: number, delayMs: number) => {
-    clearTimeout(timers.get(sceneId));
-    if (!isOver) timers.set(sceneId, setTimeout(() => void run(sceneId), delayMs).unref());
+  const lookAfter = (delayMs: number) => {
+    clearTimeout(nextLook);
+    if (!isOver) nextLook = setTimeout(() => void run(), delayMs).unref();
   };
 
-  const run = async (sceneId: number) => {
-    timers.delete(sceneId);
-    editedSince.delete(sceneId);
-    running.add(sceneId);
-    const outcome = await flush(sceneId);
-    running.delete(sceneId);
-    if (editedSince.has(sceneId)) runAfter(sceneId, DEFAULT_DEBOUNCE_MS);
-    else if (outcome === 'again') runAfter(sceneId, RETRY_MS);
+  const run = async () => {
+    editedSince = undefined;
+    isLooking = true;
+    const isSeen = await look(sceneId);
+    isLooking = false;
+    if (editedSince !== undefined) lookAfter(DEFAULT_DEBOUNCE_MS);
+    else if (!isSeen) lookAfter(RETRY_MS);
+  };
+
+  /** At once, unless it's the same again: the pauses then double. */
+  const writeInTime = (changes: Changes) => {
+    if (isOver || changes.size === 0) return;
+    const now = Date.now();
+    const isSame = stir && now < stir.changedAt + CALM_MS && [...changes.keys()].every((key) => stir?.fields.has(key));
+    stir = { ...(isSame && stir ? stir : { fields: changes, since: now, wroteAt: now }), changedAt: now };
+    const pauseMs = Math.min(stir.wroteAt - stir.since, LONGEST_PAUSE_MS);
+    clearTimeout(nextWrite);
+    nextWrite = setTimeout(
+      () => {
+        if (stir) stir = { ...stir, wroteAt: Date.now() };
+        void write(sceneId);
+      },
+      Math.min(stir.wroteAt + pauseMs - now, CALM_MS),
+    ).unref();
   };
 
   return {
-    notify(sceneId: number): void {
-      const since = editedSince.get(sceneId) ?? Date.now();
-      editedSince.set(sceneId, since);
-      if (running.has(sceneId)) return;
-      runAfter(sceneId, Math.max(0, Math.min(DEFAULT_DEBOUNCE_MS, since + LONGEST_WAIT_MS - Date.now())));
+    writeInTime,
+    notify(): void {
+      editedSince ??= Date.now();
+      if (isLooking) return;
+      lookAfter(Math.max(0, Math.min(DEFAULT_DEBOUNCE_MS, editedSince + LONGEST_WAIT_MS - Date.now())));
     },
-    /** The scene is gone from OBS. */
-    forget(sceneId: number): void {
-      clearTimeout(timers.get(sceneId));
-      editedSince.delete(sceneId);
-    },
-    cancelAll(): void {
+    cancel(): void {
       isOver = true;
-      for (const timer of timers.values()) clearTimeout(timer);
+      clearTimeout(nextLook);
+      clearTimeout(nextWrite);
     },
   };
 }

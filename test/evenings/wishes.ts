@@ -1,0 +1,76 @@
+/** What the streamer has last said of each thing, on whichever device, and what else may have become of it. */
+import type { Scene } from '#shared/scene-schema/scene.ts';
+
+export type Device = 'OBS' | 'page' | 'phone';
+export type Value = number | boolean | string;
+
+interface Wish {
+  readonly device: Device;
+  readonly value: Value;
+  readonly at: number;
+  /** Of two devices that change one thing in the same moment, nobody can tell which was later. */
+  readonly others: readonly Value[];
+  /** OBS died before the app could see it. */
+  readonly isUnseen?: true;
+}
+
+/** Until an edit in OBS is taken in, while the streamer goes on editing. */
+const UNSEEN_MS = 6000;
+/** What changes again and again is written more seldom. */
+const HELD_MS = 16_000;
+
+export class Wishes {
+  readonly #wishes = new Map<string, Wish>();
+  /** When the service last kept the app waiting. What was said before that may be written at any moment since. */
+  troubledAt = 0;
+
+  say(device: Device, key: string, value: Value): void {
+    const before = this.#wishes.get(key);
+    const overtaken = before && before.device !== device ? [before.value] : [];
+    const others = before && this.isSameMoment(key) ? [...before.others, ...overtaken] : [];
+    this.#wishes.set(key, { device, value, at: Date.now(), others });
+  }
+
+  /** It may also be so. */
+  allow(key: string, value: Value | undefined): void {
+    const wish = this.#wishes.get(key);
+    if (wish && value !== undefined) this.#wishes.set(key, { ...wish, others: [...wish.others, value] });
+  }
+
+  /** Nobody has seen what was last edited in OBS. */
+  loseSight(keys = ''): void {
+    for (const [key, wish] of this.#wishes) {
+      const isLast = wish.device === 'OBS' && wish.at > Date.now() - UNSEEN_MS;
+      if (isLast && key.startsWith(keys)) this.#wishes.set(key, { ...wish, isUnseen: true });
+    }
+  }
+
+  get(key: string): Wish | undefined {
+    return this.#wishes.get(key);
+  }
+
+  /** The first wish that isn't met. `now` gives nothing where there is nothing to compare. */
+  lost(now: (key: string) => Value | undefined): string | undefined {
+    for (const [key, { device, value, others, isUnseen }] of this.#wishes) {
+      const found = now(key);
+      if (isUnseen || found === undefined || [value, ...others].includes(found)) continue;
+      return `said on ${device}, and lost: ${key} = ${value}, but is ${found}`;
+    }
+    return undefined;
+  }
+
+  /** Since the last word on it, within which nobody can tell one from the next. */
+  isSameMoment(key: string): boolean {
+    const wish = this.#wishes.get(key);
+    return wish !== undefined && this.#mayBeUnwritten(wish);
+  }
+
+  #mayBeUnwritten({ device, at }: Wish): boolean {
+    return Math.max(at, this.troubledAt) > Date.now() - (device === 'OBS' ? HELD_MS : UNSEEN_MS);
+  }
+}
+
+/** Whatever a thing is made of holds its tag, here and in OBS. */
+export const tagOf = (thing: unknown) => /tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '';
+
+export const sourceOf = ({ sources }: Scene, tag: string) => sources.find((source) => tagOf(source) === tag);
