@@ -34,6 +34,8 @@ export class Streamer {
   goLive: 'ordered' | 'open' | 'none' = 'none';
   /** Starting OBS is a wish to broadcast, though never the studio's picture. */
   #isObsAsked = false;
+  /** A Go Live has taken back the Stop of OBS's own broadcast, and nothing more. */
+  #isObsReleased = false;
   #mayEnd = false;
   /** The same since then. */
   #isObsAskedSince = false;
@@ -60,7 +62,7 @@ export class Streamer {
 
   /** The streamer has begun a broadcast, and nothing has happened that may end it. */
   get isBroadcastDue(): boolean {
-    const isObsNew = this.stage.obs.startedAt > this.#stoppedAt + HEARD_MS;
+    const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.#stoppedAt + HEARD_MS;
     const isObsDue = this.goLive === 'none' && this.#isObsAsked && isObsNew;
     return !this.#mayEnd && (this.goLive === 'ordered' || isObsDue);
   }
@@ -214,6 +216,7 @@ export class Streamer {
     this.#stoppedAt = Date.now();
     this.goLive = 'none';
     this.#isObsAsked = false;
+    this.#isObsReleased = false;
     this.#mayEnd = false;
     this.#goOffAir();
   }
@@ -251,6 +254,10 @@ export class Streamer {
 
   #take(status: StatusEvent): void {
     this.onStatus(status);
+    if (status.meta.reason === 'obs-released' && this.goLive !== 'none') {
+      this.goLive = 'none';
+      this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
+    }
     // The broadcast that OBS began can go on without it, but once it is over only OBS can begin another.
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;

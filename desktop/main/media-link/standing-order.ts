@@ -20,7 +20,8 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      'go live': isGoLiveOrdered || reason === 'studio-ended',
+      // One that has only taken back the Stop of the streamer's OBS doesn't stand: OBS goes on by itself.
+      'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };

@@ -123,6 +123,19 @@ test('what the streamer orders between two media processes comes last and wins',
   expect(attach().calls()).toEqual([EXPECT_OBS, STOP, GO_LIVE]);
 });
 
+test("a Go Live that only took back the Stop of the streamer's OBS does not stand after a crash", () => {
+  const { streaming, attach } = createProxy();
+  const { tells } = attach();
+  tells('user_stop', { ...STOPPED, streamerObs: 'stopped' });
+  streaming.setBroadcastIntent(true);
+  const isOwn = { ...LIVE, streamerObs: 'publishing', isGoLiveOrdered: false } as const;
+  tells('fanout-start', isOwn);
+  expect(streaming.shadow.isGoLiveOrdered).toBe(true);
+  tells('obs-released', isOwn);
+  streaming.detach();
+  expect(attach().calls()).toEqual([EXPECT_OBS]);
+});
+
 test('a Stop and a Go Live count for OBS before the engine has followed them', () => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();

@@ -124,6 +124,7 @@ function createScenario(seed: number) {
         return surroundings.platforms.map((platform) => ({ id: platform, platform: 'custom', isEnabled: true }));
       }),
     emitStatus({ reason }) {
+      if (reason === 'obs-released') Object.assign(asked, { goLive: false, goLiveOnAir: false });
       if (reason !== 'donePublish') return;
       asked.goLiveOnAir = asked.goLive;
       asked.streamerObs &&= isPublishing(STREAMER_OBS);
@@ -249,6 +250,8 @@ function createScenario(seed: number) {
 
   return {
     async play() {
+      // Until then a Stop also covers an OBS that was on its way before this process began.
+      await vi.advanceTimersByTimeAsync(60_000);
       for (let count = 0; count < STEPS; count += 1) {
         const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');
         await step(name, happen, random.pick([0, 0, 10, 350, 3000, random.int(0, 20_000)]));

@@ -430,6 +430,33 @@ test('Go Live undoes a Stop also for OBS that publishes on', async () => {
   expect(running.size).toBe(2);
 });
 
+test.each<[string, Partial<DelayControl>]>([
+  ['', {}],
+  [' that still plays out', { isDraining: true, beginDrainOnStop: () => true }],
+])("a Go Live that takes back a Stop%s of the streamer's OBS ends with that broadcast", async (_which, delay) => {
+  const { broadcast, world, running, reasons, settled } = createBroadcast('2b', {}, delay);
+  world.activeSource = 'B';
+  broadcast.publishBegan('obs', '/live/rerududi');
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  broadcast.stopFanOutOnly();
+  await settled();
+  broadcast.orderGoLive(true);
+  expect(reasons).toContain('obs-released');
+  await settled();
+  expect(running.size).toBe(2);
+
+  world.activeSource = null;
+  for (const id of ['obs', 'mix']) broadcast.publishEnded(id);
+  await settled();
+  world.activeSource = 'A';
+  broadcast.publishBegan('phone', '/irl/A');
+  broadcast.publishBegan('next', '/mixed/1');
+  broadcast.sourceCommitted('A');
+  await settled();
+  expect(running.size).toBe(0);
+});
+
 test('a Go Live that waits for its picture is told, and a Stop takes it back', async () => {
   const { broadcast, world, reasons, running, settled } = createBroadcast('2b');
   broadcast.orderGoLive(true);

@@ -210,7 +210,10 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    this.permit.orderGoLive(isOrdered);
+    const isForObs = isOrdered && this.#isObsStoppedAlone;
+    // The order would outlive the broadcast, and put on air whatever comes next.
+    if (isForObs) this.permit.takeBackObsStop();
+    else this.permit.orderGoLive(isOrdered);
     if (isOrdered) {
       this.#resumeSwitching();
       this.#isObsNext = false;
@@ -232,7 +235,16 @@ export class Broadcast {
       );
     }
     // The main process repeats the order to the next media process until it hears that this one has followed it.
-    this.world.emitStatus({ reason: 'progress' });
+    this.world.emitStatus({ reason: isForObs ? 'obs-released' : 'progress' });
+  }
+
+  /** The program shows the streamer's OBS, whose own broadcast was stopped, and there is nothing else to go live with. */
+  get #isObsStoppedAlone(): boolean {
+    const { permit, world } = this;
+    const isStopped = permit.streamerObs === 'stopped' || (world.parts.delay.isDraining && !permit.isGoLiveOrdered);
+    const isShown = this.#program !== undefined && this.#sourceOf(this.#program) === 'B';
+    const isAlone = [...this.#publishes.values()].every(({ route }) => route.to !== 'switcher' || route.role === 'B');
+    return isStopped && isShown && isAlone && world.mode() !== 'studio';
   }
 
   /**
