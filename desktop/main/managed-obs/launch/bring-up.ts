@@ -10,6 +10,7 @@ import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import { profileParameter } from '#shared/streaming/multitrack-source.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../build/build-scene.ts';
 import { compileForObs, type SceneCompiler } from '../build/compile-for-obs.ts';
+import { formerInputNames } from '../build/former-names.ts';
 import type { HangRecovery } from '../build/hang-recovery.ts';
 import { riskiestOverlayId } from '../build/obs-scene-ops.ts';
 import { readSceneItems } from '../build/scene-items.ts';
@@ -70,7 +71,7 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   }
   scenes ??= new Map();
   await showActiveScene(launch, scenes);
-  await launch.lastShow.mute(obs, budget.timeoutMs, { retries: budget.retries, until });
+  await launch.lastShow.mute(obs, formerInputNames(launch.list), budget.timeoutMs, { retries: budget.retries, until });
   const streamsToTwitch = prepared.streamsToTwitch && (await goLiveOnTwitch(launch));
   if (!streamsToTwitch) await startStream(obs, publishUrl);
   console.log(`[studio] OBS streaming -> ${streamsToTwitch ? 'Twitch' : publishUrl}`);

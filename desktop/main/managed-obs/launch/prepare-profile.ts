@@ -18,6 +18,7 @@ import {
   writeSceneCollectionToDisk,
   type CollectionRequest,
 } from '../profile/scene-collection.ts';
+import { readTunedInputs } from '../profile/tuned-inputs.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
 import { armSceneSource, type SceneSource } from './scene-source.ts';
@@ -30,10 +31,9 @@ export interface ProfileRequest extends Pins {
   readonly password: string;
 }
 
-export interface ScenesRequest extends Omit<CollectionRequest, 'isVertical'> {
+export interface ScenesRequest extends CollectionRequest {
   readonly baseDir: string;
   readonly flags: Pick<ManagedObsFlags, 'diskLoad' | 'localScenes'>;
-  readonly isVertical: boolean;
   /** OBS streams to Twitch by itself when this is given. */
   readonly twitchKey?: string | undefined;
 }
@@ -63,11 +63,12 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     localScenesActive: hasLocalCollections(),
     managedState: managedScenesState(baseDir),
   });
+  const tuned = sceneSource === 'model' && { tuned: readTunedInputs(baseDir) };
   if (sceneSource !== 'authoritative') resetSceneCollection(baseDir);
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   return {
     sceneSource,
-    isOnDisk: flags.diskLoad && (await putScenesOnDisk(sceneSource, request)),
+    isOnDisk: flags.diskLoad && (await putScenesOnDisk(sceneSource, { ...request, ...tuned })),
     mainScenes: splitByCanvas(list, isVertical).main,
     streamsToTwitch: twitchKey !== undefined && (await seedTwitch(baseDir, twitchKey)),
   };

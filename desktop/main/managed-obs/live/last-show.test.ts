@@ -45,12 +45,18 @@ test('the next OBS is as muted, and an ordinary start forgets it', async () => {
     asked.push(Object.values(data));
     return {};
   };
-  await show.mute({ request }, 1000, never);
+  // What was added in OBS has been written to the service, and gets its name from there.
+  const former = new Map([
+    ['s1-mic', 'Microphone'],
+    ['s1-chat', 'Chat'],
+  ]);
+  await show.mute({ request }, former, 1000, never);
   expect(asked).toEqual([
     ['Game', false],
     ['Microphone', true],
+    ['s1-mic', true],
   ]);
   show.forget();
-  await show.mute({ request }, 1000, never);
-  expect([asked.length, show.program]).toEqual([2, undefined]);
+  await show.mute({ request }, former, 1000, never);
+  expect([asked.length, show.program]).toEqual([3, undefined]);
 });

@@ -1,5 +1,5 @@
 /** The files of a managed OBS's profile. They are written only while that OBS doesn't run: it saves them when it ends. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { discard, soonFree } from '#platform/os/busy-files.ts';
@@ -62,3 +62,22 @@ export async function writeFiles(files: readonly NewContent[]): Promise<void> {
 }
 
 export const isCollection = (name: string): boolean => /\.json$/i.test(name);
+
+/** The names of the scene collections; the one that was saved last comes first. */
+export function savedCollections(baseDir: string): string[] {
+  const dir = scenesDir(baseDir);
+  const savedAt = (name: string) => statSync(join(dir, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const files = listNames(dir).filter(isCollection);
+  return files
+    .map((name) => ({ name, savedAt: savedAt(name) }))
+    .sort((a, b) => b.savedAt - a.savedAt)
+    .map(({ name }) => name);
+}
+
+export function listNames(dir: string): string[] {
+  try {
+    return readdirSync(dir);
+  } catch {
+    return [];
+  }
+}

@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { replaceFiles } from '#platform/os/replace-file.ts';
 import { obsRoot, obsScenesDir } from '../../streamer-obs/index.ts';
-import { isCollection, readText, scenesDir, withActiveCollection } from './files.ts';
-import { isCollectionOrBackup, listNames } from './scene-collection.ts';
+import { isCollection, listNames, readText, scenesDir, withActiveCollection } from './files.ts';
+import { isCollectionOrBackup } from './scene-collection.ts';
 
 /** Tells that the collections came from the streamer's OBS. OBS takes it for no collection. */
 const LOCAL_SEED_MARKER = '.zorv-local-seeded';
