@@ -83,6 +83,8 @@ export interface ShadowState {
   readonly delayTargetSec: number;
   readonly isGoLiveOrdered: boolean;
   readonly streamerObs: StreamerObs;
+  /** The streamer's OBS sends its picture now, on air or not. */
+  readonly isObsSending: boolean;
   /** Tells the streamer why their OBS, which says LIVE itself, is not on air; null when there is nothing to tell. */
   readonly obsHeldBecause: string | null;
 }

@@ -26,13 +26,14 @@ test('a warm studio reaches nobody; Go Live reaches all, Stop ends it, and the s
   expect(obs()).toEqual([]);
 });
 
-test("a warm studio makes way for the streamer's own OBS in any size, and comes back after it", async () => {
+test("a warm studio makes way for the streamer's own OBS in any size, and comes back when that has crashed", async () => {
   const { sinks, app, obs } = await startWithStudio();
   await isWarm(app);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving), { timeoutMs: 15_000 });
   expect(obs()).toEqual([]);
-  await picture.stop();
+  picture.process.kill('SIGKILL');
+  await sleep(1000);
   await app.ask('zorv.golive.stop()'); // Otherwise the card waits for OBS to come back.
   await isWarm(app);
   await app.ask('zorv.golive.start()');

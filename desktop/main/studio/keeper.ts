@@ -120,6 +120,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     isLive: isLive(),
     isGoLiveOrdered: streaming.shadow.isGoLiveOrdered,
     streamerObs: streaming.streamerObs,
+    isObsSending: streaming.shadow.isObsSending,
     obsAtLaunch: world.obsAtLaunch(),
     isTurnedOff,
     hasMadeWay,

@@ -12,13 +12,15 @@ const QUIET: Situation = {
   isLive: false,
   isGoLiveOrdered: false,
   streamerObs: 'absent',
+  isObsSending: false,
   obsAtLaunch: true,
   isTurnedOff: false,
   hasMadeWay: false,
 };
 const UP = { studioVideo: HD };
 const ON_AIR = { ...UP, isLive: true, isGoLiveOrdered: true };
-const OWN_OBS = { isLive: true, streamerObs: 'publishing' } as const;
+const OWN_OBS = { isLive: true, streamerObs: 'publishing', isObsSending: true } as const;
+const STOPPED_OBS = { ...OWN_OBS, isLive: false, streamerObs: 'stopped' } as const;
 
 test.each<[string, Partial<Situation>, string]>([
   ['nothing is wanted', {}, 'none'],
@@ -26,6 +28,8 @@ test.each<[string, Partial<Situation>, string]>([
   ["it wants one while the streamer's OBS is on air", { isDesired: true, ...OWN_OBS }, 'none'],
   ['it wants one while a Go Live waits for the phone', { isDesired: true, isGoLiveOrdered: true }, 'none'],
   ['OBS has gone, for which the warm studio had made way', { hasMadeWay: true }, 'arm'],
+  ['the broadcast of an OBS that still sends was stopped', { hasMadeWay: true, ...STOPPED_OBS }, 'none'],
+  ['it was stopped after OBS had crashed', { hasMadeWay: true, ...STOPPED_OBS, isObsSending: false }, 'arm'],
   ['the same after the studio was turned off', { hasMadeWay: true, isTurnedOff: true }, 'none'],
   ['a warm studio for previews', UP, 'none'],
   ["the streamer's OBS goes on air beside a warm studio", { ...UP, ...OWN_OBS, isDesired: true }, 'stop streamer-obs'],

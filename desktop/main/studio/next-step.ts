@@ -10,6 +10,8 @@ export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
   readonly isLive: boolean;
   readonly isGoLiveOrdered: boolean;
   readonly streamerObs: StreamerObs;
+  /** Its picture comes in, on air or not. */
+  readonly isObsSending: boolean;
   /** The preference for a studio that is always there. */
   readonly obsAtLaunch: boolean;
   /** The streamer has turned the studio off in this run of the app. */
@@ -30,8 +32,10 @@ export function nextStep(situation: Situation): NextStep {
 
 /** A studio that starts by itself is warm, and stands in nobody's way. */
 function withoutStudio(situation: Situation): NextStep {
-  const { isDesired, isLive, isGoLiveOrdered, streamerObs, hasMadeWay } = situation;
-  if (isLive || isGoLiveOrdered || streamerObs !== 'absent') return NONE;
+  const { isDesired, isLive, isGoLiveOrdered, streamerObs, isObsSending, hasMadeWay } = situation;
+  // A crashed OBS stays stopped, should it come back, and until then it needs no room.
+  const isObsGone = streamerObs === 'absent' || (streamerObs === 'stopped' && !isObsSending);
+  if (isLive || isGoLiveOrdered || !isObsGone) return NONE;
   const isMissed = hasMadeWay && keepWarm(situation).isKept;
   return isDesired || isMissed ? { step: 'arm' } : NONE;
 }

@@ -46,6 +46,10 @@ export class OnAirPermit {
     return all.some(({ isStopped }) => isStopped) ? 'stopped' : 'publishing';
   }
 
+  get isObsSending(): boolean {
+    return this.#publishes.size > 0;
+  }
+
   /** OBS publishes and says LIVE itself, but its broadcast had been stopped before it came back. */
   get isObsHeld(): boolean {
     return [...this.#publishes.values()].some(({ isHeld }) => isHeld);

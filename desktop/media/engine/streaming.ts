@@ -316,6 +316,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         delayTargetSec: delay.targetSec,
         isGoLiveOrdered: permit.isGoLiveOrdered,
         streamerObs: permit.streamerObs,
+        isObsSending: permit.isObsSending,
         obsHeldBecause,
       },
     };
