@@ -57,10 +57,9 @@ export function createMediaLink(world: MediaLinkWorld) {
   streaming.on('status', (status) => {
     pushToPages('streaming:status', status);
     pushToPages('delay:drain', status.delayDrain);
-    const { meta } = status;
-    // For the log file, which has the lines of this process alone.
-    if (meta.reason === 'irl-switch')
-      console.log(`[irl] ${meta.irl.from ?? '-'} → ${meta.irl.to} (${meta.irl.reason})`);
+    if (status.meta.reason !== 'irl-switch') return;
+    const { from = '-', to, reason } = status.meta.irl;
+    console.log(`[irl] ${from} → ${to} (${reason})`); // The log file has the lines of this process alone.
   });
 
   return {
