@@ -12,20 +12,22 @@ const AGAIN_MS = 3000;
 export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let wanted = false;
   let isTold = true;
+  /** The service may hold the queue: it has been asked to, and has taken no release since. */
+  let isHeld = false;
   let sending: Promise<void> | undefined;
   let again: NodeJS.Timeout | undefined;
 
   /** One request at a time: a renewal that overtook the release would keep a request waiting in silence. */
   const tell = async () => {
-    let isTaken = true;
     while (!isTold) {
       isTold = true;
-      const { ok } = await apiFetch('/api/media/local/hold', { method: 'POST', body: { hold: wanted } });
-      isTaken = ok;
+      const hold = wanted;
+      const { ok } = await apiFetch('/api/media/local/hold', { method: 'POST', body: { hold } });
+      if (hold || ok) isHeld = hold;
     }
     sending = undefined;
-    // A release that got lost would do the same. Nobody waits for the next one, and a hold is renewed anyway.
-    if (!isTaken && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
+    // Nobody waits for a release that is repeated. A hold is renewed anyway.
+    if (isHeld && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 
   const set = (isOn: boolean) => {
@@ -34,5 +36,5 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
     isTold = false;
     return (sending ??= tell());
   };
-  return { set, release: async () => (wanted ? set(false) : undefined) };
+  return { set, release: async () => (wanted || isHeld ? set(false) : undefined) };
 }
