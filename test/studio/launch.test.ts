@@ -140,13 +140,15 @@ test("the streamer's own collection is saved whole before OBS ends, however larg
   const names = Array.from({ length: 3000 }, (_, index) => `Source ${index}`);
   const items = names.map((name, index) => ({ id: index + 1, name, visible: false }));
   const inputs = names.map((name) => ({ id: 'color_source', name, settings: { width: 1, height: 1 } }));
-  const sources = [...inputs, { id: 'scene', name: 'Mine', settings: { items } }];
+  const leftBehind = { id: 'scene', name: '__zorv_mutate_probe__', settings: {} };
+  const sources = [...inputs, { id: 'scene', name: 'Mine', settings: { items } }, leftBehind];
   lay(join(folder, '.zorv-local-seeded'));
   lay(join(folder, 'Mine.json'), JSON.stringify({ name: 'Mine', current_scene: 'Mine', sources }));
   await writeFiles(withActiveCollection(baseDir, 'Mine', 'Mine'));
   const sink = await startSink();
   const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
   expect(studio.sceneSource).toBe('authoritative');
+  expect(await studio.ws.request('GetSceneList')).toMatchObject({ scenes: [{ sceneName: 'Mine' }] });
   await studio.ws.request('SetInputName', { inputName: 'Source 2999', newInputName: 'The last edit' });
   await studio.stop();
   const saved = readFileSync(join(folder, 'Mine.json'), 'utf8');

@@ -144,7 +144,7 @@ export function createLiveScenes(handle: StudioHandle, world: LiveScenesWorld): 
   const adopt = (row: SceneRow) =>
     inObs.inTurn(async () => {
       const scene = service.withEdits(row);
-      const former = new Map([...formerInputNames({ id: row.id, scene })].map(([name, old]) => [old, String(name)]));
+      const former = new Map([...formerInputNames([{ id: row.id, scene }])].map(([name, old]) => [old, name]));
       const items = await obs.listSceneItems(sceneNameForId(row.id));
       const itemIds = new Map(items.map(({ name, id }) => [former.get(name) ?? name, id]));
       const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };

@@ -30,5 +30,5 @@ test('what was named in OBS is found there under that name, unless the build nee
     { ...window, id: 'other', obsName: 's1-mine' },
     { ...window, id: 'plain' },
   );
-  expect([...formerInputNames({ id: 1, scene })]).toEqual([['s1-mine', 'Mine']]);
+  expect([...formerInputNames([{ id: 1, scene }])]).toEqual([['s1-mine', 'Mine']]);
 });

@@ -130,7 +130,7 @@ async function applyScene(
     return;
   }
   const { ops } = compileForObs({ id, scene }, await obsCanvas(client), { ...studio, hangs: NO_HANGS });
-  const items = await buildScene(client, { obsName: name, ops }, { formerNames: formerInputNames({ id, scene }) });
+  const items = await buildScene(client, { obsName: name, ops }, { formerNames: formerInputNames([{ id, scene }]) });
   scenes.set(id, { name, items });
   if (activate) await showScene(studio, id, name);
   const camera = ops.find((op) => op.op === 'createInput' && op.inputName === STUDIO_CAMERA);

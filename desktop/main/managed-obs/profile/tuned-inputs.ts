@@ -4,13 +4,12 @@
  */
 import { join } from 'node:path';
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
-import { asText, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
+import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
+import { isSameKind } from '../build/build-scene.ts';
 import { readText, savedCollections, scenesDir } from './files.ts';
 
-type Named = Readonly<Record<string, unknown>>;
-
-/** By name and kind: an input of another kind has only its name in common with the one before. */
-export type TunedInputs = ReadonlyMap<string, Named>;
+/** By name, as OBS saved them. */
+export type TunedInputs = ReadonlyMap<unknown, Readonly<Record<string, unknown>>>;
 
 /** To be called before the collection is deleted. */
 export function readTunedInputs(baseDir: string): TunedInputs {
@@ -19,13 +18,7 @@ export function readTunedInputs(baseDir: string): TunedInputs {
   const inputs = listOf(sources)
     .filter(isRecord)
     .filter(({ id }) => id !== 'scene' && id !== 'group');
-  return new Map(
-    inputs.map((input) => {
-      // What an input shows is the service's to say, and which audio tracks it feeds is the app's.
-      const { settings: _settings, mixers: _mixers, versioned_id: _kind, ...tuned } = input;
-      return [keyOf(input), tuned];
-    }),
-  );
+  return new Map(inputs.map((input) => [input.name, input]));
 }
 
 /** `former`: the names that inputs had in OBS, by those in this collection. */
@@ -35,12 +28,13 @@ export function withTunedInputs(
   former: ReadonlyMap<string, string>,
 ): object {
   const sources = collection.sources.map((source) => {
-    const before = { ...source, name: former.get(source.name) };
-    return { ...(tuned.get(keyOf(source)) ?? tuned.get(keyOf(before))), ...source };
+    // An input of another kind has only its name in common with the one before.
+    const input = [source.name, former.get(source.name)]
+      .map((name) => tuned.get(name))
+      .find((saved) => saved && isSameKind(saved.id, source.id));
+    // What it shows is the service's to say, and which audio tracks it feeds is the app's.
+    const { settings: _settings, mixers: _mixers, versioned_id: _kind, ...kept } = input ?? {};
+    return { ...kept, ...source };
   });
   return { ...collection, sources };
 }
-
-const keyOf = ({ name, id }: { name?: unknown; id?: unknown }) => JSON.stringify([name, unversioned(id)]);
-
-const unversioned = (kind: unknown) => asText(kind).replace(/_v\d+$/, '');
