@@ -20,12 +20,6 @@ test('an OBS that was sent to another server has its picture in the ingest again
   const scenes = createScenes({ ...scenesWorld(bench), publishUrl, pushToPages: (event) => pushed.push(event) });
   const video = { width: 854, height: 480, fps: 30 };
   scenes.began({ handle, video, password: '', reapplySound: async () => undefined });
-  // As often as the service is asked.
-  const follow = setInterval(
-    () => scenes.follow({ body: {}, shared: {}, isWhole: true, askedAt: performance.now() }),
-    5000,
-  );
-  onTestFinished(() => clearInterval(follow));
 
   const ask = (type: string, data = {}) => call(handle.ws, type, data);
   await ask('StopStream');
