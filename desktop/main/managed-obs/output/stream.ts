@@ -1,6 +1,7 @@
 /** The stream that carries the studio's picture to the local ingest. */
 import { sleep } from '#platform/os/sleep.ts';
 import { createTurns } from '#shared/in-turn.ts';
+import { unlessRefused } from '../build/build-scene.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { splitPublishUrl } from './drift.ts';
@@ -37,7 +38,7 @@ async function streams(obs: Obs): Promise<void> {
 /** Lets the ingest see an orderly end: a studio that just vanishes is taken for a dropped one. Never fails. */
 export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Promise<void> {
   try {
-    await call(obs, 'StopStream').catch(() => undefined); // It may never have started.
+    await call(obs, 'StopStream').catch(unlessRefused); // It may never have started.
     for (let look = 0; look < looks && (await isStreaming(obs)); look++) await sleep(everyMs, obs.gone);
   } catch {
     // OBS is gone or hangs, and is killed next.
