@@ -19,9 +19,17 @@ export const MAX_PLAYLIST_TOKEN_LEN = 64;
 /** What somebody types into the game's console is repeated under these categories. */
 export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
 
+/** The brackets that begin a line. Later ones may be a player's own. */
+const HEAD = '^(?:\\[[^\\]]*\\])*';
+/** Most lines of a busy log are done with after one look for these. */
+const HAS_CATEGORY = new RegExp(
+  `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
+  'i',
+);
+
 /** A blank stands for any white space. Gaps are bounded, which keeps the search linear in the length of the line. */
 function entry(category: string, message: string): RegExp {
-  return new RegExp(`(?:^|\\])${category}:${message.replaceAll(' ', '\\s+')}`, 'is');
+  return new RegExp(`${HEAD}${category}:${message.replaceAll(' ', '\\s+')}`, 'is');
 }
 
 const snapshot = (text: string) => entry('LogHealthSnapshot', `.{0,80}?\\bSnapshot:\\s*${text}\\b`);
@@ -98,7 +106,3 @@ export function parseFortniteLine(line: string): GameStateReport | undefined {
   }
   return undefined;
 }
-
-/** Most lines of a busy log are done with after this one look. */
-const HAS_CATEGORY =
-  /(?:^|\])(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):/i;
