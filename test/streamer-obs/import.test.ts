@@ -28,7 +28,7 @@ test('ten collections, one of them 5 MB, are listed and read in under a second',
   expect(answers.every(({ ok }) => ok)).toBe(true);
 });
 
-test('knows the size of every kind of image that ffmpeg writes for it', () => {
+test('knows the size of every kind of image that ffmpeg writes for it, and waits for no pipe nor server', async () => {
   const folder = temporaryFolder();
   const files = ['a.png', 'a.jpg', 'a.gif', 'a.bmp', 'lossy.webp', 'lossless.webp'].map((name) => join(folder, name));
   const outputs = files.flatMap((file) => [
@@ -38,7 +38,10 @@ test('knows the size of every kind of image that ffmpeg writes for it', () => {
     file,
   ]);
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=301x77', ...outputs]);
-  expect(files.map(readImageSize)).toEqual(files.map(() => ({ w: 301, h: 77 })));
-  expect(readImageSize(process.execPath)).toBeUndefined();
-  expect(readImageSize(join(folder, 'none.png'))).toBeUndefined();
+  expect(await Promise.all(files.map(readImageSize))).toEqual(files.map(() => ({ w: 301, h: 77 })));
+  const pipe = join(folder, 'pipe.png');
+  execFileSync('mkfifo', [pipe]);
+  // On Windows the last one names a server.
+  const others = [process.execPath, join(folder, 'none.png'), pipe, `/${files[0]}`];
+  expect(await Promise.all(others.map(readImageSize))).toEqual(others.map(() => undefined));
 });

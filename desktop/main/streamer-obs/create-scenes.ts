@@ -2,6 +2,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { ImportedScene, SceneId } from '#protocol/bridge-records.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
+import type { Size } from '#shared/obs-import/canvas-scaling.ts';
 import type { ParsedObsCollection, ParsedObsItem } from '#shared/obs-import/parse-collection.ts';
 import { toVeskScene } from '#shared/obs-import/to-scene.ts';
 import { asText, filledText, listOf, recordOf } from '#shared/outside-data.ts';
@@ -21,7 +22,7 @@ export async function createScenes(
   const results: ImportedScene[] = [];
   for (const selection of selections) {
     const { sceneName, itemIdxs } = recordOf(selection);
-    const scene = sceneFrom(collection, sceneName, listOf(itemIdxs));
+    const scene = await sceneFrom(collection, sceneName, listOf(itemIdxs));
     results.push(
       scene
         ? await save(asText(sceneName), scene, idsByName, apiFetch)
@@ -31,23 +32,27 @@ export async function createScenes(
   return results;
 }
 
-function sceneFrom(
+async function sceneFrom(
   { scenes, baseCanvas }: ParsedObsCollection,
   sceneName: unknown,
   itemIdxs: readonly unknown[],
-): Scene | undefined {
+): Promise<Scene | undefined> {
   const items = scenes.find(({ name }) => name === sceneName)?.items;
   if (!items) return undefined;
   const selectedItems = items.filter(
     ({ classification }, index) =>
       itemIdxs.includes(index) && (classification === 'browser' || classification === 'image'),
   );
-  return toVeskScene({ selectedItems, baseCanvas, imageSizes: readImageSizes(selectedItems) });
+  return toVeskScene({ selectedItems, baseCanvas, imageSizes: await readImageSizes(selectedItems) });
 }
 
-function readImageSizes(items: readonly ParsedObsItem[]) {
-  const sizes = items.map(({ sourceName, file }) => [sourceName, file ? readImageSize(file) : undefined] as const);
-  return new Map(sizes.flatMap(([name, size]) => (size ? [[name, size] as const] : [])));
+async function readImageSizes(items: readonly ParsedObsItem[]): Promise<Map<string, Size>> {
+  const sizes = new Map<string, Size>();
+  for (const { sourceName, file } of items) {
+    const size = file && (await readImageSize(file));
+    if (size) sizes.set(sourceName, size);
+  }
+  return sizes;
 }
 
 async function save(

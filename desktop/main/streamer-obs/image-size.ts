@@ -1,27 +1,32 @@
 /** Tells from the head of a PNG, JPEG, GIF, BMP or WebP file how many pixels the image has. */
-import { closeSync, openSync, readSync } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import type { Size } from '#shared/obs-import/canvas-scaling.ts';
 
 /** A photo's size stands behind its colour profile and thumbnails. */
 const HEAD_BYTES = 1024 * 1024;
+/** Windows would sign in at its server, which may be a stranger's. */
+const NETWORK_PATH = /^[\\/]{2}/;
 
-/** Nothing when there is no such file, or it holds no image of these kinds. */
-export function readImageSize(path: string): Size | undefined {
+/** Nothing when there is no such file on this PC, or it holds no image of these kinds. */
+export async function readImageSize(path: string): Promise<Size | undefined> {
+  if (NETWORK_PATH.test(path)) return undefined;
   try {
-    const size = sizeIn(readHead(path));
+    const size = sizeIn(await readHead(path));
     return size && size.w > 0 && size.h > 0 ? size : undefined;
   } catch {
     return undefined; // It can't be read, or ends too early.
   }
 }
 
-function readHead(path: string): Buffer {
-  const file = openSync(path, 'r');
+async function readHead(path: string): Promise<Buffer> {
+  // To open a pipe would take until somebody writes to it.
+  if (!(await stat(path)).isFile()) throw new Error('not a file');
+  const file = await open(path);
   try {
-    const head = Buffer.alloc(HEAD_BYTES);
-    return head.subarray(0, readSync(file, head));
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES));
+    return buffer.subarray(0, bytesRead);
   } finally {
-    closeSync(file);
+    await file.close();
   }
 }
 
