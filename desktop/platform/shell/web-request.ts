@@ -1,5 +1,8 @@
-/** One request over anything that works like `fetch`, given up when the other side falls silent. */
+/** One request over anything that works like `fetch`, given up when the other side falls silent, or never ends. */
 import type { WebRequest, WebResponse } from './shell.ts';
+
+/** Unpacked. A few KB can hold gigabytes, which would freeze the program. */
+const MAX_BYTES = 32 * 1024 * 1024;
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
@@ -16,9 +19,13 @@ export async function requestText(
     const response = await fetch(url, { method, headers: { ...headers }, signal, ...(body !== undefined && { body }) });
     const decoder = new TextDecoder();
     let text = '';
-    for await (const chunk of response.body ?? []) {
+    let bytes = 0;
+    const chunks: AsyncIterable<Uint8Array> | [] = response.body ?? [];
+    for await (const chunk of chunks) {
       limit?.refresh();
-      text += decoder.decode(chunk as Uint8Array, { stream: true });
+      bytes += chunk.length;
+      if (bytes > MAX_BYTES) throw new Error('the answer is too large');
+      text += decoder.decode(chunk, { stream: true });
     }
     return { status: response.status, body: text + decoder.decode() };
   } finally {
