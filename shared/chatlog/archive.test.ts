@@ -36,6 +36,11 @@ test('writes each message once, in the file of its month, as the sibling program
   expect(lines('1970-01')).toEqual([expect.stringContaining('"viewerId":"7"'), expect.stringMatching(/"ts":0}$/), '']);
 });
 
+test('skips a row that can not be written, and keeps the others', () => {
+  const meta: unknown = JSON.parse('['.repeat(20_000) + ']'.repeat(20_000));
+  expect(open().append('twitch', 'me', [row('a'), row('b', { meta }), row('c')])).toBe(2);
+});
+
 test('reads before each addition what another program has written, and ends what a crash cut off', () => {
   const archive = open();
   archive.append('twitch', 'me', [row('a')]);

@@ -4,14 +4,14 @@
  */
 import { errorText } from '../error-text.ts';
 import { isMissing } from '../json-file.ts';
-import { asText, finiteNumber, isRecord, listOf } from '../outside-data.ts';
+import { asText, finiteNumber } from '../outside-data.ts';
 import { createChannelStates, type OnFailure } from './channel-states.ts';
 import { openFile, type ArchiveFs, type OpenFile } from './files.ts';
 import { MonthFile } from './month-file.ts';
 import { searchMonth, type ChatSearch } from './month-search.ts';
 import { channelFolder, joinPath } from './paths.ts';
 import { currentPid } from './process-id.ts';
-import { archiveRow, monthKey, type ChatArchiveRow } from './row.ts';
+import { archiveRow, monthKey, storableRows, type ChatArchiveRow } from './row.ts';
 import { createScanner } from './scanner.ts';
 
 export { monthKey } from './row.ts';
@@ -87,7 +87,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
       const folder = channelFolder(root, platform, channel);
       if (folder === undefined) return 0;
       let written = 0;
-      for (const [month, ofMonth] of byMonth(listOf(rows).filter(isRecord).map(archiveRow))) {
+      for (const [month, ofMonth] of byMonth(storableRows(rows).map(archiveRow))) {
         try {
           written += appendToMonth(folder, month, ofMonth);
         } catch (error) {

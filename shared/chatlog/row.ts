@@ -1,5 +1,5 @@
 /** One archived chat message, as a line of a month file holds it. Another program writes the same lines. */
-import { asText, finiteNumber, idText, isRecord, parseJson, recordOf } from '../outside-data.ts';
+import { asText, finiteNumber, idText, isRecord, listOf, parseJson, recordOf } from '../outside-data.ts';
 
 export interface ChatArchiveRow {
   /** Empty when the service gave none. */
@@ -11,6 +11,21 @@ export interface ChatArchiveRow {
   readonly meta: unknown;
   /** Milliseconds since the epoch. */
   readonly ts: number;
+}
+
+/** Real rows have a few levels. One of thousands can't be written, nor be handed from thread to thread. */
+const MAX_LEVELS = 100;
+
+/** The rows of a page, without those that would hold up the others for good. */
+export function storableRows(rows: unknown): readonly Readonly<Record<string, unknown>>[] {
+  return listOf(rows)
+    .filter(isRecord)
+    .filter((row) => !isDeeperThan(MAX_LEVELS, row));
+}
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
 }
 
 export function archiveRow(incoming: unknown): ChatArchiveRow {

@@ -1,8 +1,11 @@
 /** A page pulls the chat onto this PC and finds it there, in the app with its thread for the archive. */
+import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
+import { createArchiveThread } from '../../desktop/main/chatlog/archive-thread.ts';
 import { startService } from '../../dev/service/service.ts';
 import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
 
 test('a page finds what was said, and the next account does not', async () => {
   const service = await startService();
@@ -23,4 +26,19 @@ test('a page finds what was said, and the next account does not', async () => {
   expect(await search()).toEqual({ ok: true, rows: [] });
   await app.quit();
   expect(app.log()).not.toMatch(/ERROR/);
+});
+
+test('a message that no thread could be handed costs the archive no other', async () => {
+  const meta: unknown = JSON.parse('['.repeat(20_000) + ']'.repeat(20_000));
+  const thread = createArchiveThread({
+    module: fileURLToPath(new URL('../../dist/chatlog-thread.js', import.meta.url)),
+    appDataDir: temporaryFolder(),
+    main: {
+      apiFetch: async () => ({ ok: true, status: 200, data: { rows: [{ messageId: '1', meta }, { messageId: '2' }] } }),
+      chatlogAccountId: async () => 'me',
+      chatlogChannels: async () => [{ platform: 'twitch', channelId: 'me' }],
+    },
+  });
+  onTestFinished(thread.end);
+  expect(await thread.ask('runChatlogSync', 'manual')).toMatchObject({ ok: 1, written: 1 });
 });

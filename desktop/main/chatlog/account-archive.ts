@@ -1,6 +1,6 @@
 /** The chat archive of one account, and the pull into it under a lease that a sibling program respects too. */
 import * as fs from 'node:fs';
-import { whenFree } from '#platform/os/busy-files.ts';
+import { discard, whenFree } from '#platform/os/busy-files.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { createArchive } from '#shared/chatlog/archive.ts';
 import { createSyncLock, readLease } from '#shared/chatlog/lock.ts';
@@ -14,6 +14,9 @@ export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly appDataDir: string;
   readonly now?: () => number;
 }
+
+/** No holder writes that far ahead: the clock has been set back since. */
+const MAX_AHEAD_MS = 60_000;
 
 /** The sibling program reads the same files, and this thread can wait for them. */
 const patientFs = {
@@ -59,7 +62,10 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
     root: chatlogRoot,
     archive,
     sync: createSync({ archive, apiGet, log: (line) => console.log(line) }),
-    acquireLease: chatlogLock.acquire,
+    acquireLease() {
+      if (readLease(patientFs, lockPath).heartbeat - now() > MAX_AHEAD_MS) discard(lockPath);
+      return chatlogLock.acquire();
+    },
     releaseLease() {
       if (isHolder()) chatlogLock.release();
     },

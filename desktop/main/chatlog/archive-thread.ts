@@ -1,7 +1,10 @@
 /** The main thread's end of the chat archive: starts its thread when it is first needed, and again when it has died. */
 import { Worker } from 'node:worker_threads';
 import { createLineSplitter } from '#platform/os/line-splitter.ts';
+import type { ApiResult } from '#protocol/api-result.ts';
+import { storableRows } from '#shared/chatlog/row.ts';
 import { errorText } from '#shared/error-text.ts';
+import { isRecord } from '#shared/outside-data.ts';
 import { joinThreads, type OtherThread } from './join-threads.ts';
 import type { Keeper } from './keeper.ts';
 import type { MainThread } from './thread.ts';
@@ -18,6 +21,7 @@ export interface ArchiveThread {
 }
 
 export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadWorld): ArchiveThread {
+  const ours = { ...main, apiFetch: async (path: string) => withStorableRows(await main.apiFetch(path)) };
   let running: { readonly worker: Worker; readonly keeper: OtherThread<Keeper> } | undefined;
 
   const start = () => {
@@ -31,7 +35,7 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
       const lines = createLineSplitter((line) => log(line));
       output.setEncoding('utf8').on('data', (text: string) => lines.write(text));
     }
-    const started = { worker, keeper: joinThreads<Keeper>(worker, main) };
+    const started = { worker, keeper: joinThreads<Keeper>(worker, ours) };
     worker.on('error', (error) => console.error(`[chatlog] the archive's thread failed: ${errorText(error)}`));
     worker.on('exit', () => {
       if (running === started) running = undefined;
@@ -51,4 +55,10 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
       await running.worker.terminate();
     },
   };
+}
+
+/** A page of chat reaches the thread whole or not at all. */
+function withStorableRows(answer: ApiResult): ApiResult {
+  const { data } = answer;
+  return isRecord(data) && 'rows' in data ? { ...answer, data: { ...data, rows: storableRows(data.rows) } } : answer;
 }

@@ -86,6 +86,17 @@ test('one run at a time, and none while another program holds the lease', async 
   expect(await other.runChatlogSync('focus')).toMatchObject({ ok: 1, written: 0 });
 });
 
+test('a lease from the future holds nobody up', async () => {
+  const keeper = open();
+  await keeper.runChatlogSync('startup');
+  const lockPath = join(appDataDir, 'Vesk/chatlog/demo-streamer/.sync-lock');
+  const leaveFor = (ms: number) => writeFileSync(lockPath, JSON.stringify({ pid: 1, heartbeat: Date.now() + ms }));
+  leaveFor(30_000);
+  expect(await keeper.runChatlogSync('interval')).toEqual({ skipped: true, reason: 'leased-elsewhere' });
+  leaveFor(3_600_000);
+  expect(await keeper.runChatlogSync('interval')).toMatchObject({ ok: 1 });
+});
+
 test('a run whose lease was taken over while it slept leaves the lease and the rows to the other', async () => {
   const lockPath = join(appDataDir, 'Vesk/chatlog/demo-streamer/.sync-lock');
   const theirs = JSON.stringify({ pid: 1, heartbeat: Date.now() });
