@@ -15,7 +15,10 @@ export function replaceFile(path: string, content: NewContent['content']): void 
 export function replaceFiles(files: readonly NewContent[]): void {
   const unfinished = files.map(({ path }) => `${path}.new`);
   try {
-    for (const { path, content } of files) writeFileSync(`${path}.new`, content, { flush: true });
+    for (const { path, content } of files) {
+      discard(`${path}.new`); // it could be a link to another file
+      writeFileSync(`${path}.new`, content, { flush: true, flag: 'wx' });
+    }
     for (const { path } of files) whenFree(() => renameSync(`${path}.new`, path));
   } catch (error) {
     for (const path of unfinished) discard(path);

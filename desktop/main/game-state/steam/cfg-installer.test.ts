@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
@@ -44,6 +44,16 @@ test('the config is written wherever the game is, and once', () => {
   });
   expect(statSync(target).mtimeMs).toBe(before);
   expect(writeCs2Cfg({ ...GSI, steamRoot, port: 30_600 })).toMatchObject({ written: [target], needsRestart: true });
+});
+
+test('a link where the config should be costs its target nothing', () => {
+  const steamRoot = laySteam([CS2]);
+  const diary = join(steamRoot, 'diary');
+  const target = join(steamRoot, CS2, FILE);
+  writeFileSync(diary, 'dear diary');
+  for (const link of [target, `${target}.new`]) linkSync(diary, link);
+  expect(writeCs2Cfg({ ...GSI, steamRoot })).toMatchObject({ ok: true, written: [target] });
+  expect([readFileSync(diary, 'utf8'), readdirSync(join(steamRoot, CS2))]).toEqual(['dear diary', [FILE]]);
 });
 
 test('Dota 2 gets the one folder that it lacks, and a library without it gets none', () => {

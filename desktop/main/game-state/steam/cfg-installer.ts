@@ -2,7 +2,8 @@
  * Puts the config file with which CS2 and Dota 2 report into every copy of them under one Steam folder, and says what
  * became of it: neither the games nor Steam would ever tell. It waits for disks, so it runs beside the main loop.
  */
-import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
+import { replaceFile } from '#platform/os/replace-file.ts';
 import type { CfgInstallReason, CfgInstallResult, SteamTitle } from '#protocol/game-state.ts';
 import { errorText } from '#shared/error-text.ts';
 import { buildGsiCfg, CFG_FILENAME, type GsiCfg } from '#shared/game-state/cs2-cfg.ts';
@@ -40,7 +41,8 @@ export interface InstallerFiles {
   readonly writeFileSync: (path: string, content: Buffer) => void;
 }
 
-export const realFiles: InstallerFiles = { statSync, readFileSync, mkdirSync, writeFileSync };
+/** A file is replaced, not written to: it may be a link that somebody has put there. */
+export const realFiles: InstallerFiles = { statSync, readFileSync, mkdirSync, writeFileSync: replaceFile };
 
 interface TitleSpec {
   readonly title: SteamTitle;
