@@ -291,16 +291,16 @@ export function createKeeper(world: KeeperWorld): Keeper {
     running = undefined;
     isEnding = false;
     streaming.setStudioActive(false);
-    const limit = performance.now() + OFF_AIR_LIMIT_MS;
-    const isOwnBroadcast = () => isLive() && streaming.shadow.streamerObs !== 'publishing';
-    while (isOwnBroadcast() && performance.now() < limit) await sleep(OFF_AIR_LOOK_MS);
-    world.ended();
   };
 
   const endForGood = async (studio: KeptStudio, reason: string): Promise<void> => {
     // First of all: a Go Live that is pressed during the teardown is meant for the next studio.
     streaming.setBroadcastIntent(false);
     await end(studio, reason);
+    const limit = performance.now() + OFF_AIR_LIMIT_MS;
+    const isOwnBroadcast = () => isLive() && streaming.shadow.streamerObs !== 'publishing';
+    while (isOwnBroadcast() && performance.now() < limit) await sleep(OFF_AIR_LOOK_MS);
+    world.ended();
   };
 
   // What the service asks for
@@ -336,7 +336,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   const startAnew = async (studio: KeptStudio, reason: string, launch: Launch): Promise<void> => {
     await end(studio, reason);
+    // At once: without a studio, the relay would take over the broadcast, and end it.
     streaming.setStudioActive(true);
+    world.ended();
     patience.renew();
     const answer = await bringUpInTheEnd(launch);
     if (!answer.ok) giveUp(answer.error);
