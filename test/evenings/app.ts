@@ -57,7 +57,6 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
       return Promise.resolve({ ok: true, already: true } as const);
     },
     goLiveWithout: () => Promise.resolve(streaming.setBroadcastIntent(true)),
-    healSource: () => {},
     turnOff: () => Promise.resolve({ ok: true } as const),
     endBroadcast: () => {},
     endedBySwitcher: () => {},
