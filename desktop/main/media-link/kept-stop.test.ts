@@ -66,3 +66,12 @@ test('a Stop counts for ten minutes, and not for the evening after', () => {
   vi.advanceTimersByTime(10 * MINUTE_MS);
   expect(startApp().orders).toEqual([]);
 });
+
+test('a clock that is put back meanwhile puts nobody on air', () => {
+  const startApp = createPc();
+  const { obsIs, quit } = startApp();
+  obsIs('stopped');
+  quit();
+  vi.setSystemTime(Date.now() - 60 * MINUTE_MS);
+  expect(startApp().orders).toEqual(['expect OBS', 'stop']);
+});

@@ -36,8 +36,9 @@ export function createKeptStop(
       const { ownObsStoppedAt } = readPrefs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
+        // Below 0 when the PC's clock was put back: in doubt they stay off air.
         const ageMs = Date.now() - ownObsStoppedAt;
-        if (ageMs >= 0 && ageMs < KEPT_MS) {
+        if (ageMs < KEPT_MS) {
           streaming.expectStreamerObs();
           streaming.stopFanOutOnly();
         }
