@@ -51,7 +51,7 @@ export { restartStreamOutput } from './output/stream.ts';
 export { readActiveCollection, saveCollection, type SavedCollection } from './profile/active-collection.ts';
 export { managedScenesState, reimportLocalObsScenes } from './profile/local-scenes.ts';
 export { createStreamerAccess, type StreamerAccessWorld } from './streamer-access.ts';
-export { ARTIFACT_SCENES, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
+export { ARTIFACT_SCENES, isInternalProbe, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
 /** In a development tree without `vendor/obs`. */
 export const NOT_INSTALLED = 'the studio is not installed';

@@ -78,6 +78,12 @@ test.each([
   expect(sent.at(-1)).toEqual(['GetSourceScreenshot', { sourceName: 'Game', ...asked }]);
 });
 
+test('no list shows the scene that comes and goes to make OBS save', async () => {
+  const scenes = ['Game', '__zorv_mutate_probe__'].map((sceneName) => ({ sceneName }));
+  const { live } = setUp({ GetSceneList: { scenes } });
+  expect((await live.listScenes()).scenes.map(({ name }) => name)).toEqual(['Game']);
+});
+
 test('without an answer of OBS lists are empty, and the rest says why', async () => {
   const { live } = setUp();
   expect(await live.listScenes()).toEqual({ scenes: [], currentProgramSceneName: null });

@@ -5,6 +5,7 @@ import { asText, filledText, isRecord, listOf } from '#shared/outside-data.ts';
 import { answering } from '../../bridge/answers.ts';
 import type { Ask } from '../build/build-scene.ts';
 import type { ObsData } from '../connection/obs-client.ts';
+import { isInternalProbe } from '../scene-name.ts';
 
 const NO_SCENES: LiveScenes = { scenes: [], currentProgramSceneName: null };
 
@@ -19,7 +20,12 @@ export function sceneOperations(ask: Ask) {
   const requestScenes = () => ask('GetSceneList').then(shapeSceneList);
   return {
     requestScenes,
-    listScenes: () => requestScenes().catch(() => NO_SCENES),
+    /** For pages, whose lists our own scene would come to and vanish from. */
+    listScenes: () =>
+      requestScenes().then(
+        ({ scenes, ...program }) => ({ scenes: scenes.filter(({ name }) => !isInternalProbe(name)), ...program }),
+        () => NO_SCENES,
+      ),
     currentProgramScene: () => ask('GetCurrentProgramScene').then(parseProgramScene, () => null),
     setProgramScene: tell('SetCurrentProgramScene'),
     /** Not for the scene on program: viewers would see another one. */
