@@ -190,7 +190,7 @@ test.each([
   expect(await once(obs, 'exit')).toEqual([null, 'SIGKILL']);
 });
 
-test('neither password nor studio key stays in a log, and a launch after a crash cleans up too', async () => {
+test('other programs read the password nowhere, nor the studio key in a log, also when OBS has crashed', async () => {
   const bench = await prepareStudio();
   const { baseDir } = bench.world.install;
   const { deviceId: _deviceId, ...feed } = camera();
@@ -202,7 +202,9 @@ test('neither password nor studio key stays in a log, and a launch after a crash
     return readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   };
   const studio = await bench.start({ publishUrl });
-  expect(logs().join()).toContain(bench.password);
+  expect(logs().join()).toContain(STUDIO_KEY);
+  const commandLine = readFileSync(`/proc/${studio.obs.pid}/cmdline`, 'utf8');
+  expect([...logs(), commandLine].join()).not.toContain(bench.password);
   studio.obs.kill('SIGKILL');
   const second = await bench.start({ publishUrl });
   await second.stop();

@@ -1,6 +1,7 @@
 /** Connects to an OBS that has only just been started. */
 import { canConnect } from '#platform/os/can-connect.ts';
 import { sleep } from '#platform/os/sleep.ts';
+import { MARK } from '../profile/pins.ts';
 import { connectObs, type ObsAddress, type ObsClient } from './obs-client.ts';
 import { call } from './requests.ts';
 
@@ -9,16 +10,21 @@ const CONNECT_ATTEMPT_TIMEOUT_MS = 3000;
 const PAUSE_MS = 1000;
 const KNOCK_EVERY_MS = 50;
 
+export interface StartedObs extends ObsAddress {
+  /** What this OBS has read in its profile, when that could be written. */
+  readonly mark?: string | undefined;
+}
+
 /** A client that OBS has answered, or nothing when it never did. Never fails. */
 export async function connectWithRetry(
-  { port, password, signal }: ObsAddress,
+  { signal, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
 ): Promise<ObsClient | undefined> {
   for (let attempt = 1; attempt <= attempts && !signal?.aborted; attempt++) {
-    const isOpen = await portOpens(port, PAUSE_MS, signal);
+    const isOpen = await portOpens(started.port, PAUSE_MS, signal);
     if (!isOpen) continue;
     try {
-      const client = await connectOnce({ port, password, ...(signal && { signal }) });
+      const client = await connectOnce({ ...started, ...(signal && { signal }) });
       console.log(`[studio] obs-websocket connected + ready (attempt ${attempt})`);
       return client;
     } catch {
@@ -29,17 +35,26 @@ export async function connectWithRetry(
 }
 
 /** A just-started OBS may take the connection and never greet, or greet and not answer. */
-async function connectOnce(address: ObsAddress): Promise<ObsClient> {
+async function connectOnce({ mark, ...address }: StartedObs): Promise<ObsClient> {
   const limit = AbortSignal.timeout(CONNECT_ATTEMPT_TIMEOUT_MS);
   const signal = address.signal ? AbortSignal.any([address.signal, limit]) : limit;
   const client = await connectObs({ ...address, signal });
   try {
+    if (mark !== undefined) await checkMark(client, mark);
     await call(client, 'GetVersion', undefined, CONNECT_ATTEMPT_TIMEOUT_MS);
     return client;
   } catch (error) {
     client.close();
     throw error;
   }
+}
+
+/** Whoever was faster on the port would be told the streamer's keys: before OBS is told anything it has to know the mark. */
+async function checkMark(client: ObsClient, mark: string): Promise<void> {
+  const [parameterCategory, parameterName] = MARK;
+  const question = { parameterCategory, parameterName };
+  const { parameterValue } = await call(client, 'GetProfileParameter', question, CONNECT_ATTEMPT_TIMEOUT_MS);
+  if (parameterValue !== mark) throw new Error("Another program answers on the studio's port");
 }
 
 /** OBS opens its port when it has loaded its scenes. Looking often costs nothing, and saves half a second on average. */

@@ -2,19 +2,25 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { WebSocketServer, type WebSocket } from 'ws';
+import { connectWithRetry } from './connect.ts';
 import { connectObs } from './obs-client.ts';
 
+interface Request {
+  readonly requestId: string;
+  readonly requestType: string;
+}
+
 /** An OBS played by the test: it says hello, and lets everybody in who answers. */
-async function serveObs(hello: object, onRequest: (socket: WebSocket, requestId: string) => void = () => undefined) {
+async function serveObs(hello: object, onRequest: (socket: WebSocket, request: Request) => void = () => undefined) {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
   onTestFinished(() => server.close());
   server.on('connection', (socket) => {
     const send = (op: number, d: object) => socket.send(JSON.stringify({ op, d }));
     send(0, hello);
     socket.on('message', (raw: Buffer) => {
-      const { op, d } = JSON.parse(raw.toString()) as { op: number; d: { requestId: string } };
+      const { op, d } = JSON.parse(raw.toString()) as { op: number; d: Request };
       if (op === 1) send(2, {});
-      else onRequest(socket, d.requestId);
+      else onRequest(socket, d);
     });
   });
   await once(server, 'listening');
@@ -26,6 +32,18 @@ const WITH_PASSWORD = { authentication: { salt: 'salt', challenge: 'challenge' }
 test('an OBS that lets everybody in is not ours', async () => {
   const port = await serveObs({});
   await expect(connectObs({ port, password: 'secret' })).rejects.toThrow('Another OBS answers');
+});
+
+test('who was faster on the port of a started OBS is asked for its mark, and told nothing', async () => {
+  const heard: string[] = [];
+  const port = await serveObs(WITH_PASSWORD, (socket, { requestId, requestType }) => {
+    heard.push(requestType);
+    const d = { requestId, requestType, requestStatus: { result: true }, responseData: { parameterValue: 'a guess' } };
+    socket.send(JSON.stringify({ op: 7, d }));
+  });
+  expect(await connectWithRetry({ port, password: 'secret', mark: 'random' }, 1)).toBeUndefined();
+  expect(heard).toEqual(['GetProfileParameter']);
+  expect(await connectWithRetry({ port, password: 'secret', mark: 'a guess' }, 1)).toBeDefined();
 });
 
 test('a pending request fails when OBS goes, and so does every later one', async () => {

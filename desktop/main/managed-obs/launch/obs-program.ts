@@ -13,7 +13,8 @@ export interface ObsStart {
   readonly baseDir: string;
   /** Of its remote control. */
   readonly port: number;
-  readonly password: string;
+  /** Of the remote control, for an OBS whose profile doesn't hold it: other programs can read its command line. */
+  readonly password?: string;
   readonly ownProgram: OwnProgram;
   /** Begins the log lines. */
   readonly log: '[studio]' | '[studio:portrait]';
@@ -37,7 +38,7 @@ const BREATH_MS = 10;
 export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   const { baseDir, port, password, ownProgram, log, alsoReaped = [] } = start;
   const program = obsExePath(baseDir);
-  const websocket = ['--websocket_port', String(port), '--websocket_password', password];
+  const websocket = ['--websocket_port', String(port), ...(password ? ['--websocket_password', password] : [])];
   const ended = new AbortController();
   // Not `windowsHide`: OBS deadlocks when its window is hidden while it starts to draw.
   const obs = spawn(program, ['--portable', '--multi', '--disable-shutdown-check', ...websocket], {

@@ -54,13 +54,25 @@ export async function startPortraitInstance(inputs: PortraitInputs, world: Portr
   const baseDir = await copyInstanceAhead(world.landscapeBaseDir, instanceDir);
   await reapManagedObs([baseDir]);
   const port = await chooseControlPort(wsPort);
-  await prepareProfile({ baseDir, port, password, video, showsWindow: world.showsWindow ?? false });
+  const { mark, holdsPassword } = await prepareProfile({
+    baseDir,
+    port,
+    password,
+    video,
+    showsWindow: world.showsWindow ?? false,
+  });
   resetSceneCollection(baseDir);
 
   console.log(`[studio:portrait] launching 2nd managed OBS (portrait): ${obsExePath(baseDir)} port ${port}`);
-  const program = await startObsProgram({ ...world, baseDir, port, password, log: '[studio:portrait]' });
+  const program = await startObsProgram({
+    ...world,
+    baseDir,
+    port,
+    ...(!holdsPassword && { password }),
+    log: '[studio:portrait]',
+  });
   try {
-    const ws = await connectWithRetry({ port, password, signal: program.ended });
+    const ws = await connectWithRetry({ port, password, mark, signal: program.ended });
     if (!ws) throw new Error('portrait OBS websocket did not come up');
     await bringUp(ws, inputs);
     void hideObsWindowByPid(program.obs.pid, world);

@@ -134,7 +134,7 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
   const isVertical = launch.wantsVertical && hasPlugin;
   await reapManagedObs([baseDir, physicalBaseDir]);
   const port = await chooseControlPort(launch.port);
-  await prepareProfile({
+  const { mark, holdsPassword } = await prepareProfile({
     baseDir,
     port,
     password,
@@ -154,7 +154,7 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
     baseDir,
     alsoReaped: [physicalBaseDir],
     port,
-    password,
+    ...(!holdsPassword && { password }),
     ownProgram,
     log: '[studio]',
     ...(watchdogScript !== undefined && { watchdogScript }),
@@ -164,7 +164,7 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
   signal?.addEventListener('abort', callOff);
   try {
     throwIfCalledOff(launch);
-    const client = await connectWithRetry({ port, password, signal: program.ended });
+    const client = await connectWithRetry({ port, password, mark, signal: program.ended });
     if (!client) throw new Error('OBS websocket did not come up');
     const established = await bringUp({
       ...launch,

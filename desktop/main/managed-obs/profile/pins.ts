@@ -25,25 +25,31 @@ export interface Pins extends SoundWish {
   readonly video?: VideoProfile | undefined;
   /** Where OBS sends its audio tracks to, if it does. */
   readonly multicastUrl?: string | undefined;
+  /** By this value in its profile the OBS that we start is told from another program that answers on its port. */
+  readonly mark?: string;
   /** Keeps OBS's tray icon for developers who want to see its window. */
   readonly showsWindow?: boolean;
 }
 
 const NEW_PROFILE = 'VeskStream';
+/** Section and key of the mark. */
+export const MARK = ['VeskStream', 'Mark'] as const;
 
-/** A failure is logged, and OBS starts with what its files hold. */
-export async function ensureObsConfig(baseDir: string, pins: Pins): Promise<void> {
+/** False when OBS starts with what its files hold. The reason is logged. */
+export async function ensureObsConfig(baseDir: string, pins: Pins): Promise<boolean> {
   try {
     if (!hasProfile(baseDir)) await seedProfile(baseDir);
     await pinSettings(baseDir, pins.showsWindow ?? false);
   } catch (error) {
     console.error(`[studio] could not patch OBS config: ${errorText(error)}`);
-    return;
+    return false;
   }
   try {
     await pinProfiles(baseDir, pins);
+    return true;
   } catch (error) {
     console.warn(`[studio] could not set OBS output config: ${errorText(error)}`);
+    return false;
   }
 }
 
@@ -94,7 +100,7 @@ async function pinSettings(baseDir: string, showsWindow: boolean): Promise<void>
   );
 }
 
-async function pinProfiles(baseDir: string, { video, multicastUrl, ...sound }: Pins): Promise<void> {
+async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...sound }: Pins): Promise<void> {
   const { width, height, fps } = sanitizeVideo(video);
   const isSplit = isAudioSplit(sound.audioSplit);
   const simpleOutput: IniKey[] = isSplit ? [] : [['SimpleOutput', 'UseAdvanced', false]];
@@ -110,6 +116,7 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, ...sound }: P
     ['Output', 'Reconnect', false],
     // A Go Live on Twitch may have switched it on; the launch that follows streams to this PC alone.
     ['Stream1', 'EnableMultitrackVideo', false],
+    ...(mark === undefined ? [] : [[...MARK, mark] as const]),
   ];
   const files: NewContent[] = [];
   for (const profile of listProfiles(baseDir)) {
