@@ -53,20 +53,27 @@ const byClient = await timeToggles((sceneItemEnabled) =>
   bare.request('SetSceneItemEnabled', { ...item, sceneItemEnabled }),
 );
 const atService = createServiceScenes(studio.apiFetch);
-const live = createLiveScenes(handle, {
-  service: atService,
-  activateScene: createActivateScene(atService),
-  lastSource: {},
-  onObsEvent: () => undefined,
-  baseUrl: service.url,
-  obsBaseDir: async () => studio.obsBaseDir,
-  reapplySound: async () => undefined,
-});
+let looks = 0;
+const counted: typeof handle.ws.request = (type, data) => {
+  if (type === 'GetVideoSettings') looks += 1;
+  return handle.ws.request(type, data);
+};
+const live = createLiveScenes(
+  { ...handle, ws: { ...handle.ws, request: counted } },
+  {
+    service: atService,
+    activateScene: createActivateScene(atService),
+    lastSource: {},
+    onObsEvent: () => undefined,
+    baseUrl: service.url,
+    obsBaseDir: async () => studio.obsBaseDir,
+    reapplySound: async () => undefined,
+  },
+);
 const handlers = editingHandlers(() => live.obs);
 const byPage = await timeToggles((enabled) => handlers['obs.live.setSceneItemEnabled']({ ...item, enabled }));
 say(`A page's toggle shows after ${summary(byPage)}; that of a bare client after ${summary(byClient)}`);
 
-const looks = () => service.requests.filter(({ path }) => path.endsWith('/scenes/1')).length;
 /** Answers the late frames of one turn. */
 async function spend(edit: () => Promise<unknown>): Promise<number> {
   const before = await lateFrames();
@@ -74,7 +81,7 @@ async function spend(edit: () => Promise<unknown>): Promise<number> {
   return (await lateFrames()) - before;
 }
 const turn = () => bare.request('SetSceneItemTransform', { ...item, sceneItemTransform: { rotation: Math.random() } });
-const looksBefore = looks();
+const looksBefore = looks;
 const late = { leftAlone: 0, edited: 0 };
 for (let count = 0; count < TURNS; count++) {
   late.leftAlone += await spend(async () => undefined);
@@ -82,7 +89,7 @@ for (let count = 0; count < TURNS; count++) {
 }
 const seconds = (TURNS * TURN_MS) / 1000;
 say(
-  `Late frames in ${seconds} s: ${late.edited} while the scene was edited, with ${looks() - looksBefore} looks at it; ${late.leftAlone} while it was left alone`,
+  `Late frames in ${seconds} s: ${late.edited} while the scene was edited, with ${looks - looksBefore} looks at it; ${late.leftAlone} while it was left alone`,
 );
 
 await live.end();

@@ -1,0 +1,113 @@
+/** Builds the service's scenes in the running OBS, with all that was edited there until then. */
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
+import {
+  type ApplySceneOptions,
+  compileForObs,
+  formerInputNames,
+  type LiveObs,
+  NO_HANGS,
+  parseManagedSceneId,
+  sceneNameForId,
+  type StudioHandle,
+} from '../managed-obs/index.ts';
+import type { ScenesInObs } from './in-obs.ts';
+import type { SceneRow, ServiceScenes } from './service-scenes.ts';
+import type { WriteBack } from './write-back/write-back.ts';
+
+export interface BuilderWorld extends Pick<WriteBack, 'look'> {
+  readonly handle: Pick<StudioHandle, 'applyScene' | 'setOverlay' | 'itemIds'>;
+  readonly obs: Pick<LiveObs, 'ask' | 'requestScenes' | 'listSceneItems'>;
+  readonly service: Pick<ServiceScenes, 'withEdits' | 'latest'>;
+  readonly inObs: ScenesInObs;
+  /** Of the service. */
+  readonly baseUrl: string;
+  readonly reapplySound: (done: string) => Promise<void>;
+}
+
+export interface Overlay {
+  readonly sceneId: number;
+  readonly sourceId: string;
+  readonly visible: boolean;
+}
+
+export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySound, look }: BuilderWorld) {
+  /** The scene stands in OBS since its start, or since this moment. */
+  const record = (sceneId: number, scene: Scene) => {
+    const itemIds = handle.itemIds(sceneId);
+    if (itemIds) inObs.recordBuild(sceneId, scene, itemIds);
+  };
+
+  const apply = async (sceneId: number, scene: Scene, options: ApplySceneOptions) => {
+    try {
+      await handle.applyScene(sceneId, scene, options);
+    } catch (error) {
+      // It may be half built, and nobody has edited what differs now.
+      await look(sceneId, { isEdit: false });
+      throw error;
+    }
+    // A scene that is edited in OBS alone has been shown, not built.
+    if (!isLiveManaged(scene) || options.fromModel) record(sceneId, scene);
+  };
+
+  /** In the streamer's own collection it may be there without having been built from the service's. */
+  const isInObs = async (sceneId: number) => {
+    if (inObs.shown(sceneId)) return true;
+    const { scenes } = await obs.requestScenes();
+    return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
+  };
+
+  /** What was hidden when its scene was built isn't in OBS. The scene is built anew with it, and nothing else changes. */
+  const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
+    await look(sceneId);
+    const shown = inObs.shown(sceneId)?.scene;
+    const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
+    const source = known.find(({ id }) => id === sourceId);
+    // The handle says why it can't.
+    if (!shown || !source || isLiveManaged(shown)) return handle.setOverlay(sceneId, sourceId, visible);
+    if (!visible) return;
+    const others = shown.sources.filter(({ id }) => id !== sourceId);
+    const sources = [...others, { ...source, visible }];
+    await apply(sceneId, { ...shown, sources }, { activate: false, fromModel: true });
+    await reapplySound('[studio] audio-matrix re-applied after scene apply');
+  };
+
+  return {
+    record,
+    build: (row: SceneRow, options: ApplySceneOptions) =>
+      inObs.inTurn(async () => {
+        await look(row.id);
+        // One that is edited in OBS alone is built all the same when it was deleted there.
+        const fromModel = options.fromModel || !(await isInObs(row.id));
+        await apply(row.id, service.withEdits(row), { ...options, fromModel });
+      }),
+    setOverlay: (overlay: Overlay) =>
+      inObs.inTurn(async () => {
+        const { sceneId, sourceId, visible } = overlay;
+        const sceneItemId = inObs.itemOf(sceneId, sourceId);
+        if (sceneItemId === undefined) return addOverlay(overlay);
+        const item = { sceneName: sceneNameForId(sceneId), sceneItemId };
+        await obs.ask('SetSceneItemEnabled', { ...item, sceneItemEnabled: visible });
+        inObs.setVisible(sceneId, sourceId, visible);
+      }),
+    /**
+     * In the streamer's own collection, a scene of an earlier run counts as built from the service's when it equals that.
+     * What was added there still has its old name.
+     */
+    adopt: (row: SceneRow) =>
+      inObs.inTurn(async () => {
+        if (inObs.shown(row.id)) return;
+        const scene = service.withEdits(row);
+        const former = new Map([...formerInputNames({ id: row.id, scene })].map(([name, old]) => [old, String(name)]));
+        const items = await obs.listSceneItems(sceneNameForId(row.id));
+        const itemIds = new Map(items.map(({ name, id }) => [former.get(name) ?? name, id]));
+        const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
+        const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);
+        if (items.length === 0 || !ops.every((op) => op.op !== 'createInput' || itemIds.has(op.inputName))) return;
+        inObs.recordBuild(row.id, scene, itemIds);
+        const built = inObs.shown(row.id);
+        await look(row.id, { isEdit: false });
+        if (inObs.shown(row.id)?.scene !== built?.scene) inObs.forget(row.id);
+      }),
+  };
+}
