@@ -86,7 +86,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     preferences,
     apiFetch: studioReads.apiFetch,
     studio: () => studio.current(),
-    withEdits: (row) => scenes.withEdits(row),
+    withEdits: (told) => scenes.withEdits(told),
   });
   const media = createMediaLink({
     apiFetch,

@@ -49,6 +49,10 @@ export class Wishes {
     return this.#wishes.get(key);
   }
 
+  isWithin(key: string, ms: number): boolean {
+    return (this.#wishes.get(key)?.at ?? -Infinity) > Date.now() - ms;
+  }
+
   /** The first wish that isn't met. `now` gives nothing where there is nothing to compare. */
   lost(now: (key: string) => Value | undefined): string | undefined {
     for (const [key, { device, value, others, isUnseen }] of this.#wishes) {

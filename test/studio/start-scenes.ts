@@ -20,7 +20,7 @@ type Scenes = ReturnType<typeof createScenes>;
 
 export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative') {
   let current: Scenes | undefined;
-  const bench = await prepareStudio({}, { withEdits: (row) => current?.withEdits(row) ?? row.scene });
+  const bench = await prepareStudio({}, { withEdits: (told) => current?.withEdits(told) ?? told });
   const { service } = bench;
   service.state.scenes = rows;
   const sink = await startSink();

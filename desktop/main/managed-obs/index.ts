@@ -40,7 +40,7 @@ export type { ObsEvent } from './connection/obs-client.ts';
 export { isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
 export { multicanvasEnabledFor, shouldArmPortrait } from './launch/multicanvas-plan.ts';
 export type { PortraitHandle } from './launch/portrait-instance.ts';
-export { readSharedSettings, readStudioUrl, STUDIO_READS } from './launch/service-reads.ts';
+export { readSharedSettings, readStudioUrl, STUDIO_READS, type WithEdits } from './launch/service-reads.ts';
 export { subscribeObsEvents } from './live/events.ts';
 export { createLiveObs, type LiveObs } from './live/live-obs.ts';
 export { classifyInput, type LiveItem, type LiveScene } from './live/read-scene.ts';

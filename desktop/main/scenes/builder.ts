@@ -1,5 +1,5 @@
 /** Builds the service's scenes in the running OBS, with all that was edited there until then. */
-import type { Scene } from '#shared/scene-schema/scene.ts';
+import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   type ApplySceneOptions,
@@ -38,7 +38,7 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
     if (itemIds) inObs.recordBuild(sceneId, scene, itemIds);
   };
 
-  const apply = async (sceneId: number, scene: Scene, options: ApplySceneOptions) => {
+  const apply = async (sceneId: number, scene: Scene, options: ApplySceneOptions, shown = scene) => {
     try {
       await handle.applyScene(sceneId, scene, options);
     } catch (error) {
@@ -47,7 +47,7 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
       throw error;
     }
     // A scene that is edited in OBS alone has been shown, not built.
-    if (!isLiveManaged(scene) || options.fromModel) record(sceneId, scene);
+    if (!isLiveManaged(scene) || options.fromModel) record(sceneId, shown);
   };
 
   /** In the streamer's own collection it may be there without having been built from the service's. */
@@ -67,8 +67,10 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
     if (!shown || !source || isLiveManaged(shown)) return handle.setOverlay(sceneId, sourceId, visible);
     if (!visible) return;
     const others = shown.sources.filter(({ id }) => id !== sourceId);
-    const sources = [...others, { ...source, visible }];
-    await apply(sceneId, { ...shown, sources }, { activate: false, fromModel: true });
+    // What has hung OBS before, or was refused, isn't there either.
+    const there = others.filter(({ id }) => inObs.itemOf(sceneId, id) !== undefined);
+    const withAll = (sources: readonly SceneSource[]) => ({ ...shown, sources: [...sources, { ...source, visible }] });
+    await apply(sceneId, withAll(there), { activate: false, fromModel: true }, withAll(others));
     await reapplySound('[studio] audio-matrix re-applied after scene apply');
   };
 
@@ -98,7 +100,7 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
       inObs.inTurn(async () => {
         if (inObs.shown(row.id)) return;
         const scene = service.withEdits(row);
-        const former = new Map([...formerInputNames({ id: row.id, scene })].map(([name, old]) => [old, String(name)]));
+        const former = new Map([...formerInputNames([{ id: row.id, scene }])].map(([name, old]) => [old, name]));
         const items = await obs.listSceneItems(sceneNameForId(row.id));
         const itemIds = new Map(items.map(({ name, id }) => [former.get(name) ?? name, id]));
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };

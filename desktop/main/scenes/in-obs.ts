@@ -42,6 +42,15 @@ export function createScenesInObs() {
       const scene = camera ? withChanges(built, visibility(camera.id, true)) : built;
       scenes.set(sceneId, { scene, items: itemsOf(sceneId, built, itemIds), takenOut });
     },
+    /** The streamer has given an input another name. */
+    rename(before: string, inputName: string): void {
+      for (const [sceneId, shown] of scenes) {
+        const renamed = [...shown.items].map(
+          ([id, item]) => [id, item.inputName === before ? { ...item, inputName } : item] as const,
+        );
+        scenes.set(sceneId, { ...shown, items: new Map(renamed) });
+      }
+    },
     forget: (sceneId: number) => void scenes.delete(sceneId),
     itemOf(sceneId: number, sourceId: string): number | undefined {
       const items = [...(scenes.get(sceneId)?.items ?? [])];

@@ -74,6 +74,10 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     }
   };
 
+  /** The service may not have heard yet of the scene that was chosen here. */
+  const activeId = <Id extends SceneId | undefined>(told: Id, askedAt: number) =>
+    wanted && (wanted.toldAt ?? Infinity) >= askedAt ? wanted.id : told;
+
   const remember = (data: Readonly<Record<string, unknown>>, askedAt: number): SceneRow | undefined => {
     const row = readRow(data, askedAt);
     if (row) latest.set(row.id, row.scene);
@@ -146,12 +150,10 @@ export function createServiceScenes(apiFetch: ApiFetch) {
       const { ok, data } = await apiFetch('/api/streaming/scenes');
       if (!ok || !isRecord(data)) return undefined;
       const scenes = listOf(data.scenes).map(recordOf);
-      // It may not have heard yet of the scene that was chosen here.
-      const isOvertaken = wanted && (wanted.toldAt ?? Infinity) >= askedAt;
       return {
         rows: scenes.flatMap((row) => remember(row, askedAt) ?? []),
         ids: scenes.flatMap(({ id }) => finiteNumber(id) ?? []),
-        activeId: isOvertaken ? wanted?.id : finiteNumber(data.activeId),
+        activeId: activeId(finiteNumber(data.activeId), askedAt),
       };
     },
     /** Nothing when the service doesn't tell. */
@@ -166,6 +168,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
       const unknown = editsOf(id, ({ toldAt = Infinity }) => toldAt >= askedAt);
       return withChanges(scene, valuesOf(unknown));
     },
+    activeId,
     /** What OBS shows now. It counts at once, and is told with the next `write`. */
     note: (id: number, changes: Changes) => note(id, changes),
     write,

@@ -22,7 +22,9 @@ export interface BuildOptions {
   /** Carries out one step. The launch repeats a step that a just-started OBS drops. */
   readonly attempt?: <Answer>(op: ObsSceneOp, step: () => Promise<Answer>) => Promise<Answer>;
   /** The names that inputs may have in OBS until now, by those that they get. */
-  readonly formerNames?: ReadonlyMap<unknown, string>;
+  readonly formerNames?: ReadonlyMap<string, string>;
+  /** The names of inputs that are in the scene without being shown. */
+  readonly hidden?: ReadonlySet<string>;
 }
 
 const UNKNOWN_KIND = 605;
@@ -30,7 +32,7 @@ const UNKNOWN_KIND = 605;
 export async function buildScene(
   obs: Pick<ObsClient, 'request'>,
   { obsName, ops }: SceneOps,
-  { timeoutMs, attempt = (_op, step) => step(), formerNames }: BuildOptions = {},
+  { timeoutMs, attempt = (_op, step) => step(), formerNames, hidden }: BuildOptions = {},
 ): Promise<ItemIds> {
   const ask: Ask = (type, data) => call(obs, type, data, timeoutMs);
   const scene = new SceneInObs(obsName, ask, formerNames);
@@ -43,7 +45,7 @@ export async function buildScene(
       console.warn(`[studio] ${obsName} is built without ${op.inputName}: ${errorText(error)}`);
     }
   }
-  await scene.finish();
+  await scene.finish(hidden);
   return scene.ids;
 }
 
@@ -51,12 +53,12 @@ class SceneInObs {
   readonly ids = new Map<string, number>();
   readonly #name: string;
   readonly #ask: Ask;
-  readonly #formerNames: ReadonlyMap<unknown, string>;
+  readonly #formerNames: ReadonlyMap<string, string>;
   /** The items before the build and those that have come since, the bottom of the stack first. */
   #items: SceneItem[] = [];
   #placed = 0;
 
-  constructor(name: string, ask: Ask, formerNames: ReadonlyMap<unknown, string> = new Map()) {
+  constructor(name: string, ask: Ask, formerNames: ReadonlyMap<string, string> = new Map()) {
     this.#name = name;
     this.#ask = ask;
     this.#formerNames = formerNames;
@@ -72,12 +74,13 @@ class SceneInObs {
     return this.#stack(item);
   }
 
-  /** Shows the new items and takes out those that the scene no longer has. */
-  async finish(): Promise<void> {
+  /** Shows what is to be shown, and takes out what the scene no longer has. */
+  async finish(hidden: ReadonlySet<string> = new Set()): Promise<void> {
     const wanted = new Set(this.ids.values());
-    const hidden = this.#items.filter(({ id, isEnabled }) => wanted.has(id) && !isEnabled);
+    for (const { id, inputName, isEnabled } of this.#items.filter((item) => wanted.has(item.id))) {
+      if (isEnabled === hidden.has(inputName)) await this.#set('Enabled', id, !isEnabled);
+    }
     const surplus = this.#items.filter(({ id }) => !wanted.has(id));
-    for (const { id } of hidden) await this.#set('Enabled', id, true);
     for (const { id } of surplus) await this.#ask('RemoveSceneItem', { sceneName: this.#name, sceneItemId: id });
   }
 
