@@ -35,7 +35,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     pushToPages: () => {},
     pageOrigin: API,
     beforeListening: () => Promise.resolve(),
-    onStudioEnd: (reason) => obs && goLive.onStudioEnd(reason),
+    onStudioEnd: (reason) => goLive.onStudioEnd(reason),
     onStudioBothDark: () => {},
     onStudioActiveSource: () => {},
     quitting,

@@ -1,4 +1,5 @@
 /** The delay as the streamer knows it in this run of the app, and with it how late viewers may and have to be. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
 
 /** The longest of the evening's delays. */
@@ -25,17 +26,17 @@ export class Delay {
 
   change(how: 'set' | 'drain' = 'set'): void {
     this.#ms = undefined;
-    this.#changedAt = Date.now();
+    this.#changedAt = steadyNow();
     this.#isDrained ||= how === 'drain';
     this.#isUsed = true;
   }
 
   /** Takes the program at its word once it must have heard of the change. From then on it has to keep it. */
   look(heardAt: number | undefined, targetSec: number): void {
-    const isHeard = heardAt !== undefined && Date.now() > Math.max(heardAt, this.#changedAt) + 2 * HANG_MS;
+    const isHeard = heardAt !== undefined && steadyNow() > Math.max(heardAt, this.#changedAt) + 2 * HANG_MS;
     if (this.#ms !== undefined || !isHeard) return;
     this.#ms = targetSec * 1000;
-    this.#since = Date.now();
+    this.#since = steadyNow();
     this.#steadyFrom = this.#changedAt - LONGEST_MS;
   }
 
@@ -46,7 +47,7 @@ export class Delay {
 
   /** When the broadcast or its source ends while the delay builds, viewers see at once what is held. */
   programEnds(): void {
-    this.#since = this.#steadyFrom = Date.now();
+    this.#since = this.#steadyFrom = steadyNow();
   }
 
   get isSet(): boolean {

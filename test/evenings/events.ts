@@ -1,5 +1,6 @@
 /** Everything that can happen on an evening, each event with its weight. One that is impossible now answers false. */
 import type { Random } from '#shared/testing/random.ts';
+import type { PaperClock } from './paper-clock.ts';
 import type { Feed, Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, PLATFORMS, RELAYS, SIZES, type Stage } from './stage.ts';
 import { STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
@@ -53,6 +54,30 @@ export function appEvents({ pc }: Stage, streamer: Streamer): Events {
     'the app stands still': [1, () => main()?.standStill(HANG_MS)],
     'the media process stands still': [1, () => pc.media?.standStill(HANG_MS)],
     'the media process dies': [2, () => (pc.media ? pc.media.end() : false)],
+  };
+}
+
+export function clockEvents(
+  random: Random,
+  clock: PaperClock,
+  { pc, obs, phone, studio }: Stage,
+  streamer: Streamer,
+  watch: Watch,
+): Events {
+  const sleep = (ms: number) => () => {
+    if (!streamer.canSleep) return false;
+    clock.sleep(ms);
+    for (const { feed } of [obs, phone, studio]) feed?.pause();
+    // The other end has given the connection up.
+    for (const ffmpeg of pc.ffmpegs) if (random.pick([true, false])) ffmpeg.end({ code: 1 });
+    watch.excuse(RETRY_MS);
+    streamer.slept(ms);
+    return true;
+  };
+  return {
+    'the PC sleeps for a moment': [1, sleep(15_000)],
+    'the PC sleeps overnight': [1, sleep(9 * 3_600_000)],
+    'the clock is put back': [1, () => clock.putBack(random.pick([60_000, 3_600_000]))],
   };
 }
 

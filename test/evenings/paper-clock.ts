@@ -3,6 +3,7 @@
  * takes a real millisecond for each of the thousands.
  */
 import { vi } from 'vitest';
+import { steadyNow } from '#platform/os/steady-clock.ts';
 
 const { setImmediate: nextTurn } = globalThis;
 const TIMERS = [
@@ -28,7 +29,7 @@ class Timer {
   }
 
   refresh(): this {
-    this.at = Date.now() + this.ms;
+    this.at = steadyNow() + this.ms;
     this.clock.set(this);
     return this;
   }
@@ -88,17 +89,27 @@ export class PaperClock {
   }
 
   async advance(ms: number): Promise<void> {
-    const until = Date.now() + ms;
+    const until = steadyNow() + ms;
     for (let next = this.#timers[0]; next && next.at <= until; next = this.#timers[0]) {
-      vi.advanceTimersByTime(next.at - Date.now());
+      vi.advanceTimersByTime(Math.max(0, next.at - steadyNow()));
       this.#remove(next);
       if (next.isRepeated) next.refresh();
       next.run();
       // It comes only once all promises have settled, and much sooner than another turn of the event loop.
       await new Promise<void>((resolve) => process.nextTick(resolve));
     }
-    vi.advanceTimersByTime(until - Date.now());
+    vi.advanceTimersByTime(until - steadyNow());
     await new Promise((resolve) => nextTurn(resolve));
+  }
+
+  /** Time goes by without a timer. All that have come due run late. */
+  sleep(ms: number): void {
+    vi.advanceTimersByTime(ms);
+  }
+
+  /** Only the wall clock: the time that passes is the same. */
+  putBack(ms: number): void {
+    vi.setSystemTime(Date.now() - ms);
   }
 
   stop(): void {

@@ -1,4 +1,5 @@
 /** The service on paper: the stand-in's own answers, given without a network, and its bad days. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { WebRequest, WebResponse } from '#platform/shell/shell.ts';
 import { findRoute, newState, type ServiceState } from '../../dev/service/routes.ts';
@@ -72,7 +73,7 @@ export class PaperService {
     if (mood === 'breaking off' && isRead) return { status: answer.status, body: text.slice(0, text.length / 2) };
     if (answer.ok) this.answers.set(path, text);
     if (path !== RELAY_STATUS || !this.#delay) return { status: answer.status, body: text };
-    this.delayReadAt ??= Date.now();
+    this.delayReadAt ??= steadyNow();
     return { status: answer.status, body: JSON.stringify({ ...recordOf(JSON.parse(text)), delay: this.#delay }) };
   };
 

@@ -1,4 +1,5 @@
 /** The streamer's sources: what encodes pictures, and how OBS and the phone send them. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { MediaMessage } from '#platform/rtmp/media.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
@@ -60,7 +61,7 @@ export class Encoders {
 }
 
 function nextPicture(encoder: Encoder, isForViewers = true): Uint8Array {
-  const number = encoder.pictures.push({ recordedAt: Date.now(), isForViewers }) - 1;
+  const number = encoder.pictures.push({ recordedAt: steadyNow(), isForViewers }) - 1;
   const kind = number % encoder.picturesPerGroup === 0 ? KEYFRAME : FRAME;
   return body([...kind, encoder.id >> 8, encoder.id & 0xff, number >> 8, number & 0xff]);
 }
@@ -72,8 +73,8 @@ export class Feed {
   isStalled = false;
   isSoundOnly = false;
   /** Since when it has sent pictures of this encoder without a break. */
-  steadySince = Date.now();
-  #heardAt = Date.now();
+  steadySince = steadyNow();
+  #heardAt = steadyNow();
   #isHeaderDue = true;
   #encoder: Encoder;
 
@@ -102,20 +103,25 @@ export class Feed {
     this.isSoundOnly = false;
   }
 
+  /** For a while it could not send anything. */
+  pause(): void {
+    this.steadySince = steadyNow();
+  }
+
   /** The settings were changed without a new publish. */
   encodeAnew(encoder: Encoder): void {
     this.#encoder = encoder;
-    this.steadySince = Date.now();
+    this.steadySince = steadyNow();
     this.#isHeaderDue = true;
   }
 
   sendNext(isForViewers = true): void {
     this.timestamp += FRAME_MS;
-    if (!this.hasPicture) this.steadySince = Date.now();
+    if (!this.hasPicture) this.steadySince = steadyNow();
     // The server drops a publisher that says nothing for a minute.
-    if (Date.now() - this.#heardAt > SILENCE_MS) this.lose();
+    if (steadyNow() - this.#heardAt > SILENCE_MS) this.lose();
     if (this.isStalled) return;
-    this.#heardAt = Date.now();
+    this.#heardAt = steadyNow();
     const message = (kind: 'audio' | 'video', payload: Uint8Array) =>
       new MediaMessage(kind, Buffer.from(payload.buffer), this.timestamp);
     const messages = [message('audio', body(SOUND))];
@@ -168,7 +174,7 @@ export class Obs {
   startStreaming(): void {
     if (this.isStreaming) return;
     this.isStreaming = true;
-    this.startedAt = Date.now();
+    this.startedAt = steadyNow();
     this.#connect(0);
   }
 

@@ -1,4 +1,5 @@
 /** The streamer's surroundings on paper: PC, sources, platforms, relays and service, each with its troubles. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
@@ -94,7 +95,7 @@ class Phone {
 
   /** When it was live last. */
   get seenAt(): number {
-    return this.feed ? Date.now() : this.#endedAt;
+    return this.feed ? steadyNow() : this.#endedAt;
   }
 
   goLive(): boolean {
@@ -108,7 +109,7 @@ class Phone {
     if (!this.feed) return false;
     this.feed.end();
     this.feed = undefined;
-    this.#endedAt = Date.now();
+    this.#endedAt = steadyNow();
     return true;
   }
 }

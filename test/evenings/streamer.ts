@@ -2,6 +2,7 @@
  * What the streamer does at the PC and on the phone, and with it what may be on air and what has to be. Each act answers
  * false when it is impossible at the moment.
  */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { startApp, type App } from './app.ts';
 import { Delay } from './delay.ts';
@@ -52,12 +53,12 @@ export class Streamer {
   ) {}
 
   mayShow(origin: Origin): boolean {
-    return this.#isAsked(origin, this.delay.mostMs) || Date.now() <= this.#offAirBy;
+    return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
   /** Whether viewers may ever see what is recorded now. */
   mayRecord(origin: Origin): boolean {
-    return this.#isAsked(origin, 0) || Date.now() <= this.#recordedUntil;
+    return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
 
   /** The streamer has begun a broadcast, and nothing has happened that may end it. */
@@ -68,7 +69,7 @@ export class Streamer {
   }
 
   #isAsked(origin: Origin, delayMs: number): boolean {
-    const isTakeover = origin === 'the studio' && Date.now() - this.stage.studio.startedAt < TAKEOVER_MS + delayMs;
+    const isTakeover = origin === 'the studio' && steadyNow() - this.stage.studio.startedAt < TAKEOVER_MS + delayMs;
     return this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio') || isTakeover;
   }
 
@@ -106,7 +107,7 @@ export class Streamer {
   pressGoLive(): boolean {
     return this.#inApp(({ ask }) => {
       this.goLive = this.#isEndUnread ? 'open' : 'ordered';
-      this.#followedAt = Date.now();
+      this.#followedAt = steadyNow();
       ask('golive.start', { mode: 'local' });
     });
   }
@@ -126,7 +127,7 @@ export class Streamer {
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
       this.mayEnd();
-      this.#endedForEveryoneAt = Date.now();
+      this.#endedForEveryoneAt = steadyNow();
       process.enter(() => streaming.forceEndDesktopIrl());
     });
   }
@@ -211,9 +212,25 @@ export class Streamer {
 
   // The end of a broadcast
 
+  /** Nobody who wakes the PC wants to be on air with it. */
+  slept(ms: number): void {
+    this.#offAirBy += ms;
+    this.#recordedUntil += ms;
+    if (ms <= GRACE_SEC * 1000) return;
+    const { isStreaming, feed } = this.stage.obs;
+    this.stopped();
+    // An OBS that has not reached the app yet has not been stopped by anybody.
+    this.#isObsAsked = isStreaming && !feed;
+    this.#offAirBy = steadyNow() + OFF_AIR_MS;
+  }
+
+  get canSleep(): boolean {
+    return this.app !== undefined && !this.#hasQuit;
+  }
+
   stopped(): void {
     this.delay.broadcastEnds();
-    this.#stoppedAt = Date.now();
+    this.#stoppedAt = steadyNow();
     this.goLive = 'none';
     this.#isObsAsked = false;
     this.#isObsReleased = false;
@@ -231,7 +248,7 @@ export class Streamer {
 
   /** The program hears of an "End for everyone" a little later, maybe after another Go Live. */
   get isEndExpected(): boolean {
-    return this.#mayEnd || Date.now() - this.#endedForEveryoneAt < HANG_MS;
+    return this.#mayEnd || steadyNow() - this.#endedForEveryoneAt < HANG_MS;
   }
 
   /** The service has ended the broadcast, and the program will hear of it after a Go Live that is pressed now. */
@@ -245,8 +262,8 @@ export class Streamer {
   look(): void {
     if (this.app) this.delay.look(this.stage.service.delayReadAt, this.app.streaming.shadow.delayTargetSec);
     const isFollowed = this.app?.streaming.shadow.isGoLiveOrdered !== false;
-    if (isFollowed || this.goLive === 'none') this.#followedAt = Date.now();
-    else if (this.#mayEnd && Date.now() - this.#followedAt > 2 * HANG_MS) {
+    if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
+    else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
       this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;
     }
@@ -269,8 +286,8 @@ export class Streamer {
     const { delay } = this;
     const playoutMs = delay.playsOut ? delay.mostMs : 0;
     // A Stop that already waits for the delay is not hurried by another one.
-    this.#offAirBy = Math.max(this.#offAirBy, Date.now() + OFF_AIR_MS + playoutMs);
-    this.#recordedUntil = Date.now() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
+    this.#offAirBy = Math.max(this.#offAirBy, steadyNow() + OFF_AIR_MS + playoutMs);
+    this.#recordedUntil = steadyNow() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }
 
   #inApp(act: (app: App) => void): boolean {

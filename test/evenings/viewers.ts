@@ -1,4 +1,5 @@
 /** The viewers of a platform or a relay: what they saw last, and what they could not play. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
 import type { PaperServer } from './paper-server.ts';
 import { numberOf, type Encoder, type Encoders, type Picture } from './sources.ts';
@@ -20,7 +21,7 @@ export class Viewers {
         if (!encoder) return;
         const flaw = player.show(message, encoder);
         if (message.headerName !== undefined) return;
-        if (encoder.origin !== 'the card') this.latestLive = { encoder, at: Date.now() };
+        if (encoder.origin !== 'the card') this.latestLive = { encoder, at: steadyNow() };
         onPicture(encoder, encoder.pictures[numberOf(message.payload)], flaw);
       });
     });

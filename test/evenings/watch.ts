@@ -1,4 +1,5 @@
 /** Watches over the evening: nothing unasked, nothing broken, and never dark for longer than the program's own waits. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { Encoder, Feed, Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
@@ -51,7 +52,7 @@ export class Watch {
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
         if (!streamer.mayShow(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
         if (!picture || origin === 'the card') return;
-        const lateMs = Date.now() - picture.recordedAt;
+        const lateMs = steadyNow() - picture.recordedAt;
         const when = `${host} shows ${origin} ${lateMs} ms late`;
         if (!picture.isForViewers) this.#wrongs.push(`${when}, though nobody had asked for it then`);
         if (lateMs < this.#leastMs(encoder, picture)) this.#wrongs.push(`${when} in spite of the delay`);
@@ -64,7 +65,7 @@ export class Watch {
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
     for (const name of excused) {
-      this.#excusedUntil.set(name, Math.max(this.#excusedUntil.get(name) ?? 0, Date.now() + ms));
+      this.#excusedUntil.set(name, Math.max(this.#excusedUntil.get(name) ?? 0, steadyNow() + ms));
     }
   }
 
@@ -73,10 +74,10 @@ export class Watch {
     if (this.#wrongs[0]) return this.#wrongs[0];
     const { stage, streamer } = this;
     streamer.look();
-    if (streamer.app?.streaming.shadow.delayDraining !== true) this.#undrainedAt = Date.now();
-    if (Date.now() - this.#undrainedAt > DRAINED_MS) return 'the delay never ends to play out';
+    if (streamer.app?.streaming.shadow.delayDraining !== true) this.#undrainedAt = steadyNow();
+    if (steadyNow() - this.#undrainedAt > DRAINED_MS) return 'the delay never ends to play out';
     const feeds = this.#feeds.map((feed) => feed?.steadySince).join();
-    if (feeds !== this.#steadyFeeds) this.#steadySince = Date.now();
+    if (feeds !== this.#steadyFeeds) this.#steadySince = steadyNow();
     this.#steadyFeeds = feeds;
     // Another media process builds the delay anew.
     const { pid = 0 } = stage.pc.media ?? {};
@@ -87,7 +88,7 @@ export class Watch {
     if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
     else if (!stage.ffmpeg.canLaunch || !this.#canReadDestinations()) this.excuse(RETRY_MS);
     const showable = this.#showable();
-    const now = Date.now();
+    const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
       if (!stage.isReachable(name) || server.isStuck) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -101,8 +102,8 @@ export class Watch {
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
-    const isPullThere = this.stage.ffmpeg.canLaunch && Date.now() - this.#pullEndedAt > PULL_BACK_MS;
-    const missed = isPullThere && this.#showable().find(({ since }) => Date.now() - since > SHOWN_AFTER_MS);
+    const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;
+    const missed = isPullThere && this.#showable().find(({ since }) => steadyNow() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
     this.streamer.mayEnd({ byItself: true });
   }
@@ -121,7 +122,7 @@ export class Watch {
 
   /** The phone's picture breaks off on its way to this PC, which may end the program as its end does. */
   pullEnds(): void {
-    this.#pullEndedAt = Date.now();
+    this.#pullEndedAt = steadyNow();
     this.streamer.delay.programEnds();
   }
 
@@ -137,7 +138,7 @@ export class Watch {
   #showable(): Showable[] {
     const needed = this.#needed();
     const names = Object.keys(needed).join();
-    if (names !== this.#names) this.#neededSince = Date.now();
+    if (names !== this.#names) this.#neededSince = steadyNow();
     this.#names = names;
     return Object.values(needed).flatMap((feeds) => {
       const sending = feeds.flatMap((feed) => (feed?.hasPicture ? [feed] : []));
@@ -168,7 +169,7 @@ export class Watch {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
     // A program has a size also before anything of it has been seen.
-    const sent = this.stage.encoders.usedSince(Date.now() - SIZE_MS - delayMs);
+    const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const isRelayStuck = RELAYS.some((name) => this.stage.serverOf(name).isStuck);
     return SHOWN_AFTER_MS + delayMs + (isOther ? GRACE_SEC * 1000 : 0) + (isRelayStuck ? RELAY_MS : 0);

@@ -237,12 +237,14 @@ export function createGoLive(world: GoLiveWorld) {
     },
     /** The switcher has ended the studio's broadcast, and the engine has taken it off air. */
     onStudioEnd(reason: string) {
+      // With the broadcast, whatever was about to begin is over.
+      if (reason === 'asleep') words.say('stop', 'this PC');
       // A Go Live that still waits for the cloud studio has come after an "End for everyone".
       const isNextWaiting = reason === 'force_end' && cloudStudio.waiting().cloudStudioWaiting;
       if (!isNextWaiting) cloudStudio.drop();
       cloudStudio.endSession();
-      if (reason === 'force_end') {
-        console.log('[studio] force_end — fan-out stopped, composite kept warm (OBS + switcher stay up)');
+      if (reason === 'force_end' || reason === 'asleep') {
+        console.log(`[studio] ${reason} — fan-out stopped, composite kept warm (OBS + switcher stay up)`);
         studio.endBroadcast();
         postDesktopState();
         return;

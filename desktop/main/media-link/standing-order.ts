@@ -2,6 +2,7 @@
  * The streamer's Go Live or Stop, for as long as it stands. The engine says whether it does; a new media process is told
  * it again, so that a crash neither ends a broadcast nor begins one.
  */
+import { SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
 
@@ -11,7 +12,11 @@ export class StandingOrder {
   /** The latest order, until a status shows that the engine has followed it. */
   #latest: 'go live' | 'withdrawal' | 'stop' | undefined;
 
+  /** How long the PC has slept, until a media process has lived to judge it: after a whole night no order stands. */
+  #sleep: Call | undefined;
+
   note(method: keyof EngineCommands, args: readonly unknown[]): void {
+    if (method === 'forgiveStall' && Number(args[0]) >= SHORTEST_SLEEP_MS) this.#sleep = [method, args];
     if (method === 'stopFanOutOnly' || method === 'stop') this.#latest = 'stop';
     if (method !== 'setBroadcastIntent') return;
     if (args[0] === true) this.#latest = 'go live';
@@ -26,6 +31,7 @@ export class StandingOrder {
       stop: reason === 'user_stop' || reason === 'stopped',
     };
     if (this.#latest && isFollowed[this.#latest]) this.#latest = undefined;
+    this.#sleep = undefined;
   }
 
   /** How the streamer's OBS stands once the engine has followed the latest order. */
@@ -54,6 +60,7 @@ export class StandingOrder {
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
     if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
     else if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
+    if (this.#sleep) calls.push(this.#sleep);
     return calls;
   }
 }

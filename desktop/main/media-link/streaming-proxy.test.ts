@@ -94,6 +94,12 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [GO_LIVE],
   ],
   [
+    'a night of sleep that nobody has judged yet still counts',
+    { ...LIVE, isGoLiveOrdered: true },
+    (streaming) => streaming.forgiveStall(9 * 3_600_000),
+    [GO_LIVE, 'forgiveStall 32400000'],
+  ],
+  [
     'a Go Live that was withdrawn is not',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.setBroadcastIntent(false),

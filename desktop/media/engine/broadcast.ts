@@ -49,6 +49,7 @@ export class Broadcast {
   #isStopRequested = false;
   /** The streamer's OBS was started while the last broadcast still played out. Its own comes next. */
   #isObsNext = false;
+  #hasEndedAsleep = false;
   /** What the service has said of the relay since a Stop whose delay still plays out. */
   #relayAfterwards: CloudRelayConfig | undefined;
 
@@ -71,6 +72,11 @@ export class Broadcast {
 
   get isStopRequested(): boolean {
     return this.#isStopRequested;
+  }
+
+  /** The last broadcast ended while the PC was asleep, and the streamer has not gone live since. */
+  get hasEndedAsleep(): boolean {
+    return this.#hasEndedAsleep;
   }
 
   get programPath(): string | null {
@@ -215,6 +221,7 @@ export class Broadcast {
     if (isForObs) this.permit.takeBackObsStop();
     else this.permit.orderGoLive(isOrdered);
     if (isOrdered) {
+      this.#hasEndedAsleep = false;
       this.#resumeSwitching();
       this.#isObsNext = false;
       this.world.parts.delay.takeBackStop();
@@ -327,6 +334,17 @@ export class Broadcast {
     if (isUntold) this.stopFanOutOnly();
   }
 
+  /** The PC was asleep for longer than a lost source is waited for. Answers whether the streamer has to know. */
+  endAfterSleep(): boolean {
+    const { permit, world } = this;
+    const isWanted = permit.isGiven || permit.streamerObs === 'publishing';
+    if (!isWanted) return false;
+    this.#hasEndedAsleep = !world.parts.delay.isDraining;
+    permit.hold();
+    this.endStudioBroadcast('force_end');
+    return this.#hasEndedAsleep;
+  }
+
   /** The switcher says that the studio's broadcast is over. An OBS that is on air without the switcher goes on. */
   endStudioBroadcast(reason: string): void {
     if (reason !== 'force_end' && this.#program?.isSwitched === false) return;
@@ -413,6 +431,7 @@ export class Broadcast {
   #putOnAir(): void {
     this.#isStopRequested = false;
     this.#isObsNext = false;
+    this.#hasEndedAsleep = false;
     this.permit.broadcastBegan();
     this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();

@@ -13,7 +13,7 @@ interface ObsPublish {
   /** It reached this process, not only one before. */
   readonly hasCome: boolean;
   isStopped: boolean;
-  /** OBS came back to a broadcast that had been stopped before. */
+  /** OBS came back to a broadcast that had been stopped before, or that had ended without the streamer. */
   isHeld: boolean;
 }
 
@@ -50,7 +50,7 @@ export class OnAirPermit {
     return this.#publishes.size > 0;
   }
 
-  /** OBS publishes and says LIVE itself, but its broadcast had been stopped before it came back. */
+  /** OBS publishes and says LIVE itself, and the streamer has to be told that nobody sees it. */
   get isObsHeld(): boolean {
     return [...this.#publishes.values()].some(({ isHeld }) => isHeld);
   }
@@ -119,6 +119,12 @@ export class OnAirPermit {
     this.#isOwnBroadcast = false;
     for (const publish of this.#all) publish.isStopped = true;
     if (this.#returning) this.#expect(this.#returning);
+  }
+
+  /** A Stop that the streamer hasn't pressed. */
+  hold(): void {
+    for (const publish of this.#all) publish.isHeld ||= !publish.isStopped;
+    this.stop();
   }
 
   #releaseObs(): void {

@@ -32,6 +32,18 @@ test('each new setting of the relay is told, but not before the ingest is open',
   ]);
 });
 
+test('a PC that has slept for longer than the reconnect grace ends what was live, and says so', async () => {
+  const { streaming, told } = await startEngine();
+  streaming.broadcast.publishBegan('obs', '/live/rerududi');
+  // The process that ran before the night tells nobody any more how long it was.
+  streaming.forgiveStall(299_000);
+  expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
+  streaming.forgiveStall(301_000);
+  expect(told.at(-1)?.meta.reason).toBe('ended-asleep');
+  expect(told.at(-1)?._shadow).toMatchObject({ streamerObs: 'stopped', isGoLiveOrdered: false });
+  expect(told.at(-1)?._shadow.obsHeldBecause).toMatch(/asleep/);
+});
+
 test('an OBS that comes back to a stopped broadcast hears why it is off air, until Go Live', async () => {
   const { streaming } = await startEngine();
   streaming.expectStreamerObs();

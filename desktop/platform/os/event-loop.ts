@@ -2,6 +2,8 @@
 import { every } from './every.ts';
 
 const TICK_MS = 500;
+/** A process that stands still for less was only busy; for longer, the whole PC has slept. */
+export const SHORTEST_SLEEP_MS = 30_000;
 
 /** A stall shorter than `limitMs` isn't reported. */
 export function watchEventLoop(

@@ -220,6 +220,14 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 10 });
   });
 
+  test('still hides the program after the PC has slept', () => {
+    run(20);
+    aired = [];
+    now += 15_000;
+    run(5);
+    expect(seen()).toEqual([...secondsFrom(11, 10), CARD]);
+  });
+
   test('plays to its end when it is drained, and can be cut', () => {
     run(20);
     aired = [];

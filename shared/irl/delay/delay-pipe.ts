@@ -101,6 +101,9 @@ export interface DelayPipeOptions {
 /** A jump to a key frame can leave up to one group of pictures less than the target; that is no absorbed delay. */
 export const ABSORB_MIN_SEC = 3;
 
+/** The owner's timer is never so late while the PC is awake and able to play. */
+const OVERDUE_MS = 1000;
+
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
 const DONE: DelayReply = { ok: true, reason: '' };
 
@@ -127,6 +130,7 @@ export class DelayPipe {
   #position = 0;
   /** The replay was at `position` at the wall clock time `at`. */
   #pace = { position: 0, at: 0 };
+  #steppedAt = 0;
   /** The target was raised: at this key frame the replay gives way to the card. */
   #holdAt: number | undefined;
 
@@ -147,6 +151,8 @@ export class DelayPipe {
     this.#rememberHeader(tag);
     this.#rate.add(tag);
     if (this.#isHeldBack) return;
+    // After the PC has slept, what comes in now must not count as due with what was held before.
+    if (this.#phase === PHASE.LIVE && this.#now() - this.#steppedAt > OVERDUE_MS) this.tick();
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
@@ -155,6 +161,7 @@ export class DelayPipe {
   /** One step of the playout. All that has come due goes out, however late the step is. */
   tick(): void {
     const now = this.#now();
+    this.#steppedAt = now;
     if (this.#phase === PHASE.LIVE || this.#phase === PHASE.DRAINING) this.#release(now);
     else if (this.#phase === PHASE.BUILDING && !this.#resume(now, this.#targetMs)) this.#card.pump(now);
   }
