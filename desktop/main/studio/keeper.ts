@@ -177,24 +177,20 @@ export function createKeeper(world: KeeperWorld): Keeper {
     for (;;) {
       const answer = await bringUp(launch);
       if (answer.ok || !isMissed()) return answer;
-      if (!(await outlasts(answer.error, patience.pauseAfter(answer), launch))) return answer;
+      console.warn(`[studio] not ready: ${answer.error}`);
+      patience.noteFailure(answer);
+      if (!(await patience.outlasts(launch.controller.signal))) return answer;
     }
   };
 
-  /** Waits for the next try. False when none makes sense, or nobody wants it any more. */
-  const outlasts = async (failure: string, pauseMs: number, { controller }: Launch): Promise<boolean> => {
-    const { signal } = controller;
-    if (pauseMs === Infinity || signal.aborted) return false;
-    if (pauseMs === 0) return true;
-    console.log(`[studio] not ready (${failure}) — retrying in ${pauseMs / 1000}s`);
-    await sleep(pauseMs, signal);
-    return !signal.aborted;
+  const giveUp = (launch: Launch, error: string) => {
+    console.error(`[studio] it could not be started again: ${error}`);
+    if (streaming.shadow.isGoLiveOrdered) tellMissed(launch, error);
+    leaveWithout();
   };
 
-  const giveUp = (error: string) => {
-    console.error(`[studio] it could not be started again: ${error}`);
-    if (streaming.shadow.isGoLiveOrdered) world.missed(error);
-    leaveWithout();
+  const tellMissed = ({ controller }: Launch, error: string) => {
+    if (!controller.signal.aborted && !quitting.aborted) world.missed(error);
   };
 
   /** A Go Live that was meant for this studio must not cover the next one. */
@@ -208,7 +204,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   const start = async (launch: Launch): Promise<StudioArmed> => {
     const answer = await startOnce(launch);
-    if (!answer.ok && isPromised(launch) && !quitting.aborted) world.missed(answer.error);
+    if (!answer.ok && isPromised(launch)) tellMissed(launch, answer.error);
     return answer;
   };
 
@@ -268,13 +264,12 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** The broadcast goes on meanwhile, and shows its card. */
   const replace = async (dead: KeptStudio, launch: Launch): Promise<void> => {
-    const livedMs = performance.now() - dead.startedAt;
-    const pauseMs = patience.pauseAfterDeath({ livedMs, hasDelivered: dead.picture.hasDelivered() });
+    patience.noteDeath(performance.now() - dead.startedAt, dead.picture.hasDelivered());
     await endObs(dead);
     world.ended();
-    const isWorthIt = await outlasts(DIED, pauseMs, launch);
+    const isWorthIt = await patience.outlasts(launch.controller.signal);
     const answer = isWorthIt ? await bringUpInTheEnd(launch) : refusal(DIED);
-    if (!answer.ok) giveUp(answer.error);
+    if (!answer.ok) giveUp(launch, answer.error);
   };
 
   // Ending
@@ -343,7 +338,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     world.ended();
     patience.renew();
     const answer = await bringUpInTheEnd(launch);
-    if (!answer.ok) giveUp(answer.error);
+    if (!answer.ok) giveUp(launch, answer.error);
   };
 
   const look = () => {

@@ -77,7 +77,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
   const start = async (plan: NonNullable<Awaited<ReturnType<PortraitStudio['plan']>>>) => {
     const password = randomBytes(12).toString('base64url');
     const handle = await managedObs.portrait.launch(plan, password).catch((error: unknown) => {
-      patience.pauseAfter(refusal(errorText(error)));
+      patience.noteFailure(refusal(errorText(error)));
       throw error;
     });
     if (!studioVideo() || quitting.aborted) return handle.stop(); // The studio has gone meanwhile.
@@ -88,8 +88,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
     running = started;
     handle.ws.gone.addEventListener('abort', () => {
       if (running !== started) return;
-      const livedMs = performance.now() - started.startedAt;
-      patience.pauseAfterDeath({ livedMs, hasDelivered: picture.hasDelivered() });
+      patience.noteDeath(performance.now() - started.startedAt, picture.hasDelivered());
       void stop();
     });
     console.log(`[studio:portrait] 2nd OBS live; canvas=${plan.canvasId}`);
