@@ -1,6 +1,8 @@
 /** The whole app with a studio, as it is on a streamer's PC: the real OBS, two platforms and the service's stand-in. */
 import { join } from 'node:path';
 import { expect, onTestFailed, onTestFinished } from 'vitest';
+import { connectObs } from '../../desktop/main/managed-obs/connection/obs-client.ts';
+import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import { installObs } from '../../dev/obs/install.ts';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -38,3 +40,16 @@ export async function startWithStudio(shared: object = {}, folder = temporaryFol
 
 export const isWarm = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);
+
+/** Of a line of `obs()`. */
+export const pidOf = (line = '') => Number(line.split(' ')[0]);
+
+export const killMediaProcess = (app: App) =>
+  process.kill(Number(/.*media process started pid=(\d+)/s.exec(app.log())?.[1]), 'SIGKILL');
+
+/** As a stream controller has it. */
+export async function remoteControl({ app }: { readonly app: App }) {
+  const obs = await connectObs((await app.ask('zorv.obs.externalControl.get()')) as never);
+  onTestFinished(() => obs.close());
+  return (type: string, data = {}) => call(obs, type, data);
+}

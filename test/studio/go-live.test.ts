@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
-import { isWarm, LAUNCH, startWithStudio } from './app-with-studio.ts';
+import { isWarm, LAUNCH, pidOf, startWithStudio } from './app-with-studio.ts';
 
 test('a warm studio reaches nobody; Go Live reaches all, Stop ends it, and the same OBS goes live again', async () => {
   const { service, sinks, app, obs } = await startWithStudio();
@@ -47,8 +47,8 @@ test('an OBS that is killed on air is back in the same broadcast', async () => {
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
   const listen = 'void zorv.streaming.onStatus(({ meta }) => meta.irl && shown.push(meta.irl.to))';
   await app.ask(`globalThis.shown = []; ${listen}`);
-  const [before = ''] = obs();
-  process.kill(Number(before.split(' ')[0]), 'SIGKILL');
+  const [before] = obs();
+  process.kill(pidOf(before), 'SIGKILL');
   await eventually(async () => expect(await app.ask('shown')).toEqual(['FB', 'A']), LAUNCH);
   await sleep(2000);
   expect(sinks.map(({ streams }) => streams.map(({ end }) => end))).toEqual([[undefined], [undefined]]);

@@ -1,19 +1,28 @@
 /** The second OBS of the whole app, which composes a portrait picture while somebody sees it. */
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
-import { isWarm, LAUNCH, startWithStudio } from './app-with-studio.ts';
+import { isWarm, killMediaProcess, LAUNCH, startWithStudio } from './app-with-studio.ts';
 import { sceneOf, text } from './scenes.ts';
 
 test('a second OBS runs while a page shows its picture, and the service hears of both', async () => {
   vi.stubEnv('VESK_VERTICAL_FEATURE', '1');
   const { service, app, obs } = await startWithStudio({ multiCanvas: true });
   service.state.scenes = [...service.state.scenes, sceneOf(2, [text('p', '#00ff00', {})], { canvas: 'portrait' })];
-  const told = () => service.requests.filter(({ path }) => path.endsWith('/canvases/publishing')).at(-1)?.body;
+  const news = () => service.requests.filter(({ path }) => path.endsWith('/canvases/publishing'));
+  const told = () => news().at(-1)?.body;
   await isWarm(app);
   const [landscape] = obs();
   await app.ask('zorv.studio.portraitPreview({ active: true })');
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: true }), LAUNCH);
   expect(obs()).toHaveLength(2);
+
+  // Its picture is lost, and comes back without another OBS: only what arrives is told.
+  const both = obs();
+  killMediaProcess(app);
+  const { length } = news();
+  await eventually(() => news().length > length, { timeoutMs: 25_000 });
+  expect(obs()).toEqual(both);
+
   await app.ask('zorv.studio.portraitPreview({ active: false })');
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: false }), LAUNCH);
   expect(obs()).toEqual([landscape]);
