@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { decideRemoteGoLive, flagsToWrite, remoteGoLiveMode } from './remote-go-live.ts';
+import { createRemoteOrders } from './remote-orders.ts';
 
 const CALM = { handledSince: undefined, forceEnd: false, live: false, userStoppedAt: undefined, now: 30_000 };
 const remote = { since: 7, setup: 'pc_studio' };
@@ -27,4 +28,22 @@ test('the setup decides the mode, and only settings that differ are written', ()
   expect(remoteGoLiveMode('pc_studio', cloud)).toBe('studio-cloud');
   expect(flagsToWrite('studio-cloud', cloud)).toEqual({ ...cloud, cloudEnabled: true });
   expect(flagsToWrite('irl', {})).toBeUndefined();
+});
+
+test('a command that makes no sense is answered like any other', async () => {
+  vi.spyOn(console, 'log').mockReturnValue();
+  const apiFetch = vi.fn(async () => ({ ok: true, status: 200, data: null }));
+  const orders = createRemoteOrders({
+    apiFetch,
+    preferences: { readPrefs: () => ({}), writePref: () => undefined },
+    isLive: () => false,
+    stoppedAt: () => undefined,
+    start: async () => ({ ok: true }),
+  });
+  const body = { remoteGoLive: { since: 7, setup: { toString: 1 } } };
+  await orders.follow({ body, shared: {}, isWhole: true, askedAt: 0 });
+  expect(apiFetch).toHaveBeenCalledWith(expect.anything(), {
+    method: 'POST',
+    body: { since: 7, outcome: 'unknown_setup' },
+  });
 });

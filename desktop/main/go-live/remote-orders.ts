@@ -2,7 +2,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { GoLiveAnswer } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
-import { finiteNumber, isRecord } from '#shared/outside-data.ts';
+import { asText, finiteNumber, isRecord } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { refusal } from '../bridge/answers.ts';
 import type { ServiceStatus } from '../service-link/index.ts';
@@ -51,9 +51,9 @@ export function createRemoteOrders({ apiFetch, preferences, isLive, stoppedAt, s
         now: performance.now(),
       });
       if (action === 'none') return;
-      const log = `[reconcile] remote go-live from phone (setup=${String(setup)}) —`;
+      const log = `[reconcile] remote go-live from phone (setup=${asText(setup)}) —`;
       if (action === 'wait') {
-        const wait = `${String(since)}:${reason}`;
+        const wait = `${asText(since)}:${reason}`;
         if (wait !== waitLogged) console.log(`${log} waiting: ${reason}`);
         waitLogged = wait;
         return;

@@ -45,7 +45,9 @@ test('ports that are no numbers, or 0, give the usual ones', () => {
 test('addresses lose one slash only, and a play address needs its host and key', () => {
   expect(shellUrl('http://a/')).toBe('http://a/app');
   expect(shellUrl('http://a//')).toBe('http://a//app');
-  expect(studioPlayUrl('relay', 'x', 'key')).toBe('rtmp://relay:1935/live/key');
+  for (const port of ['x', { toString: 1 }]) {
+    expect(studioPlayUrl('relay', port, 'key')).toBe('rtmp://relay:1935/live/key');
+  }
   expect(() => studioPlayUrl('', 1, 'key')).toThrow('studioPlayUrl: host required');
   expect(() => studioPlayUrl('relay', 1, '')).toThrow('studioPlayUrl: key required');
 });

@@ -1,5 +1,6 @@
 /** Which service backend the app talks to and where the local ingest listens, resolved once for each process. */
 import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
+import { finiteNumber } from '#shared/outside-data.ts';
 import { ENVIRONMENTS } from './environments.ts';
 
 export interface Config {
@@ -87,7 +88,7 @@ export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string
 }
 
 function portOr(value: unknown, fallback: number): number {
-  return Number(value) || fallback;
+  return finiteNumber(value) || fallback;
 }
 
 function environment(envName: string, preset: { apiBaseUrl: string; label: string }): Environment {

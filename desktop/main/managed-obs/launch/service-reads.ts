@@ -2,7 +2,7 @@
 import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
-import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
 /** A row of the service's list of scenes. */
@@ -62,7 +62,7 @@ export async function readTwitchKey(apiFetch: ApiFetch): Promise<string | undefi
   if (key !== undefined) return key;
   const way = filledText(reauthUrl) ?? '/auth/twitch?for=streaming';
   const reason =
-    error === 'needs_streaming_scope' ? `reconnect Twitch at ${way}` : `status ${status}, ${String(error)}`;
+    error === 'needs_streaming_scope' ? `reconnect Twitch at ${way}` : `status ${status}, ${asText(error)}`;
   console.warn(`[studio] twitch-EB: no stream key (${reason}) — streaming to this PC`);
   return undefined;
 }
