@@ -20,7 +20,8 @@ async function startCloud() {
 
 const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, key: 'relay-key' });
 
-test("the streamer's OBS reaches the relay, and after a Stop nobody", async () => {
+/** The streamer's OBS goes out over the relay. The platform hears only from a PC that serves it itself. */
+async function goLiveOverRelay() {
   const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];
   onTestFinished(() => service.close());
   service.state.destinations = platformsAt([platform]);
@@ -32,6 +33,26 @@ test("the streamer's OBS reaches the relay, and after a Stop nobody", async () =
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   await eventually(() => relay.isReceiving);
+  return { service, relay, platform, app };
+}
+
+test('a Stop lets the delay play out over the relay that it turns off, and no platform hears from this PC', async () => {
+  const { service, relay, platform, app } = await goLiveOverRelay();
+  expect(await app.ask('zorv.delay.set(15)')).toMatchObject({ ok: true, targetSec: 15 });
+  const isDelayed = async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' });
+  await eventually(isDelayed, { timeoutMs: 30_000 });
+
+  const stoppedAt = Date.now();
+  expect(await app.ask("zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
+  expect(service.state.relayStatus.enabled).toBe(false);
+  await eventually(() => relay.latest?.end !== undefined, { timeoutMs: 30_000 });
+  expect(Date.now() - stoppedAt).toBeGreaterThan(12_000);
+  await sleep(3000);
+  expect([relay.streams.map(({ end }) => end?.how), platform.streams]).toEqual([['unpublished'], []]);
+}, 120_000);
+
+test("the streamer's OBS reaches the relay, and after a Stop nobody", async () => {
+  const { service, relay, platform, app } = await goLiveOverRelay();
   service.troubles.set('/api/streaming/relay/disable', { status: 503 });
   expect(await app.ask("zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
   await eventually(() => relay.latest?.end !== undefined);
