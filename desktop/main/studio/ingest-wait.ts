@@ -8,17 +8,25 @@ const LIMIT_MS = 10_000;
 const ANSWER_MS = 1000;
 const LOOK_EVERY_MS = 250;
 
-/** False when it has stayed closed. */
-export function createIngestWait(streaming: Pick<StreamingProxy, 'isArriving'>) {
+/** False when it stays closed. */
+export function createIngestWait(streaming: Pick<StreamingProxy, 'isArriving' | 'start'>) {
   const isOpen = () =>
     streaming.isArriving(SOURCE_A).then(
       (isArriving) => isArriving !== null,
       () => false,
     );
+  /** The app tries that for a minute after its start, and then no more. */
+  const open = () =>
+    streaming.start().then(
+      ({ ok }) => ok,
+      () => false,
+    );
   return async (until: AbortSignal): Promise<boolean> => {
+    const isSoon = async (answer: Promise<boolean>) => (await Promise.race([answer, sleep(ANSWER_MS, until)])) === true;
     const end = performance.now() + LIMIT_MS;
-    while (!(await Promise.race([isOpen(), sleep(ANSWER_MS, until)]))) {
-      if (until.aborted || performance.now() >= end) return false;
+    while (!(await isSoon(isOpen()))) {
+      if (until.aborted) return false;
+      if (performance.now() >= end) return isSoon(open());
       await sleep(LOOK_EVERY_MS, until);
     }
     return true;
