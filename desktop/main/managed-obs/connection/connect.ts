@@ -2,7 +2,7 @@
 import { canConnect } from '#platform/os/can-connect.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import { MARK } from '../profile/pins.ts';
-import { connectObs, type ObsAddress, type ObsClient } from './obs-client.ts';
+import { connectObs, ForeignAnswer, type ObsAddress, type ObsClient } from './obs-client.ts';
 import { call } from './requests.ts';
 
 const CONNECT_ATTEMPTS = 30;
@@ -15,7 +15,7 @@ export interface StartedObs extends ObsAddress {
   readonly mark?: string | undefined;
 }
 
-/** A client that OBS has answered, or nothing when it never did. Never fails. */
+/** A client that OBS has answered, or nothing when it never did, or when somebody else answers in its place. Never fails. */
 export async function connectWithRetry(
   { signal, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
@@ -27,7 +27,9 @@ export async function connectWithRetry(
       const client = await connectOnce({ ...started, ...(signal && { signal }) });
       console.log(`[studio] obs-websocket connected + ready (attempt ${attempt})`);
       return client;
-    } catch {
+    } catch (error) {
+      // The port was free a moment ago: ours came too late for it, and won't get it any more.
+      if (error instanceof ForeignAnswer) return undefined;
       await sleep(PAUSE_MS, signal);
     }
   }
@@ -54,7 +56,7 @@ async function checkMark(client: ObsClient, mark: string): Promise<void> {
   const [parameterCategory, parameterName] = MARK;
   const question = { parameterCategory, parameterName };
   const { parameterValue } = await call(client, 'GetProfileParameter', question, CONNECT_ATTEMPT_TIMEOUT_MS);
-  if (parameterValue !== mark) throw new Error("Another program answers on the studio's port");
+  if (parameterValue !== mark) throw new ForeignAnswer("Another program answers on the studio's port");
 }
 
 /** OBS opens its port when it has loaded its scenes. Looking often costs nothing, and saves half a second on average. */

@@ -41,7 +41,7 @@ test('who was faster on the port of a started OBS is asked for its mark, and tol
     const d = { requestId, requestType, requestStatus: { result: true }, responseData: { parameterValue: 'a guess' } };
     socket.send(JSON.stringify({ op: 7, d }));
   });
-  expect(await connectWithRetry({ port, password: 'secret', mark: 'random' }, 1)).toBeUndefined();
+  expect(await connectWithRetry({ port, password: 'secret', mark: 'random' })).toBeUndefined();
   expect(heard).toEqual(['GetProfileParameter']);
   expect(await connectWithRetry({ port, password: 'secret', mark: 'a guess' }, 1)).toBeDefined();
 });

@@ -41,11 +41,16 @@ export class ObsRefusal extends Error {
   }
 }
 
+/** Somebody else listens on the port. */
+export class ForeignAnswer extends Error {}
+
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
 /** "All events" leave out those that come many times a second, and a drag of an item is told by nothing else. */
 const ALL_EVENTS = 0x7ff;
 const ITEM_TRANSFORMS = 1 << 19;
+
+const WRONG_PASSWORD = 4009;
 
 interface Caller {
   readonly resolve: (data: ObsData) => void;
@@ -97,7 +102,7 @@ export function connectObs({ port, password, signal }: ObsAddress): Promise<ObsC
     const onMessage = ({ op, d }: Message) => {
       if (op === OP.hello) {
         const authentication = answerChallenge(d, password);
-        if (!authentication) return end(new Error('Another OBS answers: it asks for no password'));
+        if (!authentication) return end(new ForeignAnswer('Another OBS answers: it asks for no password'));
         send(OP.identify, { rpcVersion: 1, authentication, eventSubscriptions: ALL_EVENTS | ITEM_TRANSFORMS });
       } else if (op === OP.identified) {
         signal?.removeEventListener('abort', callOff);
@@ -110,7 +115,10 @@ export function connectObs({ port, password, signal }: ObsAddress): Promise<ObsC
       }
     };
     socket.on('error', end);
-    socket.on('close', (code, reason) => end(new Error(`OBS closed the connection: ${code} ${reason.toString()}`)));
+    socket.on('close', (code, reason) => {
+      const Failure = code === WRONG_PASSWORD ? ForeignAnswer : Error;
+      end(new Failure(`OBS closed the connection: ${code} ${reason.toString()}`));
+    });
     socket.on('message', (raw: Buffer) => onMessage(readMessage(raw)));
     signal?.addEventListener('abort', callOff);
     if (signal?.aborted) callOff();
