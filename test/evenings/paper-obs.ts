@@ -15,6 +15,9 @@ const LOOK_MS = 10;
 const BLINK_MS = 100;
 const NOT_FOUND = 600;
 const ALREADY_THERE = 601;
+const UNKNOWN_KIND = 605;
+/** Of a plugin that this PC doesn't have. */
+export const MISSING_KIND = 'missing_kind';
 
 export interface PaperInput {
   readonly kind: string;
@@ -180,6 +183,7 @@ export class PaperObs {
       const { sceneName, inputName, inputKind, inputSettings } = data;
       this.#scene(sceneName, refuse);
       if (this.inputs.has(String(inputName))) throw refuse(ALREADY_THERE);
+      if (inputKind === MISSING_KIND) throw refuse(UNKNOWN_KIND);
       this.inputs.set(String(inputName), { kind: String(inputKind), settings: recordOf(inputSettings) });
       return this.ask('CreateSceneItem', { ...data, sourceName: inputName });
     },

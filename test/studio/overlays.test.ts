@@ -145,8 +145,9 @@ test('alerts and music that were added to a scene of the service are there once,
   for (let round = 1; round <= 3; round++) {
     service.state.alertToken = `token-${round}`;
     const desk = createDesk();
-    const handle = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
-    const scenes = createScenes({ ...scenesWorld(bench, desk), baseUrl, platform: 'win32' });
+    const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
+    const handle = await bench.start({ publishUrl });
+    const scenes = createScenes({ ...scenesWorld(bench, desk), publishUrl, baseUrl, platform: 'win32' });
     const { handlers } = scenes;
     const studio = { handle, password: '', video: { width: 854, height: 480, fps: 30 } };
     scenes.began({ ...studio, reapplySound: async () => undefined });

@@ -68,7 +68,7 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pi
   /** All scenes of the service. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
-  readonly lastShow: Pick<LastShow, 'chosen' | 'choose'>;
+  readonly lastShow: Pick<LastShow, 'chosen' | 'show'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
@@ -175,7 +175,7 @@ async function findHidden(
 
 async function showScene({ client, lastShow }: Studio, id: SceneId, sceneName: string): Promise<void> {
   await call(client, 'SetCurrentProgramScene', { sceneName });
-  lastShow.choose(id);
+  lastShow.show(id, sceneName);
 }
 
 async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {

@@ -55,6 +55,12 @@ export class LastShow {
     this.#chosenAt = at;
   }
 
+  /** OBS has just been told to show this scene, and may die before it tells of that. */
+  show(id: SceneId, sceneName: string): void {
+    this.choose(id);
+    this.#program = sceneName;
+  }
+
   /** Before anybody hears the new OBS. `former`: the names that inputs had in the last one, by those in this one. */
   async mute(
     obs: Pick<ObsClient, 'request'>,
