@@ -33,7 +33,7 @@ export function withTunedInputs(
       .map((name) => tuned.get(name))
       .find((saved) => saved && isSameKind(saved.id, source.id));
     // What it shows is the service's to say, and which audio tracks it feeds is the app's.
-    const { settings: _settings, mixers: _mixers, versioned_id: _kind, ...kept } = input ?? {};
+    const { settings: _settings, mixers: _mixers, ...kept } = input ?? {};
     return { ...kept, ...source };
   });
   return { ...collection, sources };
