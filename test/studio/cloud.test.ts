@@ -1,11 +1,12 @@
 /** The streamer's Go Live through the service's clouds: the relay, and the cloud studio. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { type Sink, startSink } from '../../dev/sinks/sink.ts';
 import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
@@ -77,6 +78,28 @@ test("the phone's Go Live sends the studio through the relay, once", async () =>
   const acks = service.requests.filter(({ path }) => path.endsWith('/remote-golive/ack'));
   expect(acks.map(({ body }) => body)).toEqual([{ since: 1, outcome: 'started' }]);
   expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
+});
+
+test('the relay carries what is delayed to its end, also when the streamer turns the studio off', async () => {
+  const [relay, folder] = [await startCloud(), temporaryFolder()];
+  // Another app that starts meanwhile removes the delay's buffer from the usual folder.
+  vi.stubEnv('TMPDIR', folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { service, sinks, app } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
+  await isWarm(app);
+  service.state.relayStatus = { ...service.state.relayStatus, ...relayAt(relay), enabled: true };
+  await app.ask('zorv.golive.start()');
+  await eventually(() => relay.isReceiving);
+  await app.ask('zorv.delay.set(8)');
+  await eventually(async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }), STATUS);
+
+  const stoppedAt = performance.now();
+  expect(await app.ask('zorv.studio.stop()')).toEqual({ ok: true });
+  const isSessionEnded = () => service.requests.some(({ path }) => path === '/api/streaming/relay/stop');
+  await eventually(() => relay.latest?.end !== undefined || isSessionEnded(), STATUS);
+  expect(performance.now() - stoppedAt).toBeGreaterThan(7000);
+  await eventually(isSessionEnded);
+  expect([relay.streams.length, ...sinks.map(({ streams }) => streams.length)]).toEqual([1, 0, 0]);
 });
 
 test('the cloud studio gets the picture once it is ready, and loses it to the phone', async () => {
