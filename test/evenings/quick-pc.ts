@@ -9,6 +9,7 @@ import { createBroadcastParts } from '../../desktop/media/broadcast-parts.ts';
 import { Streaming } from '../../desktop/media/engine/streaming.ts';
 import { createMediaHost } from '../../desktop/media/media-host.ts';
 import { createPaperFfmpegs } from '../../desktop/media/testing/paper-ffmpeg.ts';
+import { createPaperDelay } from './paper-delay.ts';
 import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
 import { thisProcess } from './paper-process.ts';
 import { createPaperSwitcher } from './paper-switcher.ts';
@@ -58,7 +59,7 @@ export class QuickPc extends PaperPc {
               this.ingest?.publish(path, onClosed),
             );
             this.#shown = () => switcher.activeSource();
-            return { relay, session, switcher };
+            return { relay, session, switcher, delay: createPaperDelay(engine, switcher) };
           },
         }),
     );
