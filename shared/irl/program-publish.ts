@@ -1,8 +1,9 @@
 /**
- * Publishes the program. A picture of another size begins a new publish: the copies and platforms that follow the old
- * one could not show it.
+ * Publishes the program. A picture of another size, or sound of another codec, begins a new publish: the copies and
+ * platforms that follow the old one could not show or play it.
  */
-import { pictureSizeIn, type FlvTag } from './flv.ts';
+import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
+import { isRealKeyframe } from './program-output.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 
 /** Publishes to the URL it was made with. */
@@ -17,6 +18,12 @@ export class ProgramPublish {
   readonly #open: () => ProgramPublisher;
   #publisher: ProgramPublisher | undefined;
   #size: CompositeCanvas | undefined;
+  #videoHeader: Uint8Array | undefined;
+  #audioHeader: Uint8Array | undefined;
+  /** The codec of the sound that this publish has begun with. */
+  #codec: string | undefined;
+  /** Those since the last key frame. An encoder's goodbye, or a splice, may have brought a second one. */
+  readonly #latestCodecs = new Set<string>();
 
   constructor(open: () => ProgramPublisher) {
     this.#open = open;
@@ -25,9 +32,13 @@ export class ProgramPublish {
 
   send({ kind, payload, timestamp }: FlvTag): void {
     if (kind === 'audio') {
+      this.#audioHeader = audioHeaderAfter(this.#audioHeader, payload);
+      if (payload.length > 0) this.#latestCodecs.add(classifyAudio(payload).codec);
       this.#publisher?.pushAudio(payload, timestamp);
     } else {
+      if (classifyVideo(payload).sequenceHeader) this.#videoHeader = payload;
       this.#goOnIn(pictureSizeIn(payload));
+      if (isRealKeyframe(payload)) this.#goOnWithSound(timestamp);
       this.#publisher?.pushVideo(payload, timestamp);
     }
   }
@@ -41,6 +52,7 @@ export class ProgramPublish {
   #begin(): void {
     this.#publisher = this.#open();
     this.#publisher.startPush();
+    this.#codec = undefined;
   }
 
   #goOnIn(size: CompositeCanvas | undefined): void {
@@ -50,5 +62,19 @@ export class ProgramPublish {
     if (!isOther) return;
     this.#publisher.stop();
     this.#begin();
+  }
+
+  #goOnWithSound(timestamp: number): void {
+    const [codec, ...others] = this.#latestCodecs;
+    this.#latestCodecs.clear();
+    if (!codec || others.length > 0 || !this.#publisher) return;
+    const isOther = this.#codec !== undefined && codec !== this.#codec;
+    if (isOther) {
+      this.#publisher.stop();
+      this.#begin();
+      if (this.#videoHeader) this.#publisher.pushVideo(this.#videoHeader, timestamp);
+      if (this.#audioHeader) this.#publisher.pushAudio(this.#audioHeader, timestamp);
+    }
+    this.#codec = codec;
   }
 }

@@ -217,6 +217,16 @@ describe('the card', () => {
     expect(out).toHaveLength(5000);
   });
 
+  test('is silent after a source whose sound has another codec', () => {
+    const switcher = switcherWith({ A: HD });
+    goTo(switcher, 'A', 0);
+    switcher.feedAudio('A', tag('audio', 10, Uint8Array.of(0x2f, 0)));
+    aired();
+    switcher.goFallback();
+    switcher.pumpFB();
+    expect(aired()).toBe('header@11 key@12');
+  });
+
   test('of another size than the program is only heard until one in the right size comes', () => {
     const switcher = switcherWith({ A: FULL_HD });
     goTo(switcher, 'A', 0);

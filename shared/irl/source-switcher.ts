@@ -4,7 +4,7 @@
  * decides nothing: its owner says where to go, feeds every source's tags and drives the card.
  */
 import { CardLoop } from './cards/card-loop.ts';
-import { audioHeaderAfter, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
+import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
@@ -37,6 +37,8 @@ type SourceTag = Pick<FlvTag, 'payload' | 'timestamp'>;
 interface Source {
   videoHeader?: Uint8Array;
   audioHeader?: Uint8Array | undefined;
+  /** In another codec than the card's, which is AAC. */
+  hasOtherSound?: boolean;
   /** Read from the video header; none when that can't be read. */
   canvas?: CompositeCanvas | undefined;
 }
@@ -105,7 +107,10 @@ export class SourceSwitcher {
   /** Sound never brings a source on air; it follows the picture. */
   feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
-    if (source) source.audioHeader = audioHeaderAfter(source.audioHeader, payload);
+    if (source && payload.length > 0) {
+      source.audioHeader = audioHeaderAfter(source.audioHeader, payload);
+      source.hasOtherSound = classifyAudio(payload).codec !== 'aac';
+    }
     if (!this.#isOnAir(slot) || !this.#program.isContinuedBy('audio', timestamp)) return;
     this.#program.send('audio', payload, timestamp);
   }
@@ -125,9 +130,14 @@ export class SourceSwitcher {
   goFallback(): void {
     this.active = FALLBACK;
     this.pendingSwitchTo = undefined;
+    this.#card.start(this.#cardFor(this.#sources.get(this.lastOnAir ?? '')), this.#now());
+  }
+
+  #cardFor(source: Source | undefined): readonly FlvTag[] {
     // A card of another size would corrupt every copy of the program. Its sound alone keeps the publish alive.
-    const card = this.#cardFits() ? this.#fbTags : this.#fbTags.filter(({ kind }) => kind === 'audio');
-    this.#card.start(card, this.#now());
+    if (!this.#cardFits()) return this.#fbTags.filter(({ kind }) => kind === 'audio');
+    // Its silence in another codec would begin the publish anew, and again once the source is back.
+    return source?.hasOtherSound ? this.#fbTags.filter(({ kind }) => kind === 'video') : this.#fbTags;
   }
 
   /** Brings another card. It goes on air with the next cut, or now when the old one could not be shown. */

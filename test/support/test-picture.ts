@@ -21,6 +21,7 @@ export interface TestPictureOptions {
   readonly refs?: number;
   /** The bitrate of its picture, which is kept also when the picture doesn't need it. */
   readonly kbps?: number;
+  readonly sound?: 'aac' | 'mp3';
 }
 
 export interface TestPicture {
@@ -42,10 +43,18 @@ function drawFrameNumber(firstFrame: number): string {
   return [`drawbox=x=0:y=0:w=iw:${row}:color=black`, ...blocks].join(',');
 }
 
-/** Publishes H.264 and AAC to an RTMP address, in real time, until it is stopped. */
+/** Publishes H.264 and sound to an RTMP address, in real time, until it is stopped. */
 export function publishTestPicture(
   url: string,
-  { size = '1280x720', fps = 30, firstFrame = 0, keyframeSec = 1, refs = 1, kbps }: TestPictureOptions = {},
+  {
+    size = '1280x720',
+    fps = 30,
+    firstFrame = 0,
+    keyframeSec = 1,
+    refs = 1,
+    kbps,
+    sound = 'aac',
+  }: TestPictureOptions = {},
 ): TestPicture {
   const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
@@ -53,7 +62,8 @@ export function publishTestPicture(
   const limits = ['-b:v', '-maxrate', '-bufsize'].flatMap((limit) => [limit, `${kbps ?? 2500}k`]);
   const rate = kbps === undefined ? limits : [...limits, '-minrate', `${kbps}k`, '-x264-params', 'nal-hrd=cbr'];
   const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
-  const audio = ['-c:a', 'aac', '-b:a', '128k'];
+  // FLV has no MP3 of 48 kHz.
+  const audio = sound === 'mp3' ? ['-c:a', 'libmp3lame', '-ar', '44100'] : ['-c:a', 'aac', '-b:a', '128k'];
   const encode = [...video, ...rate, ...groups, ...audio];
   // The old ffmpeg that the tests on Windows use can't report so often, and nobody asks it for the frame.
   const report = process.platform === 'win32' ? [] : ['-progress', 'pipe:1', '-stats_period', '0.1'];

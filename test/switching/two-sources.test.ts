@@ -61,26 +61,32 @@ test('viewers see one picture through a failover, the return and a second failov
   expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
 });
 
-test('OBS that comes back in another size goes on in a new program, which every platform can show', async () => {
-  const { plane } = await startSwitching();
-  const streams = () => plane.sinks[0]?.streams ?? [];
-  const isShowing = (stream: number) =>
-    eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs: 15_000 });
-  const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
-  await isShowing(0);
-  await before.stop();
-  const after = publishTestPicture(plane.ingestUrl, { size: '360x480' });
-  await isShowing(1);
-  plane.streaming.stopFanOutOnly();
-  await eventually(() => streams().every(({ end }) => end !== undefined));
-  await after.stop();
+test.each([
+  ['in another size', { size: '360x480' }, { width: 360, height: 480 }, { codec: 'aac' }],
+  ['with sound of another codec', { size: '640x360', sound: 'mp3' }, { width: 640, height: 360 }, { codec: 'mp3' }],
+] as const)(
+  'OBS that comes back %s goes on in a new program, which every platform can play',
+  async (_how, changed, picture, sound) => {
+    const { plane } = await startSwitching();
+    const streams = () => plane.sinks[0]?.streams ?? [];
+    const isShowing = (stream: number) =>
+      eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs: 15_000 });
+    const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+    await isShowing(0);
+    await before.stop();
+    const after = publishTestPicture(plane.ingestUrl, changed);
+    await isShowing(1);
+    plane.streaming.stopFanOutOnly();
+    await eventually(() => streams().every(({ end }) => end !== undefined));
+    await after.stop();
 
-  const [first = '', second = '', ...others] = streams().map(({ file }) => file ?? '');
-  expect(others).toEqual([]);
-  expect((await probe(first)).video).toMatchObject([{ width: 640, height: 360 }]);
-  expect((await probe(second)).video).toMatchObject([{ width: 360, height: 480 }]);
-  expect((await decode(second)).errors).toEqual([]);
-});
+    const [first = '', second = '', ...others] = streams().map(({ file }) => file ?? '');
+    expect(others).toEqual([]);
+    expect(await probe(first)).toMatchObject({ video: [{ width: 640, height: 360 }], audio: [{ codec: 'aac' }] });
+    expect(await probe(second)).toMatchObject({ video: [picture], audio: [sound] });
+    expect((await decode(second)).errors).toEqual([]);
+  },
+);
 
 test('the streamer learns why an OBS that sends HEVC is not on air', async () => {
   const { plane } = await startSwitching();

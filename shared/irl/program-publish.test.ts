@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { ProgramPublish } from './program-publish.ts';
+import { SOUND_HEADER, body, frame, keyframe, sound, tag, videoHeader } from './testing/tags.ts';
+
+const mp3 = (timestamp: number) => tag('audio', timestamp, body([0x2f]));
+
+test('sound of another codec begins a new publish at a key frame, with all that a decoder needs', () => {
+  const publishes: string[][] = [];
+  const program = new ProgramPublish(() => {
+    const sent: string[] = [];
+    return {
+      startPush: () => void publishes.push(sent),
+      pushVideo: ([type, packet], at) =>
+        void sent.push(`${packet === 0 ? 'header' : type === 0x17 ? 'key' : 'frame'}@${at}`),
+      pushAudio: ([format, packet], at) =>
+        void sent.push(`${format === 0x2f ? 'mp3' : packet === 0 ? 'aac-header' : 'aac'}@${at}`),
+      stop: () => void sent.push('end'),
+    };
+  });
+  const headers = [tag('video', 0, videoHeader(1280, 720)), tag('audio', 0, SOUND_HEADER)];
+  const source = [...headers, keyframe(0), sound(10), mp3(20), keyframe(2000), mp3(2010), frame(2020), keyframe(4000)];
+  for (const each of [...source, mp3(4010), keyframe(6000), tag('audio', 6010, SOUND_HEADER), keyframe(8000)]) {
+    program.send(each);
+  }
+  expect(publishes).toEqual([
+    ['header@0', 'aac-header@0', 'key@0', 'aac@10', 'mp3@20', 'key@2000', 'mp3@2010', 'frame@2020', 'end'],
+    ['header@4000', 'key@4000', 'mp3@4010', 'key@6000', 'aac-header@6010', 'end'],
+    ['header@8000', 'aac-header@8000', 'key@8000'],
+  ]);
+});
