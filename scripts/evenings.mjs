@@ -1,6 +1,6 @@
 /**
  * `npm run evenings`: plays 10,000 random evenings of a streamer on half of the cores. `npm run evenings -- 1000 5` plays
- * 1000, beginning with seed 5. `npm run evenings -- quick` plays those without media data, 10,000 in a minute.
+ * 1000, beginning with seed 5. `npm run evenings -- quick` plays those without media data, 10,000 in a few minutes.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';

@@ -10,6 +10,8 @@ interface Wish {
   readonly at: number;
   /** Of two devices that change one thing in the same moment, nobody can tell which was later. */
   readonly others: readonly Value[];
+  /** What the same device said just before that, and may still be written. */
+  readonly earlier: readonly Value[];
   /** OBS died before the app could see it. */
   readonly isUnseen?: true;
 }
@@ -25,10 +27,17 @@ export class Wishes {
   troubledAt = 0;
 
   say(device: Device, key: string, value: Value): void {
-    const before = this.#wishes.get(key);
-    const overtaken = before && before.device !== device ? [before.value] : [];
-    const others = before && this.isSameMoment(key) ? [...before.others, ...overtaken] : [];
-    this.#wishes.set(key, { device, value, at: Date.now(), others });
+    const before = this.isSameMoment(key) ? this.#wishes.get(key) : undefined;
+    const { others = [], earlier = [] } = before ?? {};
+    const last = before ? [before.value] : [];
+    const isSameDevice = before?.device === device;
+    this.#wishes.set(key, {
+      device,
+      value,
+      at: Date.now(),
+      others: isSameDevice ? others : [...others, ...last],
+      earlier: isSameDevice ? [...earlier, ...last] : [],
+    });
   }
 
   /** It may also be so. */
@@ -41,7 +50,9 @@ export class Wishes {
   loseSight(keys = ''): void {
     for (const [key, wish] of this.#wishes) {
       const isLast = wish.device === 'OBS' && wish.at > Date.now() - UNSEEN_MS;
-      if (isLast && key.startsWith(keys)) this.#wishes.set(key, { ...wish, isUnseen: true });
+      if (isLast && key.startsWith(keys)) {
+        this.#wishes.set(key, { ...wish, others: [...wish.others, ...wish.earlier], isUnseen: true });
+      }
     }
   }
 
@@ -69,8 +80,8 @@ export class Wishes {
     return wish !== undefined && this.#mayBeUnwritten(wish);
   }
 
-  #mayBeUnwritten({ device, at }: Wish): boolean {
-    return Math.max(at, this.troubledAt) > Date.now() - (device === 'OBS' ? HELD_MS : UNSEEN_MS);
+  #mayBeUnwritten({ at, earlier }: Wish): boolean {
+    return Math.max(at, this.troubledAt) > Date.now() - (earlier.length > 0 ? HELD_MS : UNSEEN_MS);
   }
 }
 
