@@ -175,7 +175,7 @@ async function findHidden(
 
 async function showScene({ client, lastShow }: Studio, id: SceneId, sceneName: string): Promise<void> {
   await call(client, 'SetCurrentProgramScene', { sceneName });
-  lastShow.show(id, sceneName);
+  lastShow.choose(id, sceneName);
 }
 
 async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ObsEvent } from '../connection/obs-client.ts';
 import { LastShow } from './last-show.ts';
 
@@ -17,7 +17,9 @@ function leave(): LastShow {
       return () => undefined;
     },
   });
-  show.choose(2, 20);
+  vi.spyOn(performance, 'now').mockReturnValueOnce(20);
+  show.choose(2, 'VeskStream-2');
+  expect(show.program).toBe('VeskStream-2');
   tell('CurrentProgramSceneChanged', { sceneName: 'Break' });
   tell('SceneNameChanged', { oldSceneName: 'Break', sceneName: 'Pause' });
   tell('InputMuteStateChanged', { inputName: 'Mic', inputMuted: true });

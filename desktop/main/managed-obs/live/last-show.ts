@@ -47,17 +47,14 @@ export class LastShow {
   follow({ activeId, askedAt }: ActiveScene): void {
     if (askedAt < this.#chosenAt) return;
     this.#isOvertaken ||= activeId !== this.#chosen;
-    this.choose(activeId, askedAt);
+    this.#chosen = activeId;
+    this.#chosenAt = askedAt;
   }
 
-  choose(id: SceneId | undefined, at = performance.now()): void {
+  /** OBS itself tells of a scene only once it has faded in. */
+  choose(id: SceneId, sceneName: string): void {
     this.#chosen = id;
-    this.#chosenAt = at;
-  }
-
-  /** OBS has just been told to show this scene, and may die before it tells of that. */
-  show(id: SceneId, sceneName: string): void {
-    this.choose(id);
+    this.#chosenAt = performance.now();
     this.#program = sceneName;
   }
 
