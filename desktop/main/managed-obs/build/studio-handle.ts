@@ -68,7 +68,7 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pi
   /** All scenes of the service. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
-  readonly lastShow: Pick<LastShow, 'chosen' | 'show'>;
+  readonly lastShow: Pick<LastShow, 'chosen' | 'choose'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
