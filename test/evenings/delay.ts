@@ -23,21 +23,33 @@ export class Delay {
   /** After what was held, the rest of this broadcast may pass as it is. */
   #isDrained = false;
   #isUsed = false;
+  /** What was asked for; none while nobody can tell, as with two wishes in the same moment. */
+  #wantedSec: number | undefined;
 
-  change(how: 'set' | 'drain' = 'set'): void {
+  change(wantedSec?: number, how: 'set' | 'drain' = 'set'): void {
+    this.#wantedSec = this.#ms === undefined ? undefined : wantedSec;
     this.#ms = undefined;
     this.#changedAt = steadyNow();
     this.#isDrained ||= how === 'drain';
     this.#isUsed = true;
   }
 
-  /** Takes the program at its word once it must have heard of the change. From then on it has to keep it. */
-  look(heardAt: number | undefined, targetSec: number): void {
+  /** The media process has died, and with it maybe the wish. */
+  mayBeLost(): void {
+    this.#wantedSec = undefined;
+  }
+
+  /**
+   * Takes the program at its word once it must have heard of the change. From then on it has to keep it. False when it
+   * has another delay than it was told.
+   */
+  look(heardAt: number | undefined, targetSec: number): boolean {
     const isHeard = heardAt !== undefined && steadyNow() > Math.max(heardAt, this.#changedAt) + 2 * HANG_MS;
-    if (this.#ms !== undefined || !isHeard) return;
+    if (this.#ms !== undefined || !isHeard) return true;
     this.#ms = targetSec * 1000;
     this.#since = steadyNow();
     this.#steadyFrom = this.#changedAt - LONGEST_MS;
+    return this.#wantedSec === undefined || this.#wantedSec === targetSec;
   }
 
   broadcastEnds(): void {

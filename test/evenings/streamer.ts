@@ -42,10 +42,14 @@ export class Streamer {
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
-  #stoppedAt = 0;
+  stoppedAt = 0;
   #recordedUntil = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
+  /** The service goes on telling what was asked for there. */
+  #delayOnPhone: number | 'cut' = 0;
+  /** After a long sleep of the PC. */
+  #wokeAt = -Infinity;
 
   constructor(
     private readonly stage: Stage,
@@ -63,7 +67,7 @@ export class Streamer {
 
   /** The streamer has begun a broadcast, and nothing has happened that may end it. */
   get isBroadcastDue(): boolean {
-    const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.#stoppedAt + HEARD_MS;
+    const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;
     const isObsDue = this.goLive === 'none' && this.#isObsAsked && isObsNew;
     return !this.#mayEnd && (this.goLive === 'ordered' || isObsDue);
   }
@@ -84,7 +88,7 @@ export class Streamer {
     this.app = app;
     this.#hasQuit = false;
     this.delay = new Delay();
-    if (service.isDelayAsked) this.delay.change();
+    if (service.isDelayAsked) this.delay.change(this.#secOnPhone);
     app.streaming.on('status', (status) => this.#take(status));
     app.process.onEnd(() => {
       this.app = undefined;
@@ -112,14 +116,15 @@ export class Streamer {
     });
   }
 
-  pressStop(where: 'on the page' | 'in the tray'): boolean {
+  /** "of the relay": it is turned off with the broadcast. */
+  pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
     const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
     const isOffered = state === 'live' || isGoLiveOrdered === true;
     if (!isOffered) return false;
     return this.#inApp(({ ask }) => {
       this.stopped();
-      if (where === 'on the page') ask('golive.stop', {});
-      else ask('streaming.stopFanOut', undefined);
+      if (where === 'in the tray') ask('streaming.stopFanOut', undefined);
+      else ask('golive.stop', where === 'of the relay' ? { mode: 'cloud' } : {});
     });
   }
 
@@ -140,14 +145,14 @@ export class Streamer {
 
   setDelay(sec: number): boolean {
     return this.#inApp(({ ask }) => {
-      this.delay.change();
+      this.delay.change(sec);
       ask('delay.set', { sec, opts: { jumpCutConfirmed: true } }, () => {}, CRASHED);
     });
   }
 
   cutDelay(): boolean {
     return this.#inApp(({ ask }) => {
-      this.delay.change();
+      this.delay.change(0);
       ask('delay.cutNow', undefined, () => {}, CRASHED);
     });
   }
@@ -155,7 +160,7 @@ export class Streamer {
   /** The rest of the broadcast goes on without it. */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {
-      this.delay.change('drain');
+      this.delay.change(undefined, 'drain');
       ask('delay.drain', undefined, () => {}, CRASHED);
     });
   }
@@ -168,10 +173,18 @@ export class Streamer {
     });
   }
 
+  get #secOnPhone(): number {
+    return this.#delayOnPhone === 'cut' ? 0 : this.#delayOnPhone;
+  }
+
   /** On the phone: the app hears of it from the service. */
-  askForDelay(block: object): void {
-    this.stage.service.askForDelay(block);
-    this.delay.change();
+  askForDelay(sec: number | 'cut'): void {
+    const isCut = sec === 'cut';
+    // Asked for once more there, it looks as if nothing had happened.
+    const isNews = this.#delayOnPhone !== sec;
+    this.#delayOnPhone = sec;
+    this.stage.service.askForDelay(isCut ? { cutNow: true } : { intent: { targetSec: sec, jumpCutConfirmed: true } });
+    this.delay.change(isNews ? this.#secOnPhone : undefined);
     this.delay.playsOut = true;
   }
 
@@ -217,6 +230,7 @@ export class Streamer {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
     if (ms <= GRACE_SEC * 1000) return;
+    this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
     // An OBS that has not reached the app yet has not been stopped by anybody.
@@ -230,7 +244,7 @@ export class Streamer {
 
   stopped(): void {
     this.delay.broadcastEnds();
-    this.#stoppedAt = steadyNow();
+    this.stoppedAt = steadyNow();
     this.goLive = 'none';
     this.#isObsAsked = false;
     this.#isObsReleased = false;
@@ -258,15 +272,17 @@ export class Streamer {
     return isEnd && answers.get('/api/streaming/relay/status') !== JSON.stringify(STOPPED_BY_SERVICE);
   }
 
-  /** Sees whether the program still follows the order. */
-  look(): void {
-    if (this.app) this.delay.look(this.stage.service.delayReadAt, this.app.streaming.shadow.delayTargetSec);
+  /** Sees whether the program still follows the order. False when it has lost the delay that was asked for. */
+  look(): boolean {
+    const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
+    const isDelayKept = !this.app || this.delay.look(this.stage.service.delayReadAt, delayTargetSec);
     const isFollowed = this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
       this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;
     }
+    return isDelayKept;
   }
 
   #take(status: StatusEvent): void {
@@ -291,7 +307,8 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    if (!this.app || this.#hasQuit) return false;
+    const isSomebodyThere = steadyNow() - this.#wokeAt > HANG_MS;
+    if (!this.app || this.#hasQuit || !isSomebodyThere) return false;
     act(this.app);
     return true;
   }

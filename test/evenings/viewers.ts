@@ -21,8 +21,8 @@ export class Viewers {
         if (!encoder) return;
         const flaw = player.show(message, encoder);
         if (message.headerName !== undefined) return;
-        if (encoder.origin !== 'the card') this.latestLive = { encoder, at: steadyNow() };
         onPicture(encoder, encoder.pictures[numberOf(message.payload)], flaw);
+        if (encoder.origin !== 'the card') this.latestLive = { encoder, at: steadyNow() };
       });
     });
   }

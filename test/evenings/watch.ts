@@ -52,6 +52,8 @@ export class Watch {
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
         if (!streamer.mayShow(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
         if (!picture || origin === 'the card') return;
+        if (this.#movesAfterStop(host, picture))
+          this.#wrongs.push(`${host} gets the rest of a broadcast from the relay`);
         const lateMs = steadyNow() - picture.recordedAt;
         const when = `${host} shows ${origin} ${lateMs} ms late`;
         if (!picture.isForViewers) this.#wrongs.push(`${when}, though nobody had asked for it then`);
@@ -73,7 +75,7 @@ export class Watch {
   check(): string | undefined {
     if (this.#wrongs[0]) return this.#wrongs[0];
     const { stage, streamer } = this;
-    streamer.look();
+    if (!streamer.look()) return 'the program has another delay than it was told';
     if (streamer.app?.streaming.shadow.delayDraining !== true) this.#undrainedAt = steadyNow();
     if (steadyNow() - this.#undrainedAt > DRAINED_MS) return 'the delay never ends to play out';
     const feeds = this.#feeds.map((feed) => feed?.steadySince).join();
@@ -81,6 +83,7 @@ export class Watch {
     this.#steadyFeeds = feeds;
     // Another media process builds the delay anew.
     const { pid = 0 } = stage.pc.media ?? {};
+    if (pid !== this.#mediaPid) streamer.delay.mayBeLost();
     if (pid !== this.#mediaPid && streamer.delay.mostMs > 0) this.excuse(0);
     this.#mediaPid = pid;
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
@@ -97,6 +100,14 @@ export class Watch {
       if (missed) return `${name} is dark, though ${missed.feed.encoder.origin} sends pictures`;
     }
     return undefined;
+  }
+
+  /** What plays out after a Stop stays on the relay on which viewers watched until then. */
+  #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
+    const { goLive, stoppedAt } = this.streamer;
+    if (goLive !== 'none' || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
+    const litFor = (viewers: readonly Viewers[]) => Math.max(...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
+    return litFor(this.#relays) > Math.max(stoppedAt, litFor(this.#platforms));
   }
 
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */

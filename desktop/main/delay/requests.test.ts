@@ -52,6 +52,12 @@ test('a request that the service repeats is carried out once, the card before th
   expect(asked.slice(3)).toEqual(['drain false', 'card null', 'set 20 true']);
 });
 
+test('a request that comes again after there was none is a new one', async () => {
+  const block = { intent: { targetSec: 20 } };
+  for (const status of [block, { cutNow: true }, undefined, block, undefined, block]) await takeRequest(status);
+  expect(asked.filter((call) => /set|cut/.test(call))).toEqual(['set 20 false', 'cut', 'set 20 false']);
+});
+
 test('a refused request tells why and is not repeated', async () => {
   for (let poll = 0; poll < 2; poll++) await takeRequest({ intent: { targetSec: 900 } });
   expect(asked).toHaveLength(3);

@@ -33,6 +33,8 @@ export function createDelayRequests(engine: DelayEngine) {
     const isCut = block.cutNow === true && !isCutSeen;
     isCutSeen = block.cutNow === true;
     const request = readRequest(block.intent);
+    // Nothing stands any more: the same delay, asked for later, is a new wish.
+    if (!request) latest = undefined;
     if (request && !isDeepStrictEqual(request, latest)) {
       latest = request;
       card = request.card;
