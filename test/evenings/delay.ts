@@ -34,6 +34,10 @@ export class Delay {
     this.#isUsed = true;
   }
 
+  slept(): void {
+    if (this.#ms === undefined) this.#changedAt = steadyNow();
+  }
+
   /** The media process has died, and with it maybe the wish. */
   mayBeLost(): void {
     this.#wantedSec = undefined;

@@ -229,6 +229,7 @@ export class Streamer {
   slept(ms: number): void {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
+    this.delay.slept();
     if (ms <= GRACE_SEC * 1000) return;
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;

@@ -26,7 +26,7 @@ import { withoutFeatures } from './without-features.ts';
 
 const PLATFORMS = ['twitch', 'youtube', 'kick', 'tiktok'];
 
-/** So soon nobody presses anything. */
+/** Nobody who has just woken the PC presses anything so soon. */
 const JUST_AWAKE_MS = 3000;
 
 const OBS_STOPPED_BEFORE =
@@ -127,6 +127,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     if (publish && path === `/${rtmpAppPath}/${rtmpStreamKey}`) this.#obsCodec.publishBegan(publish);
     try {
       this.broadcast.publishBegan(id, path);
+      this.#endIfJustAwake();
     } catch (error) {
       this.#lastError = `prePublish handler error: ${errorText(error)}`;
       this.emitStatus({ reason: 'fanout-error' });
@@ -150,6 +151,11 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.emitStatus({ reason: 'ended-asleep' });
   }
 
+  /** What reaches this process so soon was begun before the PC fell asleep. */
+  #endIfJustAwake(): void {
+    if (performance.now() - this.#wokeAt < JUST_AWAKE_MS) this.#endAfterSleep();
+  }
+
   stop(): void {
     this.#closed.abort();
     this.broadcast.stop();
@@ -162,8 +168,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   setBroadcastIntent(isOrdered: boolean): void {
     this.broadcast.orderGoLive(isOrdered);
-    // Pressed before the PC fell asleep, it only reaches this process now.
-    if (isOrdered && performance.now() - this.#wokeAt < JUST_AWAKE_MS) this.#endAfterSleep();
+    this.#endIfJustAwake();
   }
 
   broadcastIntent(): boolean {
