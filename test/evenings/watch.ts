@@ -71,6 +71,12 @@ export class Watch {
     }
   }
 
+  /** The PC has slept. Everything has to connect again, and what was about to play out takes its time. */
+  wake(): void {
+    this.excuse(RETRY_MS);
+    this.#undrainedAt = steadyNow();
+  }
+
   /** The first rule that doesn't hold. */
   check(): string | undefined {
     if (this.#wrongs[0]) return this.#wrongs[0];
