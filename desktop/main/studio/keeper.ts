@@ -11,6 +11,7 @@ import { createInTurn } from '#shared/in-turn.ts';
 import { refusal } from '../bridge/answers.ts';
 import type { LaunchedStudio, LaunchInputs, LaunchStudio, PictureGuard } from '../managed-obs/index.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
+import { Launch } from './launch.ts';
 import { nextStep, type Situation } from './next-step.ts';
 import { Patience } from './patience.ts';
 import type { StopReasons } from './stop-reasons.ts';
@@ -83,20 +84,6 @@ export interface Keeper {
   readonly look: () => void;
 }
 
-interface Launch {
-  readonly controller: AbortController;
-  /** Nobody waits for it to go live. */
-  readonly isWarm: boolean;
-  /** It replaces a studio that nobody has turned off. */
-  readonly goesOn: boolean;
-  /** The latest Go Live that it is meant for. */
-  goLive: AbortSignal | undefined;
-  /** That Go Live came while it was under way, and was told that the studio is coming. */
-  isPromised: boolean;
-  /** It was not refused; from here on the engine knows of a Go Live. */
-  isUnderWay: boolean;
-}
-
 const DIED = 'OBS has ended by itself';
 const BROADCAST_RUNS = 'Stop your current broadcast before starting Studio mode';
 /** The engine tells the end of a broadcast a moment after the studio's. */
@@ -131,23 +118,17 @@ export function createKeeper(world: KeeperWorld): Keeper {
   // Starting
 
   /** From now on another arm only joins in. */
-  const announce = ({ goLive }: ArmOptions = {}, goesOn = false): Launch => {
-    const controller = new AbortController();
-    launching = { controller, isWarm: !goLive, goesOn, goLive, isPromised: false, isUnderWay: goesOn };
-    return launching;
-  };
+  const announce = ({ goLive }: ArmOptions = {}, goesOn = false): Launch => (launching = new Launch(goLive, goesOn));
   const join = (launch: Launch, goLive: AbortSignal) => {
-    launch.goLive = goLive;
-    launch.isPromised = true;
+    launch.join(goLive);
     if (launch.isUnderWay) streaming.setBroadcastIntent(true);
   };
   const forget = (launch: Launch) => {
     if (launching === launch) launching = undefined;
   };
-  const isStarting = () => launching !== undefined && !launching.controller.signal.aborted;
+  const isStarting = () => launching !== undefined && !launching.signal.aborted;
 
-  const bringUp = async ({ isWarm, goesOn, controller }: Launch): Promise<StudioArmed> => {
-    const { signal } = controller;
+  const bringUp = async ({ isWarm, goesOn, signal }: Launch): Promise<StudioArmed> => {
     const { video, audioSplit } = wish();
     try {
       const [isOpen, vertical, audioMatrix] = await Promise.all([
@@ -179,7 +160,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       if (answer.ok || !isMissed()) return answer;
       console.warn(`[studio] not ready: ${answer.error}`);
       patience.noteFailure(answer);
-      if (!(await patience.outlasts(launch.controller.signal))) return answer;
+      if (!(await patience.outlasts(launch.signal))) return answer;
     }
   };
 
@@ -189,8 +170,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
     leaveWithout();
   };
 
-  const tellMissed = ({ controller }: Launch, error: string) => {
-    if (!controller.signal.aborted && !quitting.aborted) world.missed(error);
+  const tellMissed = ({ signal }: Launch, error: string) => {
+    if (!signal.aborted && !quitting.aborted) world.missed(error);
   };
 
   /** A Go Live that was meant for this studio must not cover the next one. */
@@ -199,18 +180,15 @@ export function createKeeper(world: KeeperWorld): Keeper {
     streaming.setStudioActive(false);
   };
 
-  /** Whoever has joined in was told that the studio is coming. */
-  const isPromised = ({ isPromised: isTold, goLive }: Launch) => isTold && goLive?.aborted === false;
-
   const start = async (launch: Launch): Promise<StudioArmed> => {
     const answer = await startOnce(launch);
-    if (!answer.ok && isPromised(launch)) tellMissed(launch, answer.error);
+    if (!answer.ok && launch.isPromised) tellMissed(launch, answer.error);
     return answer;
   };
 
   const startOnce = async (launch: Launch): Promise<StudioArmed> => {
-    const isGoLive = launch.goLive?.aborted === false;
-    const isCalledOff = launch.controller.signal.aborted || quitting.aborted;
+    const { isGoLive } = launch;
+    const isCalledOff = launch.signal.aborted || quitting.aborted;
     if (isCalledOff || !(isGoLive || launch.isWarm)) return refusal('stopped');
     if (!running && isTaken(isGoLive)) {
       hasMadeWay ||= launch.isWarm;
@@ -221,7 +199,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     streaming.setStudioActive(true);
     if (isGoLive) streaming.setBroadcastIntent(true);
     patience.renew();
-    const answer = await bringUpInTheEnd(launch, () => isPromised(launch));
+    const answer = await bringUpInTheEnd(launch, () => launch.isPromised);
     if (!answer.ok) leaveWithout();
     return answer;
   };
@@ -229,9 +207,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
   /** What goes out reads the sound as it is routed at that moment. */
   const putOnAir = async (studio: KeptStudio, launch: Launch): Promise<StudioArmed> => {
     const audioMatrix = await world.audioMatrix();
-    if (launch.goLive?.aborted) return refusal('stopped');
+    if (launch.isTakenBack) return refusal('stopped');
     await studio.handle.reapplyAudioMatrix(wish().audioSplit, audioMatrix, { goLive: true });
-    if (launch.goLive?.aborted) return refusal('stopped');
+    if (launch.isTakenBack) return refusal('stopped');
     studio.picture.resume();
     streaming.setBroadcastIntent(true);
     return { ok: true, already: true };
@@ -267,7 +245,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     patience.noteDeath(performance.now() - dead.startedAt, dead.picture.hasDelivered());
     await endObs(dead);
     world.ended();
-    const isWorthIt = await patience.outlasts(launch.controller.signal);
+    const isWorthIt = await patience.outlasts(launch.signal);
     const answer = isWorthIt ? await bringUpInTheEnd(launch) : refusal(DIED);
     if (!answer.ok) giveUp(launch, answer.error);
   };
@@ -351,11 +329,11 @@ export function createKeeper(world: KeeperWorld): Keeper {
   const makeWay = () => {
     // A Stop also counts for OBS while the delay still plays out.
     const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
-    if (!isObsOnAir || launching?.goLive?.aborted === false) return;
+    if (!isObsOnAir || launching?.isGoLive) return;
     if (!running && !isStarting()) return;
     if (!hasMadeWay) console.log(`[studio] making way for the streamer's OBS`);
     hasMadeWay = true;
-    launching?.controller.abort();
+    launching?.callOff();
     look();
   };
   streaming.on('status', makeWay);
@@ -372,7 +350,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       return inTurn(() => start(launch)).finally(() => forget(launch));
     },
     stop(reason) {
-      launching?.controller.abort();
+      launching?.callOff();
       return inTurn(async () => {
         if (!running) return { ok: true, already: true };
         await endForGood(running, reason);
@@ -380,7 +358,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       });
     },
     goLiveWithout(goLive) {
-      launching?.controller.abort();
+      launching?.callOff();
       return inTurn(async () => {
         hasMadeWay = true;
         if (running) await endForGood(running, 'other-source');
@@ -396,7 +374,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     },
     endBroadcast() {
       // Another Go Live may have come already.
-      const isOver = () => !streaming.shadow.isGoLiveOrdered && launching?.goLive?.aborted !== false;
+      const isOver = () => !streaming.shadow.isGoLiveOrdered && !launching?.isGoLive;
       if (isOver()) void running?.handle.endRecording();
       // Waits for a studio that a Go Live is still starting: it would record, and send to Twitch, after the Stop.
       void inTurn(async () => {
