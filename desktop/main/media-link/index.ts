@@ -55,6 +55,8 @@ export function createMediaLink(world: MediaLinkWorld) {
   const listening = new Promise<void>((resolve) => (ingestListens = resolve));
 
   streaming.on('status', (status) => {
+    // Also when the app had given up, and a Go Live opened it.
+    if (status._shadow.state !== 'stopped') ingestListens();
     pushToPages('streaming:status', status);
     pushToPages('delay:drain', status.delayDrain);
     if (status.meta.reason !== 'irl-switch') return;
@@ -80,10 +82,7 @@ export function createMediaLink(world: MediaLinkWorld) {
       '[startup] earlier stop failed': keptStop.repeat,
       '[startup] lag monitor failed': () =>
         startEventLoopLagMonitor((stallMs) => streaming.forgiveStall(stallMs), quitting),
-      '[startup] ingest failed': () =>
-        void beforeListening()
-          .then(() => bootListenerWithRetry(streaming))
-          .then((isUp) => isUp && ingestListens()),
+      '[startup] ingest failed': () => void beforeListening().then(() => bootListenerWithRetry(streaming)),
     },
     whenQuitting: () => ({
       '[quit] earlier stop': keptStop.keep,
