@@ -11,10 +11,14 @@ export const soon = (telling: Promise<unknown>) => Promise.race([telling, sleep(
 
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
-  /** `show` changes the picture, unless another scene has been chosen meanwhile. Answers whether it did. */
-  return async (sceneId: number, show: () => Promise<boolean>): Promise<boolean> => {
+  /**
+   * `show` changes the picture, unless another scene has been chosen meanwhile. Answers whether it did. `building` may change
+   * the scene before that.
+   */
+  return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;
-    await soon(service.activate(sceneId));
+    const built = building?.catch(() => undefined);
+    await soon(Promise.all([service.activate(sceneId), built]));
     return turn === latest && show();
   };
 }

@@ -3,7 +3,6 @@ import { createInTurn } from '#shared/in-turn.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
-  type ApplySceneOptions,
   compileForObs,
   formerInputNames,
   type LiveObs,
@@ -45,14 +44,14 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
   const changing = createInTurn();
 
   /** `sceneNow` is asked when it's the build's turn: a press before that counts. `leftOut` aren't built. */
-  const apply = async (sceneId: number, sceneNow: () => Scene, options: ApplySceneOptions, leftOut = NOTHING) => {
+  const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     try {
       await changing(async () => {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
-        await handle.applyScene(sceneId, { ...scene, sources }, options);
+        await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel });
         // A scene that is edited in OBS alone has been shown, not built.
-        if (!isLiveManaged(scene) || options.fromModel) record(sceneId, scene);
+        if (!isLiveManaged(scene) || fromModel) record(sceneId, scene);
       });
     } catch (error) {
       // It may be half built, and nobody has edited what differs now.
@@ -94,18 +93,17 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
     // What has hung OBS before, or was refused, isn't there either.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
-    await apply(sceneId, withOverlay, { activate: false, fromModel: true }, leftOut);
+    await apply(sceneId, withOverlay, true, leftOut);
     await reapplySound('[studio] audio-matrix re-applied after scene apply');
   };
 
   return {
     record,
-    build: (row: SceneRow, options: ApplySceneOptions) =>
+    build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
         await look(row.id);
         // One that is edited in OBS alone is built all the same when it was deleted there.
-        const fromModel = options.fromModel || !(await isInObs(row.id));
-        await apply(row.id, () => service.withEdits(row), { ...options, fromModel });
+        await apply(row.id, () => service.withEdits(row), fromModel || !(await isInObs(row.id)));
       }),
     setOverlay: async (overlay: Overlay): Promise<void> => {
       if (await changing(() => toggle(overlay))) return;

@@ -7,8 +7,7 @@ test('the edits of a scene reach OBS, also when another scene is shown before th
   const service = { activate: async () => undefined };
   const studio = {
     show: async (sceneId: number) => Boolean(done.push(`show ${sceneId}`)),
-    build: async (sceneId: number, activate: boolean) =>
-      void done.push(`build ${sceneId}${activate ? ', show it' : ''}`),
+    build: async (sceneId: number) => void done.push(`build ${sceneId}`),
   };
   const handlers = pressHandlers({
     running: () => studio as unknown as ReturnType<PressesWorld['running']>,

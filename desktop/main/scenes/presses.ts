@@ -15,24 +15,24 @@ export interface PressesWorld {
 }
 
 export function pressHandlers({ running, service, activateScene }: PressesWorld) {
-  const applyScene = async (sceneId: number, activate: boolean): Promise<boolean> => {
+  const show = (sceneId: number) => async () => (await running()?.show(sceneId)) ?? false;
+  const build = async (sceneId: number): Promise<boolean> => {
     const studio = running();
-    if (!studio) return false;
-    await studio.build(sceneId, activate);
-    return true;
+    await studio?.build(sceneId);
+    return studio !== undefined;
   };
 
   return {
     'studio.setScene': answering(async ({ id }) => {
       const sceneId = requireSceneId(id);
-      const show = async () => (await running()?.show(sceneId)) ?? false;
-      return { ok: true as const, applied: await activateScene(sceneId, show) };
+      return { ok: true as const, applied: await activateScene(sceneId, show(sceneId)) };
     }),
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
-      const isShown = activate !== false && (await activateScene(sceneId, () => applyScene(sceneId, true)));
-      // Another scene may have been chosen meanwhile, which takes back none of this one's edits.
-      return { ok: true as const, applied: isShown || (await applyScene(sceneId, false)) };
+      const building = build(sceneId);
+      // A silent service holds up the edits, but not the scene.
+      if (activate !== false) await activateScene(sceneId, show(sceneId), building);
+      return { ok: true as const, applied: await building };
     }),
     'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
       const sceneId = requireSceneId(id);
