@@ -2,8 +2,8 @@
 import { createInTurn } from '#shared/in-turn.ts';
 import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
-import { visibility, withChanges } from './changes.ts';
 import { overlayInputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
+import { visibility, withChanges } from './changes.ts';
 
 /** A scene as OBS shows it. That changes by hand in OBS, by a press and by a build. */
 export interface ShownScene {
@@ -26,7 +26,7 @@ export function createScenesInObs() {
   const scenes = new Map<number, ShownScene>();
   let sceneOnProgram: number | undefined;
   return {
-    /** For all that changes or reads a scene: nobody sees one half built. */
+    /** For builds and looks: nobody sees a scene half built. */
     inTurn: createInTurn(),
     /** The scene that the app has put on program. The streamer may have picked another one in OBS. */
     sceneOnProgram: () => sceneOnProgram,
@@ -45,10 +45,9 @@ export function createScenesInObs() {
     /** The streamer has given an input another name. */
     rename(before: string, inputName: string): void {
       for (const [sceneId, shown] of scenes) {
-        const renamed = [...shown.items].map(
-          ([id, item]) => [id, item.inputName === before ? { ...item, inputName } : item] as const,
-        );
-        scenes.set(sceneId, { ...shown, items: new Map(renamed) });
+        const items = new Map(shown.items);
+        for (const [id, item] of items) if (item.inputName === before) items.set(id, { ...item, inputName });
+        scenes.set(sceneId, { ...shown, items });
       }
     },
     forget: (sceneId: number) => void scenes.delete(sceneId),
