@@ -2,6 +2,7 @@
  * After a broadcast through the relay the streamer goes live in another way. What has ended the last broadcast, such as the
  * relay that was turned off for it, is no Stop of the new one.
  */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
 import type { PaperService, ServiceMood } from './paper-service.ts';
@@ -40,7 +41,7 @@ export const playOtherWayEvening =
     const hosts = isEnded ? ['pod'] : PLATFORMS;
     const viewers = hosts.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
     const pass = async (ms: number) => {
-      for (const until = Date.now() + ms; Date.now() < until;) {
+      for (const until = steadyNow() + ms; steadyNow() < until;) {
         for (const { feed } of [phone, stage.studio]) feed?.sendNext();
         await clock.advance(FRAME_MS);
       }
@@ -75,7 +76,7 @@ export const playOtherWayEvening =
 
     const wanted: Origin = goLiveOn === 'the phone' ? 'the phone' : 'the studio';
     for (const { name, latestLive } of viewers) {
-      const isLit = latestLive?.encoder.origin === wanted && Date.now() - latestLive.at <= DARK_MS;
+      const isLit = latestLive?.encoder.origin === wanted && steadyNow() - latestLive.at <= DARK_MS;
       if (!isLit) throw new Error(`${name} doesn't show ${wanted}`);
     }
   };

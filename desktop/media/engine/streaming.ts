@@ -55,7 +55,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   readonly #obsCodec = new ObsCodec(() => this.emitStatus({ reason: 'progress' }));
   #opening: Promise<StartResult> | undefined;
   #server: RtmpServer | undefined;
-  #closed = new AbortController();
+  #closed: AbortController | undefined;
   #isFlvServed = false;
   #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
   readonly #startedAt = performance.now();
@@ -95,6 +95,11 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   async #open(): Promise<StartResult> {
     if (this.#server) return { ok: true };
+    // Also while the ingest can't be opened, a Go Live may wait for it.
+    if (!this.#closed) {
+      this.#closed = new AbortController();
+      watchEventLoop(SHORTEST_SLEEP_MS, (sleptMs) => this.#wokeUp(sleptMs), this.#closed.signal);
+    }
     const opened = await openIngest(this.world.config, this.world.flvOrigin);
     if (!opened.ok) {
       const { message, lastError } = opened;
@@ -114,8 +119,6 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       this.#lastError = `RTMP listener error: ${error.message}`;
       this.emitStatus({ reason: 'listener-error' });
     });
-    this.#closed = new AbortController();
-    watchEventLoop(SHORTEST_SLEEP_MS, (sleptMs) => this.#wokeUp(sleptMs), this.#closed.signal);
     this.#lastError = null;
     this.emitStatus({ reason: 'listening' });
     return { ok: true };
@@ -140,15 +143,16 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     console.log(`[streaming] the PC was asleep for ${Math.round(sleptMs / 1000)} s — every broadcast is over`);
     this.#wokeAt = performance.now();
     this.#endAfterSleep();
-    this.world.host
-      .onStudioEnd('asleep')
-      .catch((error: unknown) => console.warn(`[streaming] the end was not heard: ${errorText(error)}`));
   }
 
   #endAfterSleep(): void {
-    if (!this.broadcast.endAfterSleep()) return;
-    this.#lastError = null;
-    this.emitStatus({ reason: 'ended-asleep' });
+    if (this.broadcast.endAfterSleep()) {
+      this.#lastError = null;
+      this.emitStatus({ reason: 'ended-asleep' });
+    }
+    this.world.host
+      .onStudioEnd('asleep')
+      .catch((error: unknown) => console.warn(`[streaming] the end was not heard: ${errorText(error)}`));
   }
 
   /** What reaches this process so soon was begun before the PC fell asleep. */
@@ -157,7 +161,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   stop(): void {
-    this.#closed.abort();
+    this.#closed?.abort();
+    this.#closed = undefined;
     this.broadcast.stop();
     void this.#server?.close();
     this.#server = undefined;
