@@ -76,6 +76,7 @@ async function play(random: Random, clock: PaperClock, tell: (what: string) => v
   };
 
   stage.service.state.relayStatus = NO_RELAY;
+  stage.service.lagMs = random.pick([0, 0, 3000, 9000]);
   happens('the app starts');
   await pass(2000);
   for (let count = 0; count < EVENTS;) {

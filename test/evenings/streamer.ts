@@ -65,6 +65,11 @@ export class Streamer {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
 
+  /** No Go Live has come since the last Stop. */
+  get isStopped(): boolean {
+    return this.goLive === 'none' && !this.#isObsReleased;
+  }
+
   /** The streamer has begun a broadcast, and nothing has happened that may end it. */
   get isBroadcastDue(): boolean {
     const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;

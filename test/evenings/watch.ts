@@ -110,8 +110,8 @@ export class Watch {
 
   /** What plays out after a Stop stays on the relay on which viewers watched until then. */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
-    const { goLive, stoppedAt } = this.streamer;
-    if (goLive !== 'none' || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
+    const { isStopped, stoppedAt } = this.streamer;
+    if (!isStopped || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
     const litFor = (viewers: readonly Viewers[]) => Math.max(...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
     return litFor(this.#relays) > Math.max(stoppedAt, litFor(this.#platforms));
   }
