@@ -34,7 +34,8 @@ export class Delay {
     this.#isUsed = true;
   }
 
-  slept(): void {
+  /** Nothing can be told yet: the PC sleeps, or no source shows a picture that could be delayed. */
+  wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
 

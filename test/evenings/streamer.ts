@@ -234,7 +234,7 @@ export class Streamer {
   slept(ms: number): void {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
-    this.delay.slept();
+    this.delay.wait();
     if (ms <= GRACE_SEC * 1000) return;
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
@@ -281,6 +281,9 @@ export class Streamer {
   /** Sees whether the program still follows the order. False when it has lost the delay that was asked for. */
   look(): boolean {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
+    const { obs, phone, studio } = this.stage;
+    const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
+    if (feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.delayReadAt, delayTargetSec);
     const isFollowed = this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();

@@ -6,17 +6,22 @@ import { SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
 
+/** A media process that has lived for so long has ended what had to end. */
+const JUDGED_MS = 10_000;
+
 type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
 
 export class StandingOrder {
   /** The latest order, until a status shows that the engine has followed it. */
   #latest: 'go live' | 'withdrawal' | 'stop' | undefined;
 
-  /** How long the PC has slept, until a media process has lived to judge it: after a whole night no order stands. */
-  #sleep: Call | undefined;
+  /** How long the PC has slept, which a media process that dies of it can't judge: after a night no order stands. */
+  #sleep: { readonly call: Call; readonly until: number } | undefined;
 
   note(method: keyof EngineCommands, args: readonly unknown[]): void {
-    if (method === 'forgiveStall' && Number(args[0]) >= SHORTEST_SLEEP_MS) this.#sleep = [method, args];
+    if (method === 'forgiveStall' && Number(args[0]) >= SHORTEST_SLEEP_MS) {
+      this.#sleep = { call: [method, args], until: performance.now() + JUDGED_MS };
+    }
     if (method === 'stopFanOutOnly' || method === 'stop') this.#latest = 'stop';
     if (method !== 'setBroadcastIntent') return;
     if (args[0] === true) this.#latest = 'go live';
@@ -31,7 +36,6 @@ export class StandingOrder {
       stop: reason === 'user_stop' || reason === 'stopped',
     };
     if (this.#latest && isFollowed[this.#latest]) this.#latest = undefined;
-    this.#sleep = undefined;
   }
 
   /** How the streamer's OBS stands once the engine has followed the latest order. */
@@ -60,7 +64,7 @@ export class StandingOrder {
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
     if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
     else if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
-    if (this.#sleep) calls.push(this.#sleep);
+    if (this.#sleep && performance.now() < this.#sleep.until) calls.push(this.#sleep.call);
     return calls;
   }
 }

@@ -5,6 +5,7 @@ import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { DelayCardCache, type RenderedCard } from './cards/card-cache.ts';
 import { FullCountdown } from './cards/full-countdown.ts';
 import { StreamDelay } from './delay-control.ts';
+import type { DelayForward } from './delay-forward.ts';
 import type { DelayHost } from './delay-host.ts';
 import { DiskDelaySpool } from './disk-spool.ts';
 import { bytesForDelay } from './preflight.ts';
@@ -15,6 +16,12 @@ const DONE = { ok: true, reason: '' };
 const CANVAS = { width: 1280, height: 720 };
 const ownCard = (length: number): RenderedCard => {
   return { source: 'card', error: '', cardTags: Array(length).fill(keyframe(0)), countdownTags: [], cardPath: '' };
+};
+
+/** The streamer's OBS without a switcher. */
+const plainProgram: Partial<DelayForward> = {
+  attach: () => true,
+  cardFits: async () => void asked.push('card of the plain program'),
 };
 
 let asked: string[];
@@ -102,8 +109,16 @@ beforeEach(() => {
       },
     },
     irl,
-    { multitrack: false },
+    { multitrack: false, newForward: () => Object.assign(Object.create(irl), plainProgram) as DelayForward },
   );
+});
+
+test('a delay waits for the card of the program that has taken the place of the first one', async () => {
+  const set = delay.setDelay(20);
+  delay.armForward('obs');
+  host.fit();
+  expect(await set).toMatchObject({ ok: true, targetSec: 20 });
+  expect(asked).toEqual(['card of the plain program', 'set 20']);
 });
 
 test('a request that waits for its card gives way to a later one', async () => {

@@ -193,6 +193,8 @@ export class StreamDelay implements DelayControl {
       const request = ++this.#latestRequest;
       await (isRaise ? this.#prepare(host, seconds) : host.cardFits());
       if (request !== this.#latestRequest) return this.#refuse('overtaken');
+      // Another program is on air by now, which needs a card of its own.
+      if (this.#host && this.#host !== host) return this.setDelay(seconds, options);
     }
     // The broadcast may have ended meanwhile.
     return this.#isOnAir ? this.#changeOnAir(seconds, options) : this.#changeOffAir(seconds, options);
