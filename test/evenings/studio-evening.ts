@@ -208,7 +208,9 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
       inApp((running) => {
         // Another broadcast, be it only its card, has to be stopped first.
         const isTaken = running.streaming.isLive && !stage.studio.isStreaming;
-        const isSure = canStudioStart() && !stage.obs.isStreaming && !isTaken;
+        // It was told to wait for Go Live. While the media process is gone, nobody sees it leave.
+        const isObsNext = stage.obs.isStreaming || running.streaming.shadow.obsHeldBecause !== null;
+        const isSure = canStudioStart() && !isObsNext && !isTaken;
         goLive(running, isSure ? 'live' : 'open', 'golive.start', {});
       }),
     'Go Live elsewhere': () =>
