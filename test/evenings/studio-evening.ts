@@ -44,8 +44,8 @@ const READ_MS = 16_000;
 const DELAY_SEC = [5, 20, 40] as const;
 const MOST_LATE_MS = 45_000;
 const NIGHT_MS = 9 * 3_600_000;
-/** So soon after waking the PC, nobody presses anything. */
-const WAKING_MS = 5000;
+/** So soon after the PC wakes up, nobody presses anything and no process dies that was well. */
+const WAKING_MS = 11_000;
 const DARK = 'Go Live stands, and it is dark';
 
 interface Picture {
@@ -150,7 +150,8 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     ask(channel, argument, (answer) => {
       const { ok, error } = recordOf(answer);
       if (ok !== false || turn !== presses) return;
-      if (wish === 'live') refused = `Go Live is refused: ${String(error)}`;
+      const isInterrupted = steadyNow() < interruptedUntil;
+      if (wish === 'live' && !isInterrupted) refused = `Go Live is refused: ${String(error)}`;
       if (before === 'none') stop();
     });
   };
@@ -335,8 +336,9 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     }
   };
   const passUntilOnAir = async () => {
-    await pass(onAirMs, () => !isDark());
-    if (isDark()) throw new Error(DARK);
+    const isRefused = () => wish === 'none';
+    await pass(onAirMs, () => !isDark() || isRefused());
+    if (isDark() && !isRefused()) throw new Error(DARK);
   };
 
   state.relayStatus = { enabled: false, hostname: 'relay-a', key: 'relay', shared: { width: 1280, height: 720 } };
@@ -358,6 +360,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     happens(name);
     if (name === 'Stop') await pass(offAirMs + DARK_MS);
     else await passUntilOnAir();
+    if (name === 'Go Live' && isDark()) throw new Error(DARK);
   }
   app?.quit();
   stop();

@@ -146,10 +146,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   #endAfterSleep(): void {
-    const hasEnded = this.broadcast.endAfterSleep();
-    if (hasEnded) this.#lastError = null;
-    // The main process would tell the next media process of the sleep until it hears from this one.
-    this.emitStatus({ reason: hasEnded ? 'ended-asleep' : 'progress' });
+    if (this.broadcast.endAfterSleep()) {
+      this.#lastError = null;
+      this.emitStatus({ reason: 'ended-asleep' });
+    }
     this.world.host
       .onStudioEnd('asleep')
       .catch((error: unknown) => console.warn(`[streaming] the end was not heard: ${errorText(error)}`));
