@@ -5,8 +5,8 @@ import type { MediaPort } from '#protocol/media-protocol.ts';
 import { createBroadcastParts } from './broadcast-parts.ts';
 import { createDelayControl } from './delay/delay-control.ts';
 import { Streaming } from './engine/streaming.ts';
-import { loadConnectionLostCard } from './irl/connection-lost-card.ts';
-import { createIrlParts } from './irl/irl-parts.ts';
+import { loadConnectionLostCard } from './switching/connection-lost-card.ts';
+import { createIrlParts } from './switching/irl-parts.ts';
 import { createMediaHost } from './media-host.ts';
 
 export interface MediaPlaneWorld {

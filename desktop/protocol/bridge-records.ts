@@ -144,7 +144,7 @@ export interface NewInput {
   readonly name?: string;
 }
 
-export interface LiveScenes {
+export interface ObsScenes {
   readonly scenes: readonly { name: string; index: number }[];
   readonly currentProgramSceneName: string | null;
 }

@@ -34,7 +34,7 @@ import type {
   InputBusy,
   ItemRef,
   ListedCollection,
-  LiveScenes,
+  ObsScenes,
   ManagedNotice,
   ManagedScenes,
   MediaSession,
@@ -148,7 +148,7 @@ export const REQUESTS = {
 
   'obs.live.inputKinds': nothing<Result<{ kinds: readonly Choice[] }>>(),
   'obs.live.programScene': nothing<Result<{ scene: string | null }>>(),
-  'obs.live.sceneList': nothing<Result<LiveScenes>>(),
+  'obs.live.sceneList': nothing<Result<ObsScenes>>(),
   'obs.live.videoSettings': nothing<Result<{ baseWidth: number; baseHeight: number }>>(),
   'obs.live.setProgramScene': record<{ sceneName: string }, Result>(),
   'obs.live.sceneItems': text<[sceneName?: string], Result<{ scene: string | null; items: readonly SceneItem[] }>>(),

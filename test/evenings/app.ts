@@ -100,7 +100,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
         hangs: { entries: [], inEffect: [] },
         portrait: { plan: () => Promise.resolve(null), launch: () => Promise.reject(new Error('none')) },
       },
-      liveStudio: { began() {}, ending() {}, ended() {}, follow() {}, sourceChanged() {} },
+      listeners: [],
       pushToPages: () => {},
       postDesktopState,
       tellStreamer,

@@ -49,7 +49,7 @@ vi.mock('../../desktop/media/delay/disk-spool.ts', () => ({
     readonly setMaxBytes = () => {};
   },
 }));
-vi.mock('../../desktop/media/irl/connection-lost-card.ts', () => ({
+vi.mock('../../desktop/media/switching/connection-lost-card.ts', () => ({
   loadConnectionLostCard: () => ({
     builtIn: thisProcess().pc.card({ width: 1920, height: 1080 }),
     fitTo: (canvas: CompositeCanvas) => Promise.resolve(thisProcess().pc.card(canvas)),

@@ -4,8 +4,8 @@ import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { SwitcherHost } from '../../desktop/media/engine/parts.ts';
 import type { Streaming } from '../../desktop/media/engine/streaming.ts';
-import { withoutFeatures } from '../../desktop/media/engine/without-features.ts';
-import { ReconnectGrace } from '../../desktop/media/irl/reconnect-grace.ts';
+import { withoutFeatures } from '../../desktop/media/engine/testing/without-features.ts';
+import { ReconnectGrace } from '../../desktop/media/switching/reconnect-grace.ts';
 import type { Publisher } from './paper-server.ts';
 
 const TICK_MS = 1000;

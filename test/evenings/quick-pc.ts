@@ -5,6 +5,7 @@
 import { readConfig } from '#platform/os/config.ts';
 import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { Port } from '#platform/shell/shell.ts';
+import { withoutFeatures } from '../../desktop/media/engine/testing/without-features.ts';
 import { createBroadcastParts } from '../../desktop/media/broadcast-parts.ts';
 import { Streaming } from '../../desktop/media/engine/streaming.ts';
 import { createMediaHost } from '../../desktop/media/media-host.ts';
@@ -59,7 +60,8 @@ export class QuickPc extends PaperPc {
               this.ingest?.publish(path, onClosed),
             );
             this.#shown = () => switcher.activeSource();
-            return { relay, session, switcher, delay: createPaperDelay(engine, switcher) };
+            const delay = createPaperDelay(engine, switcher);
+            return { ...withoutFeatures(), relay, session, switcher, delay };
           },
         }),
     );

@@ -1,7 +1,7 @@
 /** What pages can read and edit in the running OBS. */
 import { afterEach, expect, test } from 'vitest';
-import { createLiveObs } from '../../desktop/main/managed-obs/live/live-obs.ts';
-import { editingHandlers } from '../../desktop/main/scenes/editing/editing-handlers.ts';
+import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
+import { obsHandlers } from '../../desktop/main/managed-obs/live/handlers.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { spoilJson } from '../../shared/testing/random-json.ts';
 import { seededRandom } from '../../shared/testing/random.ts';
@@ -17,7 +17,7 @@ type Handler = (argument?: unknown) => Promise<Record<string, unknown>>;
 async function setUp(options: object = {}) {
   const started = await startObs({ base: temporaryFolder(), ...options });
   obs = started;
-  const handlers = editingHandlers(() => createLiveObs(started)) as unknown as Record<string, Handler>;
+  const handlers = obsHandlers(() => createObsControls(started)) as unknown as Record<string, Handler>;
   return { started, handlers };
 }
 

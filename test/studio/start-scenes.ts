@@ -2,7 +2,7 @@
 import { onTestFinished } from 'vitest';
 import type { StudioHandle } from '../../desktop/main/managed-obs/build/studio-handle.ts';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
-import { createLiveObs } from '../../desktop/main/managed-obs/live/live-obs.ts';
+import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
 import { createScenes } from '../../desktop/main/scenes/index.ts';
 import type { SceneRow } from '../../dev/service/scenes.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -27,7 +27,7 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
   onTestFinished(() => sink.kill());
 
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
-  const newScenes = () => createScenes({ ...scenesWorld(bench), publishUrl });
+  const newScenes = () => createScenes(scenesWorld(bench));
   /** In another run of the app, or in the one of these scenes; with another OBS, or with that of an earlier run. */
   const start = async ({ scenes = newScenes(), running }: Start = {}) => {
     current = scenes;
@@ -45,7 +45,7 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
       scenes.ended();
     };
     return {
-      obs: createLiveObs(handle.ws),
+      obs: createObsControls(handle.ws),
       ask: (type: string, data = {}) => call(handle.ws, type, data),
       handle,
       scenes,

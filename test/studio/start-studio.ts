@@ -83,10 +83,6 @@ export function scenesWorld({ service, world }: StudioBench, desk = createDesk()
     pushToPages: () => undefined,
     obsBaseDir: async () => world.install.baseDir,
     isStudioUp: () => true,
-    publishUrl: 'rtmp://127.0.0.1:9/irl/A',
-    showsObsWindow: false,
-    isOnAir: () => false,
-    onMainWindowFocus: () => undefined,
     quitting: new AbortController().signal,
   };
 }

@@ -1,7 +1,7 @@
 /** The streamer opens the hidden OBS and changes what carries the broadcast. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
-import { createScenes } from '../../desktop/main/scenes/index.ts';
+import { createStreamerAccess } from '../../desktop/main/managed-obs/index.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { camera, sceneOf } from './scenes.ts';
@@ -17,9 +17,16 @@ test('an OBS that was sent to another server has its picture in the ingest again
   const publishUrl = `rtmp://127.0.0.1:${ingest.port}/irl/A`;
   const handle = await bench.start({ publishUrl });
   const pushed: string[] = [];
-  const scenes = createScenes({ ...scenesWorld(bench), publishUrl, pushToPages: (event) => pushed.push(event) });
+  const access = createStreamerAccess({
+    ...scenesWorld(bench),
+    publishUrl,
+    pushToPages: (event) => pushed.push(event),
+    showsObsWindow: false,
+    isOnAir: () => false,
+    onMainWindowFocus: () => undefined,
+  });
   const video = { width: 854, height: 480, fps: 30 };
-  scenes.began({ handle, video, password: '', reapplySound: async () => undefined });
+  access.began({ handle, video });
 
   const ask = (type: string, data = {}) => call(handle.ws, type, data);
   await ask('StopStream');
@@ -29,7 +36,7 @@ test('an OBS that was sent to another server has its picture in the ingest again
   await ask('StartStream');
   const changedAt = performance.now();
   await eventually(() => expect(elsewhere.latest?.keyFrames).toBeGreaterThan(0));
-  expect(JSON.stringify(await scenes.handlers['obs.getSettings']())).not.toMatch(/platform-key|token-1/);
+  expect(JSON.stringify(await access.handlers['obs.getSettings']())).not.toMatch(/platform-key|token-1/);
 
   await eventually(() => expect(ingest.streams[1]?.keyFrames).toBeGreaterThan(0));
   const backAfterMs = performance.now() - changedAt;
@@ -38,11 +45,11 @@ test('an OBS that was sent to another server has its picture in the ingest again
   expect(ingest.streams).toHaveLength(2);
   expect(pushed.filter((event) => event === 'studio:managed-notice')).toHaveLength(1);
 
-  const { handlers } = scenes;
+  const { handlers } = access;
   expect(await handlers['studio.virtualCam']({ active: true })).toMatchObject({ ok: true, running: true });
   expect(await ask('GetVirtualCamStatus')).toMatchObject({ outputActive: true });
-  scenes.ending();
+  access.ending();
   await eventually(async () => expect(await ask('GetVirtualCamStatus')).toMatchObject({ outputActive: false }));
   await handle.stop();
-  scenes.ended();
+  access.ended();
 });

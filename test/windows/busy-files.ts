@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createPreferences } from '../../desktop/main/app/preferences.ts';
 import { readSteamRegistry } from '../../desktop/main/game-state/steam/registry.ts';
-import { loadConnectionLostCard } from '../../desktop/media/irl/connection-lost-card.ts';
+import { loadConnectionLostCard } from '../../desktop/media/switching/connection-lost-card.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 

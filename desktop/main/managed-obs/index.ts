@@ -42,7 +42,7 @@ export { multicanvasEnabledFor, shouldArmPortrait } from './launch/multicanvas-p
 export type { PortraitHandle } from './launch/portrait-instance.ts';
 export { readSharedSettings, readStudioUrl, STUDIO_READS, type WithEdits } from './launch/service-reads.ts';
 export { subscribeObsEvents } from './live/events.ts';
-export { createLiveObs, type LiveObs } from './live/live-obs.ts';
+export { createObsControls, type ObsControls } from './live/obs-controls.ts';
 export { classifyInput, type LiveItem, type LiveScene } from './live/read-scene.ts';
 export { readSavedScene } from './live/saved-scene.ts';
 export type { AudioSplit } from './output/recording-settings.ts';
@@ -50,7 +50,7 @@ export { guardPicture, type PictureGuard } from './output/picture-guard.ts';
 export { restartStreamOutput } from './output/stream.ts';
 export { readActiveCollection, saveCollection, type SavedCollection } from './profile/active-collection.ts';
 export { managedScenesState, reimportLocalObsScenes } from './profile/local-scenes.ts';
-export { createStreamerAccess, type StreamerAccessWorld } from './streamer-access.ts';
+export { createStreamerAccess } from './streamer-access.ts';
 export { ARTIFACT_SCENES, isInternalProbe, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
 /** In a development tree without `vendor/obs`. */

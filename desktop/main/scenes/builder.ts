@@ -5,7 +5,7 @@ import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   compileForObs,
   formerInputNames,
-  type LiveObs,
+  type ObsControls,
   NO_HANGS,
   parseManagedSceneId,
   sceneNameForId,
@@ -17,7 +17,7 @@ import type { WriteBack } from './write-back/write-back.ts';
 
 export interface BuilderWorld extends Pick<WriteBack, 'look'> {
   readonly handle: Pick<StudioHandle, 'applyScene' | 'setOverlay' | 'itemIds'>;
-  readonly obs: Pick<LiveObs, 'ask' | 'requestScenes' | 'listSceneItems'>;
+  readonly obs: Pick<ObsControls, 'ask' | 'requestScenes' | 'listSceneItems'>;
   readonly service: Pick<ServiceScenes, 'withEdits' | 'latest'>;
   readonly inObs: ScenesInObs;
   /** Of the service. */

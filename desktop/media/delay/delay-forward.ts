@@ -20,7 +20,7 @@ import { ProgramOutput } from '#shared/irl/program-output.ts';
 import { ProgramPublish, type ProgramPublisher } from '#shared/irl/program-publish.ts';
 import { RepeatingTimer } from '#shared/irl/repeating-timer.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
-import type { ConnectionLostCard } from '../irl/connection-lost-card.ts';
+import type { ConnectionLostCard } from '../switching/connection-lost-card.ts';
 import type { DelayHost } from './delay-host.ts';
 import type { DiskDelaySpool } from './disk-spool.ts';
 

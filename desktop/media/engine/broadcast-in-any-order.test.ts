@@ -12,7 +12,7 @@ import { seededRandom } from '#shared/testing/random.ts';
 import { CloudRelayForward } from '../fan-out/cloud-relay.ts';
 import type { SwitcherHost } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
-import { withoutFeatures } from './without-features.ts';
+import { withoutFeatures } from './testing/without-features.ts';
 
 const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 150);

@@ -5,7 +5,7 @@ import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, DelayControl } from './parts.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
-import { withoutFeatures } from './without-features.ts';
+import { withoutFeatures } from './testing/without-features.ts';
 
 const DESTINATIONS: DestinationRecord[] = [
   { id: 1, platform: 'twitch', isEnabled: true },

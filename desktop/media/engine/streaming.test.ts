@@ -3,6 +3,7 @@ import { freePort } from '../../../test/support/free-port.ts';
 import { HOST_METHODS } from '#protocol/engine-methods.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { Streaming } from './streaming.ts';
+import { withoutFeatures } from './testing/without-features.ts';
 
 async function startEngine() {
   const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
@@ -10,6 +11,7 @@ async function startEngine() {
     config: { ...config, rtmpListenPort: await freePort() },
     // The main process has no answer to anything.
     host: Object.fromEntries(HOST_METHODS.map((method) => [method, () => Promise.resolve(null)])) as never,
+    parts: withoutFeatures,
     flvOrigin: '*',
     multitrack: false,
   });

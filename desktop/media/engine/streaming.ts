@@ -22,7 +22,6 @@ import { openIngest, type ListenerConfig } from './ingest.ts';
 import { ObsCodec } from './obs-codec.ts';
 import type { Parts } from './parts.ts';
 import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
-import { withoutFeatures } from './without-features.ts';
 
 const PLATFORMS = ['twitch', 'youtube', 'kick', 'tiktok'];
 
@@ -44,8 +43,8 @@ export interface StreamingWorld {
   readonly flvOrigin: string;
   /** The RERUDUDI_DESKTOP_MULTITRACK flag. */
   readonly multitrack: boolean;
-  /** The features beyond the plain broadcast. */
-  readonly parts?: (engine: Streaming) => Partial<Parts>;
+  /** The features around the broadcast. */
+  readonly parts: (engine: Streaming) => Parts;
 }
 
 export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implements Engine {
@@ -69,7 +68,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   constructor(private readonly world: StreamingWorld) {
     super();
-    this.#parts = { ...withoutFeatures(), ...world.parts?.(this) };
+    this.#parts = world.parts(this);
     this.broadcast = new Broadcast({
       parts: this.#parts,
       mode: () => this.mode(),

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import type { DestinationAnswer } from '#shared/streaming/destination.ts';
 import { createBroadcastOnPaper } from '../engine/testing/broadcast-on-paper.ts';
-import { withoutFeatures } from '../engine/without-features.ts';
+import { withoutFeatures } from '../engine/testing/without-features.ts';
 
 const keyOf = (id: string) => ({ serverUrl: `rtmp://${id}.example/app`, streamKey: 'k' });
 const listOf = (...ids: string[]) => ids.map((id) => ({ id, platform: id, isEnabled: true }));

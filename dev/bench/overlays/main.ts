@@ -4,7 +4,7 @@
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createPreferences } from '../../../desktop/main/app/preferences.ts';
-import { createLiveObs } from '../../../desktop/main/managed-obs/live/live-obs.ts';
+import { createObsControls } from '../../../desktop/main/managed-obs/live/obs-controls.ts';
 import { createHotkeys } from '../../../desktop/main/scenes/hotkeys/hotkeys.ts';
 import { enumeratePlacement } from '../../../desktop/main/scenes/placement/snapshot.ts';
 import { createDesk, createDesktop } from '../../../desktop/platform/shell/chromium/desk.ts';
@@ -29,7 +29,7 @@ const scenes = Array.from({ length: SCENES }, (_scene, scene) => {
 });
 const studio = await startStudioWith(scenes);
 const { bare, lateFrames } = studio;
-const obs = createLiveObs(studio.handle.ws);
+const obs = createObsControls(studio.handle.ws);
 
 const lateDuring = async (act: () => Promise<unknown>) => {
   const before = await lateFrames();

@@ -1,5 +1,5 @@
 /** The scenes of the running OBS, and which of them is on program. */
-import type { LiveScenes } from '#protocol/bridge-records.ts';
+import type { ObsScenes } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { asText, filledText, isRecord, listOf } from '#shared/outside-data.ts';
 import { answering } from '../../bridge/answers.ts';
@@ -7,7 +7,7 @@ import type { Ask } from '../build/build-scene.ts';
 import type { ObsData } from '../connection/obs-client.ts';
 import { isInternalProbe } from '../scene-name.ts';
 
-const NO_SCENES: LiveScenes = { scenes: [], currentProgramSceneName: null };
+const NO_SCENES: ObsScenes = { scenes: [], currentProgramSceneName: null };
 
 export function sceneOperations(ask: Ask) {
   const tell = (type: string) =>
@@ -39,7 +39,7 @@ export function sceneOperations(ask: Ask) {
 }
 
 /** Sorted by name. */
-export function shapeSceneList({ scenes, currentProgramSceneName }: ObsData): LiveScenes {
+export function shapeSceneList({ scenes, currentProgramSceneName }: ObsData): ObsScenes {
   const listed = listOf(scenes)
     .filter(isRecord)
     .map(({ sceneName, sceneIndex }) => ({

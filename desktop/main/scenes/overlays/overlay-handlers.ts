@@ -7,7 +7,7 @@ import { createInTurn } from '#shared/in-turn.ts';
 import { filledText, isWritten } from '#shared/outside-data.ts';
 import { renderOverlayUrl } from '#shared/scene-compile/overlay-urls.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
-import { type LiveObs, managedScenesState, reimportLocalObsScenes } from '../../managed-obs/index.ts';
+import { type ObsControls, managedScenesState, reimportLocalObsScenes } from '../../managed-obs/index.ts';
 import { countCollections } from '../../streamer-obs/index.ts';
 import { injectOverlay, listScenes } from './closed-profile.ts';
 import type { NewOverlayPage } from './overlay-source.ts';
@@ -16,7 +16,7 @@ import { addOverlayToScene } from './running-studio.ts';
 export interface OverlaysWorld {
   /** The service's public address, without a slash at its end. */
   readonly baseUrl: string;
-  readonly runningObs: () => LiveObs | undefined;
+  readonly runningObs: () => ObsControls | undefined;
   /** Also while the studio is being started. */
   readonly isStudioUp: () => boolean;
   /** The folder that the managed OBS runs from. */

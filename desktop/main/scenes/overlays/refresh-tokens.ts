@@ -6,14 +6,14 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import { overlayNameIdentity } from '#shared/overlay-names.ts';
 import { filledText, idText, isWritten, listOf, recordOf } from '#shared/outside-data.ts';
 import { renderOverlayUrl } from '#shared/scene-compile/overlay-urls.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from '../../managed-obs/index.ts';
 
 interface OverlayUrls {
   readonly alertUrl?: string | undefined;
   readonly widgetUrlsById: ReadonlyMap<string, string>;
 }
 
-type Obs = Pick<LiveObs, 'listInputs' | 'getInputSettings' | 'setInputSettings'>;
+type Obs = Pick<ObsControls, 'listInputs' | 'getInputSettings' | 'setInputSettings'>;
 
 /** Without an answer of the service, or without a token in it, the pages stay as they are. */
 export async function refreshOverlayTokens(obs: Obs, apiFetch: ApiFetch, baseUrl: string): Promise<void> {

@@ -4,10 +4,10 @@ import type { Result } from '#protocol/result.ts';
 import { resolveOverlayInputName } from '#shared/overlay-names.ts';
 import { finiteNumber, listOf, recordOf } from '#shared/outside-data.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from '../../managed-obs/index.ts';
 import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay-source.ts';
 
-type Obs = Pick<LiveObs, 'ask' | 'listInputs' | 'videoSettings'>;
+type Obs = Pick<ObsControls, 'ask' | 'listInputs' | 'videoSettings'>;
 
 /** An overlay that the scene has already is brought up to date, and stays where the streamer put it. */
 export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage): Promise<Result<AddedOverlay>> => {

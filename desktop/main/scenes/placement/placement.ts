@@ -6,7 +6,7 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { NormalizedObsEvent } from '#protocol/bridge-records.ts';
 import { refusal } from '../../bridge/answers.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from '../../managed-obs/index.ts';
 import { readPlacementMemory, writePlacementMemory } from './memory.ts';
 import type { Agent } from './report.ts';
 import { type PlacementReporter, startPlacementReporter } from './reporter.ts';
@@ -37,7 +37,7 @@ export function createPlacement({ apiFetch, app }: PlacementWorld) {
   let reporter: PlacementReporter | undefined;
   let goodbye: Promise<void> | undefined;
   return {
-    began(obs: Pick<LiveObs, 'ask'>) {
+    began(obs: Pick<ObsControls, 'ask'>) {
       reporter = startPlacementReporter({
         enumerate: () => enumeratePlacement(obs),
         apiFetch,

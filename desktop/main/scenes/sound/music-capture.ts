@@ -6,7 +6,7 @@ import type { Result } from '#protocol/result.ts';
 import { filledText } from '#shared/outside-data.ts';
 import { MUSIC_AUDIO_INPUT_NAME } from '#shared/scene-compile/music-player.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from '../../managed-obs/index.ts';
 import { buildWindowValue, isSameProgram, parseWindowValue, pickWindowValue } from './window-value.ts';
 
 const INPUT_KIND = 'wasapi_process_output_capture';
@@ -42,7 +42,7 @@ interface Wanted {
 
 /** Adds the input once. An input that the streamer has put elsewhere stays there. */
 export const ensureMusicAudioCapture = answering(
-  async (obs: LiveObs, { sceneName, exeName }: Wanted): Promise<Result<EnsuredCapture>> => {
+  async (obs: ObsControls, { sceneName, exeName }: Wanted): Promise<Result<EnsuredCapture>> => {
     if (exeName === '') return refusal('no_exe');
     const existing = await findInput(obs);
     if (existing === 'of another kind') return refusal(NAME_CONFLICT);
@@ -82,7 +82,7 @@ export const ensureMusicAudioCapture = answering(
 );
 
 export const removeMusicAudioCapture = answering(
-  async (obs: LiveObs): Promise<Result<{ removed: boolean; inputName: string }>> => {
+  async (obs: ObsControls): Promise<Result<{ removed: boolean; inputName: string }>> => {
     const existing = await findInput(obs);
     if (existing === 'of another kind') return refusal(NAME_CONFLICT);
     if (existing) await obs.ask('RemoveInput', input);
@@ -90,7 +90,7 @@ export const removeMusicAudioCapture = answering(
   },
 );
 
-export async function musicAudioCaptureStatus(obs: LiveObs): Promise<CaptureStatus> {
+export async function musicAudioCaptureStatus(obs: ObsControls): Promise<CaptureStatus> {
   const existing = await findInput(obs);
   if (existing === 'ours') return { exists: true, ...(await readCapture(obs)) };
   return existing ? { ...NO_CAPTURE, conflict: true } : NO_CAPTURE;
@@ -99,13 +99,13 @@ export async function musicAudioCaptureStatus(obs: LiveObs): Promise<CaptureStat
 const NAME_CONFLICT = 'name_conflict';
 
 /** An input of another kind is the streamer's, whatever its name. */
-async function findInput(obs: LiveObs): Promise<'ours' | 'of another kind' | undefined> {
+async function findInput(obs: ObsControls): Promise<'ours' | 'of another kind' | undefined> {
   const found = (await obs.listInputs()).find(({ name }) => name === input.inputName);
   return found && (found.kind === INPUT_KIND ? 'ours' : 'of another kind');
 }
 
 /** Sorted by name. */
-async function scenesHolding(obs: LiveObs): Promise<string[]> {
+async function scenesHolding(obs: ObsControls): Promise<string[]> {
   const holders: string[] = [];
   for (const { name } of (await obs.listScenes()).scenes) {
     const items = await obs.listSceneItems(name);
@@ -114,7 +114,7 @@ async function scenesHolding(obs: LiveObs): Promise<string[]> {
   return holders;
 }
 
-async function readCapture(obs: LiveObs): Promise<MusicCapture> {
+async function readCapture(obs: ObsControls): Promise<MusicCapture> {
   const read = await obs.getInputSettings(input.inputName);
   const scenes = await scenesHolding(obs);
   if (!read.ok) return { ...input, scenes, settings: null };
@@ -123,14 +123,14 @@ async function readCapture(obs: LiveObs): Promise<MusicCapture> {
 }
 
 /** A window that the streamer has picked by hand stays, as long as it is the app's. */
-async function isPointedAtApp(obs: LiveObs, exeName: string): Promise<boolean> {
+async function isPointedAtApp(obs: ObsControls, exeName: string): Promise<boolean> {
   const read = await obs.getInputSettings(input.inputName);
   if (!read.ok) return false;
   const { window, priority } = read.settings;
   return isSameProgram(parseWindowValue(window).exe, exeName) && Number(priority) === MATCH_PROGRAM;
 }
 
-async function pointAtApp(obs: LiveObs, exeName: string): Promise<void> {
+async function pointAtApp(obs: ObsControls, exeName: string): Promise<void> {
   const windows = await obs.listPropertyItems(input.inputName, 'window');
   const window = pickWindowValue(windows, exeName) ?? buildWindowValue({ exe: exeName });
   await obs.ask('SetInputSettings', { ...input, inputSettings: captureSettings(window), overlay: true });

@@ -5,7 +5,7 @@
 import type { Result } from '#protocol/result.ts';
 import { asText, filledText } from '#shared/outside-data.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from '../../managed-obs/index.ts';
 
 const MONITOR_AND_OUTPUT = 'OBS_MONITORING_TYPE_MONITOR_AND_OUTPUT';
 const PAGE = '/o/render';
@@ -34,7 +34,7 @@ interface Player {
 }
 
 export const setNowPlayingMonitoring = answering(
-  async (obs: LiveObs, givenToken: unknown): Promise<Result<MonitoredPages>> => {
+  async (obs: ObsControls, givenToken: unknown): Promise<Result<MonitoredPages>> => {
     const token = tokenOf(givenToken);
     if (token === '') return refusal('bad_args');
     const players = await findPlayers(obs, token);
@@ -57,7 +57,7 @@ export const setNowPlayingMonitoring = answering(
   },
 );
 
-export async function nowPlayingMonitoringStatus(obs: LiveObs, givenToken: unknown): Promise<Monitoring> {
+export async function nowPlayingMonitoringStatus(obs: ObsControls, givenToken: unknown): Promise<Monitoring> {
   const players = await findPlayers(obs, tokenOf(givenToken));
   let monitorType: string | undefined;
   for (const { inputName } of players) monitorType ??= await monitorTypeOf(obs, inputName);
@@ -72,7 +72,7 @@ export async function nowPlayingMonitoringStatus(obs: LiveObs, givenToken: unkno
 const tokenOf = (given: unknown) => (filledText(given) ?? '').trim();
 
 /** By the address of their pages: a streamer may have pasted one under any name. */
-async function findPlayers(obs: LiveObs, token: string): Promise<Player[]> {
+async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   const players: Player[] = [];
   for (const { name, kind } of token === '' ? [] : await obs.listInputs()) {
     if (kind !== 'browser_source') continue;
@@ -84,7 +84,7 @@ async function findPlayers(obs: LiveObs, token: string): Promise<Player[]> {
 }
 
 /** Nothing when OBS doesn't tell. */
-async function monitorTypeOf(obs: LiveObs, inputName: string): Promise<string | undefined> {
+async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<string | undefined> {
   return obs.ask('GetInputAudioMonitorType', { inputName }).then(
     ({ monitorType }) => filledText(monitorType),
     () => undefined,

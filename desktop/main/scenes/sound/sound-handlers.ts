@@ -1,7 +1,7 @@
 /** Lets pages bring the app's music into the running OBS, and hear what a page plays there. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from '../../managed-obs/index.ts';
 import {
   ensureMusicAudioCapture,
   musicAudioCaptureStatus,
@@ -12,7 +12,7 @@ import {
 import { NOT_MONITORED, nowPlayingMonitoringStatus, setNowPlayingMonitoring } from './now-playing-monitor.ts';
 
 export interface SoundWorld {
-  readonly runningObs: () => LiveObs | undefined;
+  readonly runningObs: () => ObsControls | undefined;
   /** Also while the studio is being started. */
   readonly isStudioUp: () => boolean;
   /** The program that this process runs. */
@@ -29,7 +29,7 @@ export function soundHandlers({ runningObs, isStudioUp, ownProgram, platform = p
     return { studioRunning, starting: isStudioUp() && !studioRunning };
   };
 
-  const withMusic = async <Answer>(act: (obs: LiveObs) => Promise<Answer>) => {
+  const withMusic = async <Answer>(act: (obs: ObsControls) => Promise<Answer>) => {
     if (!isSupported) return refusal('unsupported_platform');
     const obs = runningObs();
     return obs ? act(obs) : refusal('studio_not_running');

@@ -1,6 +1,6 @@
 /** Reads a scene that was edited in OBS: from OBS itself, or else from what it has saved since the edit. */
 import { errorText } from '#shared/error-text.ts';
-import { type LiveObs, type LiveScene, readSavedScene } from '../../managed-obs/index.ts';
+import { type ObsControls, type LiveScene, readSavedScene } from '../../managed-obs/index.ts';
 
 export interface ReadScene {
   readonly live: LiveScene;
@@ -8,7 +8,7 @@ export interface ReadScene {
 }
 
 export interface SceneReaderWorld {
-  readonly obs: Pick<LiveObs, 'ask' | 'readScene' | 'requestScenes'>;
+  readonly obs: Pick<ObsControls, 'ask' | 'readScene' | 'requestScenes'>;
   readonly obsBaseDir: () => Promise<string>;
 }
 

@@ -5,7 +5,7 @@ import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   compileForObs,
-  type LiveObs,
+  type ObsControls,
   type LiveScene,
   NO_HANGS,
   type StudioHandle,
@@ -20,7 +20,7 @@ import { readEdited, type ReadScene } from './read-edited.ts';
 import { createReverseSync } from './reverse-sync.ts';
 
 export interface WriteBackWorld {
-  readonly obs: LiveObs;
+  readonly obs: ObsControls;
   readonly handle: Pick<StudioHandle, 'ws' | 'degraded'>;
   readonly service: ServiceScenes;
   readonly inObs: ScenesInObs;

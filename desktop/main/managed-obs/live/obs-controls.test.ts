@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
 import { subscribeObsEvents } from './events.ts';
-import { createLiveObs, type LiveObs } from './live-obs.ts';
+import { createObsControls, type ObsControls } from './obs-controls.ts';
 
 /** An OBS with these answers; it refuses every other request. */
 function setUp(answers: Record<string, ObsData> = {}) {
@@ -12,13 +12,13 @@ function setUp(answers: Record<string, ObsData> = {}) {
     if (!answer) throw new Error(`${type} refused`);
     return answer;
   };
-  return { sent, live: createLiveObs({ request }) };
+  return { sent, live: createObsControls({ request }) };
 }
 
 const item = { sceneName: 'Game', sceneItemId: 0 };
 const filter = ['Mic', 'Gain'] as const;
 
-test.each<[string, (live: LiveObs) => Promise<unknown>, string]>([
+test.each<[string, (live: ObsControls) => Promise<unknown>, string]>([
   ['an empty name', (live) => live.setProgramScene(''), 'bad_args'],
   ['no input', (live) => live.setInputMute(undefined, true), 'bad_args'],
   ['a filter without a name', (live) => live.removeFilter('Mic', ''), 'bad_args'],

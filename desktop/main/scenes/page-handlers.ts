@@ -4,17 +4,17 @@ import { finiteNumber } from '#shared/outside-data.ts';
 import { answering } from '../bridge/answers.ts';
 import { type ActivateScene, soon } from './active-scene.ts';
 import { visibility } from './changes.ts';
-import type { LiveScenes } from './live-scenes.ts';
+import type { FollowedScenes } from './followed-scenes.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
-export interface PressesWorld {
+export interface PageHandlersWorld {
   /** Of the studio that is up at that moment. */
-  readonly running: () => LiveScenes | undefined;
+  readonly running: () => FollowedScenes | undefined;
   readonly service: ServiceScenes;
   readonly activateScene: ActivateScene;
 }
 
-export function pressHandlers({ running, service, activateScene }: PressesWorld) {
+export function pageHandlers({ running, service, activateScene }: PageHandlersWorld) {
   const show = (sceneId: number) => async () => (await running()?.show(sceneId)) ?? false;
   const build = async (sceneId: number): Promise<boolean> => {
     const studio = running();

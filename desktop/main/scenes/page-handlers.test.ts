@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createActivateScene } from './active-scene.ts';
-import { type PressesWorld, pressHandlers } from './presses.ts';
+import { type PageHandlersWorld, pageHandlers } from './page-handlers.ts';
 
 test('the edits of a scene reach OBS, also when another scene is shown before the service has answered', async () => {
   const done: string[] = [];
@@ -9,9 +9,9 @@ test('the edits of a scene reach OBS, also when another scene is shown before th
     show: async (sceneId: number) => Boolean(done.push(`show ${sceneId}`)),
     build: async (sceneId: number) => void done.push(`build ${sceneId}`),
   };
-  const handlers = pressHandlers({
-    running: () => studio as unknown as ReturnType<PressesWorld['running']>,
-    service: service as unknown as PressesWorld['service'],
+  const handlers = pageHandlers({
+    running: () => studio as unknown as ReturnType<PageHandlersWorld['running']>,
+    service: service as unknown as PageHandlersWorld['service'],
     activateScene: createActivateScene(service),
   });
   const applied = handlers['studio.applyScene']({ id: 1 });

@@ -1,19 +1,19 @@
 /** What pages can read and edit in the running studio. The edits reach the service's scenes as those made in OBS do. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
-import type { LiveObs } from '../../managed-obs/index.ts';
+import type { ObsControls } from './obs-controls.ts';
 
 /** `running` gives the studio that is up at that moment. */
-export function editingHandlers(running: () => LiveObs | undefined) {
+export function obsHandlers(running: () => ObsControls | undefined) {
   /** Answers `withoutStudio` while none runs, so that a page can always draw its lists. */
   const read =
-    <Argument, Answer>(withoutStudio: Answer, ask: (obs: LiveObs, argument: Argument) => Promise<Answer>) =>
+    <Argument, Answer>(withoutStudio: Answer, ask: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
     async (argument: Argument): Promise<Answer> => {
       const obs = running();
       return obs ? ask(obs, argument) : withoutStudio;
     };
   const edit =
-    <Argument, Answer>(run: (obs: LiveObs, argument: Argument) => Promise<Answer>) =>
+    <Argument, Answer>(run: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
     async (argument: Argument) => {
       const obs = running();
       return obs ? run(obs, argument) : refusal('studio_not_running');
@@ -99,6 +99,9 @@ export function editingHandlers(running: () => LiveObs | undefined) {
 }
 
 /** Pages may leave the scene out, and mean the one on program. */
-async function inScene<Fields extends { readonly sceneName?: unknown }>(obs: LiveObs, given: Fields): Promise<Fields> {
+async function inScene<Fields extends { readonly sceneName?: unknown }>(
+  obs: ObsControls,
+  given: Fields,
+): Promise<Fields> {
   return given.sceneName ? given : { ...given, sceneName: await obs.currentProgramScene() };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { LiveObs } from '../../managed-obs/index.ts';
-import { editingHandlers } from './editing-handlers.ts';
+import type { ObsControls } from '../index.ts';
+import { obsHandlers } from './handlers.ts';
 
 test.each([
   [undefined, 'Game'],
@@ -8,6 +8,6 @@ test.each([
   ['Break', 'Break'],
 ])('the items of the scene %j are those of %s', async (name, scene) => {
   const obs = { currentProgramScene: async () => 'Game', listSceneItems: async (of: unknown) => [{ name: of }] };
-  const handlers = editingHandlers(() => obs as unknown as LiveObs);
+  const handlers = obsHandlers(() => obs as unknown as ObsControls);
   expect(await handlers['obs.live.sceneItems'](name)).toEqual({ ok: true, scene, items: [{ name: scene }] });
 });

@@ -17,10 +17,10 @@ import { takeScreenshot } from './still-frame.ts';
 
 const OBS_STATS_TIMEOUT_MS = 5000;
 
-export type LiveObs = ReturnType<typeof createLiveObs>;
+export type ObsControls = ReturnType<typeof createObsControls>;
 
 /** Lists are empty when OBS doesn't answer, and everything else then answers with the reason. None of it fails. */
-export function createLiveObs(obs: Pick<ObsClient, 'request'>) {
+export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   // Pages may send anything, and OBS hangs up over a value that it can't read.
   const ask: Ask = (type, data) => call(obs, type, forObs(data));
   const scenes = sceneOperations(ask);

@@ -12,7 +12,7 @@ import type {
   Previews,
   Renditions,
   SwitcherHost,
-} from './parts.ts';
+} from '../parts.ts';
 
 const nothing = (): void => {};
 
