@@ -1,12 +1,11 @@
 /** The streamer's Go Live through the service's clouds: the relay, and the cloud studio. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { type Sink, startSink } from '../../dev/sinks/sink.ts';
 import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
-import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
@@ -81,10 +80,7 @@ test("the phone's Go Live sends the studio through the relay, once", async () =>
 });
 
 test('the relay carries what is delayed to its end, also when the streamer turns the studio off', async () => {
-  const [relay, folder] = [await startCloud(), temporaryFolder()];
-  // Another app that starts meanwhile removes the delay's buffer from the usual folder.
-  vi.stubEnv('TMPDIR', folder);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  const relay = await startCloud();
   const { service, sinks, app } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
   await isWarm(app);
   service.state.relayStatus = { ...service.state.relayStatus, ...relayAt(relay), enabled: true };

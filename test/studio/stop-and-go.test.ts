@@ -1,9 +1,8 @@
 /** The streamer stops a broadcast, here or elsewhere, and goes live again a second later. The latest word counts. */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { type Sink, startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
-import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
@@ -16,9 +15,6 @@ test.each([
 ])(
   'a Go Live a second after any Stop has %s on air again, with %i s of delay',
   async (source, delaySec) => {
-    // Another app that starts meanwhile removes the delay's buffer from the usual folder.
-    vi.stubEnv('TMPDIR', temporaryFolder());
-    onTestFinished(() => void vi.unstubAllEnvs());
     const relay = await startSink();
     onTestFinished(() => relay.kill());
     const { service, sinks: platforms, app } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
