@@ -67,14 +67,14 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
   /** At once, unless it's the same again: the pauses then double. */
   const writeInTime = (changes: Changes) => {
     if (isOver || changes.size === 0) return;
-    const now = Date.now();
+    const now = performance.now();
     const isSame = stir && now < stir.changedAt + CALM_MS && [...changes.keys()].every((key) => stir?.fields.has(key));
     stir = { ...(isSame && stir ? stir : { fields: changes, since: now, wroteAt: now }), changedAt: now };
     const pauseMs = Math.min(stir.wroteAt - stir.since, LONGEST_PAUSE_MS);
     clearTimeout(nextWrite);
     nextWrite = setTimeout(
       () => {
-        if (stir) stir = { ...stir, wroteAt: Date.now() };
+        if (stir) stir = { ...stir, wroteAt: performance.now() };
         void write(sceneId);
       },
       Math.min(stir.wroteAt + pauseMs - now, CALM_MS),
@@ -84,9 +84,9 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
   return {
     writeInTime,
     notify(): void {
-      editedSince ??= Date.now();
+      editedSince ??= performance.now();
       if (isLooking) return;
-      lookAfter(Math.max(0, Math.min(DEFAULT_DEBOUNCE_MS, editedSince + LONGEST_WAIT_MS - Date.now())));
+      lookAfter(Math.max(0, Math.min(DEFAULT_DEBOUNCE_MS, editedSince + LONGEST_WAIT_MS - performance.now())));
     },
     cancel(): void {
       isOver = true;
