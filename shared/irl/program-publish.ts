@@ -50,6 +50,7 @@ export class ProgramPublish {
   }
 
   #begin(): void {
+    this.#publisher?.stop();
     this.#publisher = this.#open();
     this.#publisher.startPush();
     this.#codec = undefined;
@@ -59,9 +60,7 @@ export class ProgramPublish {
     if (!size || !this.#publisher) return;
     const isOther = this.#size && (size.width !== this.#size.width || size.height !== this.#size.height);
     this.#size = size;
-    if (!isOther) return;
-    this.#publisher.stop();
-    this.#begin();
+    if (isOther) this.#begin();
   }
 
   #goOnWithSound(timestamp: number): void {
@@ -70,7 +69,6 @@ export class ProgramPublish {
     if (!codec || others.length > 0 || !this.#publisher) return;
     const isOther = this.#codec !== undefined && codec !== this.#codec;
     if (isOther) {
-      this.#publisher.stop();
       this.#begin();
       if (this.#videoHeader) this.#publisher.pushVideo(this.#videoHeader, timestamp);
       if (this.#audioHeader) this.#publisher.pushAudio(this.#audioHeader, timestamp);

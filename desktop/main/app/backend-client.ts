@@ -1,7 +1,7 @@
 /** The one way to the service backend. It carries the windows' sign-in cookie and never fails by exception. */
 import type { ShellSession } from '#platform/shell/shell.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
-import type { ApiFetch } from '#protocol/api-result.ts';
+import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
 import { parseJson } from '#shared/outside-data.ts';
 
@@ -32,3 +32,7 @@ export function createApiFetch(
     }
   };
 }
+
+/** A refusal is an answer. A service in trouble gives none. */
+export const isRefusal = ({ status }: ApiResult): boolean =>
+  status >= 400 && status < 500 && status !== 408 && status !== 429;

@@ -5,6 +5,7 @@
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { isRecord } from '#shared/outside-data.ts';
+import { isRefusal } from './backend-client.ts';
 
 /** Nobody waits longer for a service whose last answer is known. */
 const LIMIT_MS = 2000;
@@ -40,7 +41,3 @@ export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]):
 
 /** What may answer on the way, in the service's place, has no record to tell. */
 const isAnswer = ({ ok, data }: ApiResult) => ok && isRecord(data);
-
-/** A refusal is an answer. A service in trouble gives none. */
-export const isRefusal = ({ status }: ApiResult): boolean =>
-  status >= 400 && status < 500 && status !== 408 && status !== 429;

@@ -6,7 +6,7 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '#shared/streaming/destination.ts';
-import { isRefusal } from '../app/last-answers.ts';
+import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
   /** Nobody is signed in any more: the next account must never send to the platforms of this one. */

@@ -9,6 +9,7 @@ import type { SceneId } from '#protocol/bridge-records.ts';
 import { createInTurn, type InTurn } from '#shared/in-turn.ts';
 import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
+import { isRefusal } from '../app/backend-client.ts';
 import { type Changes, sourceIdIn, withChanges } from './changes.ts';
 
 /** A scene as the service has told it: see `withEdits`. */
@@ -196,11 +197,10 @@ const pathOf = (id: SceneId) => `/api/streaming/scenes/${encodeURIComponent(id)}
 
 const valuesOf = (edits: Edits): Changes => new Map([...edits].map(([key, { value }]) => [key, value]));
 
-/** Signed out, too slow, too often: another try may succeed. */
-const PASSING = [401, 408, 429];
-
-function failure({ status, data }: ApiResult): Refused | 'unanswered' {
-  const isFinal = status >= 400 && status < 500 && !PASSING.includes(status);
+function failure(answer: ApiResult): Refused | 'unanswered' {
+  const { status, data } = answer;
+  // Signed in again, another try may succeed.
+  const isFinal = isRefusal(answer) && status !== 401;
   const refused = filledText(recordOf(data).error) ?? `status ${status}`;
   return isFinal ? { refused, isGone: status === 404 } : 'unanswered';
 }
