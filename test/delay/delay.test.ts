@@ -31,7 +31,10 @@ function stretches(frames: readonly number[]): number[][] {
 
 const lost = (before: number[] = [], after: number[] = []) => (after[0] ?? 0) - (before.at(-1) ?? 0) - 1;
 
-/** Asks every half second how late viewers see the program. */
+/**
+ * Asks every half second how late viewers see the program. An answer counts if the ones beside it are the same: of two
+ * programs that change places just then, viewers may get the next picture from either.
+ */
 function watchDelay({ streaming }: DelayedPlane) {
   const told: { at: number; sec: number }[] = [];
   const timer = setInterval(() => {
@@ -39,7 +42,8 @@ function watchDelay({ streaming }: DelayedPlane) {
       if (phase === 'live' || phase === 'off') told.push({ at: Date.now(), sec: activeSec });
     });
   }, 500);
-  return { told, stop: () => clearInterval(timer) };
+  const settled = () => told.filter(({ sec }, at) => told[at - 1]?.sec === sec && told[at + 1]?.sec === sec);
+  return { settled, stop: () => clearInterval(timer) };
 }
 
 /** How late a picture was that viewers got around this time, in seconds. */
@@ -84,11 +88,11 @@ test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async (
     expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
     expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
 
-    const errorsSec = watch.told.flatMap(({ at, sec }) => {
+    const errorsSec = watch.settled().flatMap(({ at, sec }) => {
       const seen = stream && latenessAt(at, frames, stream);
       return seen === undefined ? [] : [Math.abs(seen - sec)];
     });
-    expect(errorsSec.length).toBeGreaterThan(20);
+    expect(errorsSec.length).toBeGreaterThan(12);
     // A group of pictures, and half a second by which the state is rounded.
     expect(Math.max(...errorsSec)).toBeLessThan(1.5);
   };
