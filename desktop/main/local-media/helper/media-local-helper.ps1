@@ -387,11 +387,13 @@ try { $null = Get-Manager } catch {
 }
 Write-Frame @{ t = 'ready'; ps = $PSVersionTable.PSVersion.ToString(); pid = $PID; pollMs = $pollMs }
 
-$nextPoll = [DateTime]::UtcNow
+# The PC's own time may be put back, and nothing would be polled until it has caught up.
+$clock = [Diagnostics.Stopwatch]::StartNew()
+$nextPoll = 0
 $nextLine = $null
 while ($running) {
   if ($null -eq $nextLine) { $nextLine = $reader.ReadLineAsync() }
-  $untilPoll = [Math]::Max(25, ($nextPoll - [DateTime]::UtcNow).TotalMilliseconds)
+  $untilPoll = [Math]::Max(25, $nextPoll - $clock.ElapsedMilliseconds)
   try { $hasLine = $nextLine.Wait([int][Math]::Min($pollMs, $untilPoll)) } catch { break }
   if ($hasLine) {
     $line = $nextLine.Result
@@ -400,8 +402,8 @@ while ($running) {
     try { if ($line.Trim()) { Invoke-Line $line } } catch { Write-Failure "command_failed:$($_.Exception.Message)" }
     continue # A command that waits goes before a poll.
   }
-  if ([DateTime]::UtcNow -lt $nextPoll) { continue }
-  $nextPoll = [DateTime]::UtcNow.AddMilliseconds($pollMs)
+  if ($clock.ElapsedMilliseconds -lt $nextPoll) { continue }
+  $nextPoll = $clock.ElapsedMilliseconds + $pollMs
   try { Write-Poll } catch {
     Write-Failure "poll_failed:$($_.Exception.Message)"
     $manager = $null

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LocalMediaEvent } from '#protocol/local-media.ts';
 import { createDiffer } from './differ.ts';
 
@@ -18,4 +18,15 @@ test('each change is told once, and the first poll tells all', () => {
   expect(push(poll(null), 7000)).toEqual([{ type: 'track-change', ts: 7000, snapshot: null }]);
   expect(push(poll(null), 8000)).toEqual([]);
   expect(push(poll(song), 8500)).toMatchObject([{ type: 'track-change' }, { previous: null }, { type: 'timeline' }]);
+});
+
+test.each([-3_600_000, 3_600_000])('a song goes on where it is when the clock jumps by %d ms', (jump) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { push } = createDiffer();
+  const told = { ...song, position: 10, positionAt: Date.now() };
+  push(poll(told), Date.now());
+  vi.advanceTimersByTime(5000);
+  vi.setSystemTime(Date.now() + jump);
+  expect(push(poll(told), Date.now())).toMatchObject([{ type: 'timeline', position: 15 }]);
 });

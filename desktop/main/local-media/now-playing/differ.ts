@@ -1,6 +1,7 @@
 /** Turns the helper's polls, one a second, into events: what changed in the players, and where the song is. */
 import type { LocalMediaEvent, LocalMediaSessionRow, LocalMediaSnapshot, MediaStatus } from '#protocol/local-media.ts';
-import { asText } from '#shared/outside-data.ts';
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import { asText, recordOf } from '#shared/outside-data.ts';
 import { shapeSessions, shapeSnapshot } from './shape.ts';
 
 const TIMELINE_THROTTLE_MS = 1000;
@@ -20,6 +21,8 @@ interface Known {
 export function createDiffer(): Differ {
   let known: Known = {};
   let timelineAt = 0;
+  /** A player dates its position by the PC's clock, which may have been changed since. */
+  let dated: { readonly positionAt?: unknown; readonly clockIsAheadMs: number } = { clockIsAheadMs: 0 };
 
   return {
     push(poll, ts) {
@@ -29,7 +32,9 @@ export function createDiffer(): Differ {
         known.sessions = sessionsKey(sessions);
         events.push({ type: 'sessions-change', ts, sessions, currentId: asText(poll.currentId ?? '') });
       }
-      const snapshot = shapeSnapshot(poll.snap, ts);
+      const { positionAt } = recordOf(poll.snap);
+      if (positionAt !== dated.positionAt) dated = { positionAt, clockIsAheadMs: ts - steadyNow() };
+      const snapshot = shapeSnapshot(poll.snap, ts, steadyNow() + dated.clockIsAheadMs);
       if (!snapshot) {
         if (known.track !== undefined) events.push({ type: 'track-change', ts, snapshot });
         known = { sessions: known.sessions };

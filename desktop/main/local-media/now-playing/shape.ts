@@ -47,7 +47,8 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   return [...rows.values()];
 }
 
-export function shapeSnapshot(raw: unknown, nowMs: number): LocalMediaSnapshot | null {
+/** `playedUntilMs` is now by the clock with which the player has dated its position. */
+export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
   const sessionId = textOf(snap.id).trim();
   if (!sessionId) return null;
@@ -55,7 +56,7 @@ export function shapeSnapshot(raw: unknown, nowMs: number): LocalMediaSnapshot |
   const position = finiteNumber(snap.position) ?? -1;
   const duration = finiteNumber(snap.duration) ?? 0;
   const toldAt = finiteNumber(snap.positionAt) ?? 0;
-  const playedMs = status === 'playing' && toldAt > 0 ? nowMs - toldAt : 0;
+  const playedMs = status === 'playing' && toldAt > 0 ? playedUntilMs - toldAt : 0;
   return {
     sessionId,
     appName: humanizeAppId(sessionId),
