@@ -1,4 +1,5 @@
 /** Restores the main window's last place, if it can still be seen there. */
+import { overlap } from '#platform/shell/overlap.ts';
 import type { Rectangle } from '#platform/shell/shell.ts';
 import { recordOf } from '#shared/outside-data.ts';
 
@@ -32,13 +33,4 @@ function isVisible(window: Rectangle, workAreas: () => readonly Rectangle[]): bo
   } catch {
     return false; // Centred it can be found on any display.
   }
-}
-
-function overlap(one: Rectangle, other: Rectangle): boolean {
-  return (
-    one.x < other.x + other.width &&
-    one.x + one.width > other.x &&
-    one.y < other.y + other.height &&
-    one.y + one.height > other.y
-  );
 }

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { createApp } from './app.ts';
 import { createDesktop } from './desktop.ts';
 import type { Electron } from './electron.ts';
+import { createWindows } from './windows.ts';
 
 const electronWith = (app: object) =>
   ({
@@ -23,4 +24,28 @@ test.each([
   ['registered for another way to start it', { openAtLogin: false, executableWillLaunchAtLogin: true }, false],
 ])('a login item that is %s', (_case, settings, isOn) => {
   expect(createDesktop(electronWith({ getLoginItemSettings: () => settings })).opensAtLogin([])).toBe(isOn);
+});
+
+test.each([
+  ['on the display', 100, false, ['show']],
+  ['on the display, maximized', 100, true, ['show']],
+  ['where a display was', 2000, false, ['center', 'show']],
+  ['where a display was, maximized', 2000, true, ['unmaximize', 'center', 'show', 'maximize']],
+])('a hidden window %s comes back where it can be seen', (_case, x, isMaximized, expected) => {
+  const calls: string[] = [];
+  const note = (name: string) => () => void calls.push(name);
+  class BrowserWindow extends EventEmitter {
+    webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler: () => undefined });
+    getNormalBounds = () => ({ x, y: 0, width: 800, height: 600 });
+    isVisible = () => false;
+    isMaximized = () => isMaximized;
+    show = note('show');
+    center = note('center');
+    maximize = note('maximize');
+    unmaximize = note('unmaximize');
+  }
+  const screen = { getAllDisplays: () => [{ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }] };
+  const electron = { BrowserWindow, screen, ipcMain: { handle: () => undefined } } as unknown as Electron;
+  createWindows(electron, '').create({ title: '', width: 800, height: 600 }).show();
+  expect(calls).toEqual(expected);
 });

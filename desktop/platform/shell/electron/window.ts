@@ -1,8 +1,9 @@
 /** One window of Electron's: how it is made, and how it looks from outside. */
-import type { BrowserWindow, BrowserWindowConstructorOptions, WebPreferences } from 'electron';
+import type { BrowserWindow, BrowserWindowConstructorOptions, Screen, WebPreferences } from 'electron';
 import { isTrusted } from '../bridge/main-end.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
+import { overlap } from '../overlap.ts';
 import type { BridgeOptions, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
 import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
@@ -54,6 +55,7 @@ const SPLASH: BrowserWindowConstructorOptions = {
 
 export function wrapWindow(
   native: BrowserWindow,
+  screen: Screen,
   webPreferences: WebPreferences,
   bridge: BridgeOptions | undefined,
 ): ShellWindow {
@@ -84,6 +86,17 @@ export function wrapWindow(
   /** Electron would show a hidden window to maximize it. */
   let isMaximizedOnceShown = false;
 
+  /** A hidden window may still stand where a display was that has been unplugged, and nobody would see it. */
+  const returnToDisplay = () => {
+    const bounds = native.getNormalBounds();
+    if (native.isVisible() || screen.getAllDisplays().some(({ workArea }) => overlap(bounds, workArea))) return;
+    if (native.isMaximized()) {
+      native.unmaximize();
+      isMaximizedOnceShown = true;
+    }
+    native.center();
+  };
+
   const window: ShellWindow = {
     id: native.id,
     on,
@@ -106,6 +119,7 @@ export function wrapWindow(
       page.send(PUSH_CHANNEL, message);
     },
     show() {
+      returnToDisplay();
       native.show();
       if (isMaximizedOnceShown) native.maximize();
       isMaximizedOnceShown = false;

@@ -12,7 +12,7 @@ export function createWindows(electron: Electron, preload: string): ShellWindows
 
   const adopt = (native: BrowserWindow, preferences: WebPreferences, bridge: BridgeOptions | undefined) => {
     const page = native.webContents;
-    const window = wrapWindow(native, preferences, bridge);
+    const window = wrapWindow(native, electron.screen, preferences, bridge);
     windows.set(page, { window, bridge });
     window.on('closed', () => windows.delete(page));
     page.on('did-create-window', (popup) => {
