@@ -26,7 +26,7 @@ const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
   'the music plays over a request': ({ music, isRequestPlaying }) =>
     isRequestPlaying() && music.isPlaying && music.level > 0.25,
   'the music is left quiet': ({ music, isRequestPlaying, isRequestWaiting }) =>
-    music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
+    music.isOpen && music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
 };
 
 /** Answers what went wrong, if anything did. */
@@ -56,6 +56,7 @@ async function play(seed: number): Promise<string | undefined> {
           'the streamer plays',
           'the streamer plays',
           'the streamer skips',
+          'the streamer closes the player',
           "the mixer can't be read",
           "the service can't be reached",
           'the clock is put back',

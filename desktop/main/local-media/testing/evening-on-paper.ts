@@ -30,6 +30,7 @@ export interface EveningOptions {
 
 /** The streamer's music. It plays one song after the other. */
 class Player {
+  isOpen = true;
   isPlaying = true;
   /** The streamer wants to hear it. */
   isWanted = true;
@@ -67,6 +68,7 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
 
   const music = new Player();
   const setMusic = (isPlaying: boolean, who: string) => {
+    if (!music.isOpen) return;
     if (music.isPlaying !== isPlaying) tell(`${who}: music ${isPlaying ? 'plays' : 'pauses'}`);
     if (isPlaying && !music.isPlaying) currentId = MUSIC;
     music.set(isPlaying);
@@ -122,9 +124,12 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     return { applied: true };
   };
   let mixerFailsUntil = 0;
-  const readMixer = () =>
-    performance.now() < mixerFailsUntil ? { ok: false, error: 'helper_timeout' } : { audio: [mixerRow()] };
-  const mixerRow = () => ({ pid: 7, name: 'Music', path: '', volume: music.level, state: 1 });
+  const readMixer = () => {
+    const row = { pid: 7, name: 'Music', path: '', volume: music.level, state: 1 };
+    return performance.now() < mixerFailsUntil
+      ? { ok: false, error: 'helper_timeout' }
+      : { audio: music.isOpen ? [row] : [] };
+  };
   const helper: Supervisor = {
     start: () => undefined,
     stop: async () => undefined,
@@ -142,8 +147,9 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
   const poll = () => {
     if (waiting > 0) return;
     const own = { id: OWN_PLAYER, status: request ? 'Playing' : 'Paused' };
-    const snap = music.snapshot();
-    differ.push({ currentId, sessions: [snap, own], snap }, Date.now()).forEach(songRequests.onEvent);
+    const snap = music.isOpen ? music.snapshot() : null;
+    const sessions = snap ? [snap, own] : [own];
+    differ.push({ currentId, sessions, snap }, Date.now()).forEach(songRequests.onEvent);
   };
 
   const evening = new AbortController();
@@ -170,8 +176,13 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     },
     'the streamer plays': () => {
       if (request) return;
+      music.isOpen = true;
       music.isWanted = true;
       setMusic(true, 'streamer');
+    },
+    'the streamer closes the player': () => {
+      setMusic(false, 'streamer');
+      music.isOpen = music.isWanted = false;
     },
     'the streamer skips': () => music.isPlaying && music.skip(),
     "the mixer can't be read": () => void (mixerFailsUntil = performance.now() + TROUBLE_MS),
