@@ -16,6 +16,8 @@ afterEach(() => vi.useRealTimers());
 /** Like the shell's request: a listener that holds the quit has to end the app itself. */
 const requestQuit = () => beforeQuit(() => done.push('held'));
 
+const install = () => done.push('install') > 0;
+
 function start({
   answer = false,
   cleanUp = async () => void done.push('clean'),
@@ -68,7 +70,7 @@ test('an app that is started again while it quits reopens afterwards', async () 
 test('"Keep sending" leaves the app running, without the update that wanted the quit', async () => {
   isDraining = true;
   const quit = start();
-  quit.quitAndInstall(() => done.push('install'));
+  quit.quitAndInstall(install);
   await vi.runAllTimersAsync();
   expect(done).toEqual(['held', 'ask']);
   expect(quit.isQuitting()).toBe(false);
@@ -93,17 +95,23 @@ test('cutting the delay quits, and a signal does so without a question', async (
 });
 
 test('an installer starts after the clean-up, and one that does nothing keeps nobody waiting', async () => {
-  start().quitAndInstall(() => done.push('install'));
+  start().quitAndInstall(install);
   await vi.advanceTimersByTimeAsync(0);
   expect(done).toEqual(['held', 'clean', 'install']);
   await vi.runAllTimersAsync();
   expect(done.at(-1)).toBe('exit');
 });
 
+test('an app whose installer has gone reopens as it is', async () => {
+  start().quitAndInstall(() => false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(done).toEqual(['held', 'clean', 'relaunch']);
+});
+
 test('a session that Windows ends leaves no time for questions, nor for the installer of an update', async () => {
   isDraining = true;
   const quit = start({ cleanUp: async (isHurried) => void done.push(isHurried ? 'clean fast' : 'clean') });
-  quit.quitAndInstall(() => done.push('install'));
+  quit.quitAndInstall(install);
   quit.endWithSession();
   expect(done).toEqual(['held', 'ask', 'cut', 'clean fast']);
   await vi.runAllTimersAsync();

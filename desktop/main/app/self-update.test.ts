@@ -26,7 +26,7 @@ beforeEach(() => {
         checks += 1;
         return Promise.reject(new Error('no feed'));
       },
-      installAndReopen: () => void (installs += 1),
+      installAndReopen: () => (installs += 1) > 0,
       putOff: () => undefined,
     },
     messageBox(box) {

@@ -314,9 +314,9 @@ export interface Updater {
   readonly on: <Name extends keyof UpdaterEvents>(event: Name, listener: (...args: UpdaterEvents[Name]) => void) => Off;
   /**
    * The last step of quitting: starts the installer, which ends this process within seconds, finished or not, and opens
-   * the new version. A failure comes as `error`, and the app runs on.
+   * the new version. False: there is none any more, as while a newer one is being downloaded.
    */
-  readonly installAndReopen: () => void;
+  readonly installAndReopen: () => boolean;
   /** The end of this process installs nothing: a waiting update stays for the next one. */
   readonly putOff: () => void;
 }

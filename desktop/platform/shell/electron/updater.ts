@@ -1,24 +1,34 @@
 /** Self-update through a package that reads the installer's feed and verifies a download before it reports it. */
+import { existsSync } from 'node:fs';
 import type { AppUpdater } from 'electron-updater';
 import { createEvents } from '../events.ts';
 import type { Updater, UpdaterEvents } from '../shell.ts';
 
 export function createUpdater(client: AppUpdater): Updater {
   const { on, emit } = createEvents<UpdaterEvents>();
+  let installer = '';
   client.autoDownload = true;
   client.autoInstallOnAppQuit = true;
   client.on('checking-for-update', () => emit('checking'));
   client.on('update-available', ({ version }) => emit('available', version));
   client.on('update-not-available', () => emit('not-available'));
   client.on('download-progress', ({ percent }) => emit('progress', percent));
-  client.on('update-downloaded', ({ version }) => emit('downloaded', version));
+  client.on('update-downloaded', ({ version, downloadedFile }) => {
+    installer = downloadedFile;
+    emit('downloaded', version);
+  });
   client.on('error', (error) => emit('error', error));
   return {
     on,
     async check() {
       await client.checkForUpdates();
     },
-    installAndReopen: () => client.quitAndInstall(true, true),
+    installAndReopen() {
+      // Without it the client would end the app all the same.
+      if (!existsSync(installer)) return false;
+      client.quitAndInstall(true, true);
+      return true;
+    },
     putOff: () => void (client.autoInstallOnAppQuit = false),
   };
 }
