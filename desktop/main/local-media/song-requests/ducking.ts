@@ -6,7 +6,7 @@ import { matchAudioSession } from '../helper/mixer.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 
 export interface Ducking {
-  /** False: the player can't be found in the mixer. */
+  /** Never makes it louder than it was. False: the player can't be found in the mixer. */
   readonly duck: (sessionId: string, level: number) => Promise<boolean>;
   readonly unduck: (sessionId: string) => Promise<void>;
   /** Also those that an earlier run of the app has left quiet: Windows remembers the level of each program. */
@@ -63,11 +63,12 @@ export function createDucking(helper: () => Mixer | undefined, preferences: Pref
         const row = mixer && (await find(mixer, sessionId));
         if (!row) return false;
         quiet.add(sessionId);
+        const own = levels.get(sessionId) ?? (row.volume >= 0 ? row.volume : 1);
         if (!levels.has(sessionId)) {
-          levels.set(sessionId, row.volume >= 0 ? row.volume : 1);
+          levels.set(sessionId, own);
           keepLevels();
         }
-        await mixer.setVolume(row.pid, level);
+        await mixer.setVolume(row.pid, Math.min(level, own));
         return true;
       }),
     unduck: (sessionId) =>
