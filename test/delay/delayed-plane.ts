@@ -1,5 +1,6 @@
 /** The media process with a streamer who delays the broadcast, on each of the ways that a program can take. */
 import { onTestFinished } from 'vitest';
+import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
@@ -31,6 +32,6 @@ export async function startDelayedPlane(way: Way): Promise<DelayedPlane> {
       },
       { timeoutMs: 60_000 },
     );
-  const ingestUrl = way === 'studio' ? `rtmp://127.0.0.1:${plane.rtmpPort}/irl/A` : plane.ingestUrl;
+  const ingestUrl = way === 'studio' ? forOwnPublisher(`rtmp://127.0.0.1:${plane.rtmpPort}/irl/A`) : plane.ingestUrl;
   return { ...plane, ingestUrl, isHeld, streams: () => (way === 'relay' ? relay : plane.sinks[0])?.streams ?? [] };
 }

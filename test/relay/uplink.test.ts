@@ -6,6 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { SOURCE_A } from '../../shared/ingest/local-ingest.ts';
 import { classifyStreamId } from '../../shared/ingest/stream-id.ts';
 import { multicastSourceUrl } from '../../shared/streaming/multitrack-source.ts';
@@ -41,7 +42,9 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
   plane.streaming.setStudioActive(true);
   plane.streaming.setMultitrackSource(3);
   plane.streaming.setBroadcastIntent(true);
-  const picture = publishTestPicture(`rtmp://127.0.0.1:${plane.rtmpPort}${SOURCE_A}`, { size: '320x180' });
+  const picture = publishTestPicture(forOwnPublisher(`rtmp://127.0.0.1:${plane.rtmpPort}${SOURCE_A}`), {
+    size: '320x180',
+  });
   onTestFinished(() => picture.stop());
   return plane;
 }

@@ -1,6 +1,6 @@
 /** The phone publishes to the service's relay, and the program fetches its picture from there. */
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { RtmpServer } from '../../desktop/platform/rtmp/index.ts';
+import { forOwnPublisher, RtmpServer } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -25,7 +25,9 @@ test('the phone goes on air by itself, and makes way when the studio is started'
   await eventually(async () => (await plane.streaming.liveSlots()).length === 0);
   await eventually(() => plane.said().includes('[irl-puller] guard active (Studio/plain broadcast) — idling'));
 
-  const composite = publishTestPicture(plane.ingestUrl.replace('live/rerududi', 'irl/A'), { size: '640x360' });
+  const composite = publishTestPicture(forOwnPublisher(plane.ingestUrl.replace('live/rerududi', 'irl/A')), {
+    size: '640x360',
+  });
   plane.streaming.startHealthPull(relayStudioUrl);
   await eventually(async () => (await plane.streaming.liveSlots()).includes('A'), { timeoutMs: 20_000 });
   expect(composite.errors()).toBe('');

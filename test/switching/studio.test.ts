@@ -1,5 +1,6 @@
 /** The managed studio composes, a phone may be there or not, and nothing goes out before the streamer asks. */
 import { expect, test, vi } from 'vitest';
+import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';
 import { startMediaPlane, type MediaPlane, type MediaPlaneOptions } from '../support/media-plane.ts';
 import { probe } from '../support/media.ts';
@@ -17,7 +18,7 @@ async function startStudio(
 ): Promise<{ plane: MediaPlane; at: (path: string) => string }> {
   const plane = await startMediaPlane({ platforms: 1, ...options });
   plane.streaming.setStudioActive(true);
-  return { plane, at: (path) => plane.ingestUrl.replace('live/rerududi', path) };
+  return { plane, at: (path) => forOwnPublisher(plane.ingestUrl.replace('live/rerududi', path)) };
 }
 
 const sourceIs = (plane: MediaPlane, slot: string | null) =>

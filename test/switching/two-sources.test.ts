@@ -1,7 +1,7 @@
 /** The phone and the streamer's OBS merge into one program, while cables are pulled. */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
-import { RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
+import { forOwnPublisher, RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';
 import { decode, probe } from '../support/media.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
@@ -17,7 +17,7 @@ const FIRST_OF_B = 32_768;
 
 async function startSwitching(): Promise<{ plane: MediaPlane; address: (role: string) => string }> {
   const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
-  return { plane, address: (role) => plane.ingestUrl.replace('live/rerududi', `irl/${role}`) };
+  return { plane, address: (role) => forOwnPublisher(plane.ingestUrl.replace('live/rerududi', `irl/${role}`)) };
 }
 
 const onAir = async (plane: MediaPlane, slot: string | null): Promise<number> => {

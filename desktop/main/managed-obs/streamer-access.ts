@@ -15,9 +15,10 @@ import { obsHandlers } from './live/handlers.ts';
 import { createObsControls, type ObsControls } from './live/obs-controls.ts';
 import { createCameraPreview } from './output/camera-preview.ts';
 import { listAudioInputs } from './output/devices.ts';
-import { MANAGED_NOTICE, splitPublishUrl } from './output/drift.ts';
+import { MANAGED_NOTICE } from './output/drift.ts';
 import { getOutputSettings, type OutputSettings } from './output/output-settings.ts';
 import { createPipelineGuard } from './output/pipeline-guard.ts';
+import { streamTarget } from './output/stream.ts';
 import { clampVideo, sanitizeVideo } from './profile/video.ts';
 import { createAdvancedStudio } from './window/advanced-studio.ts';
 
@@ -63,7 +64,7 @@ export function createStreamerAccess(world: StreamerAccessWorld) {
       controls = createObsControls(studio.handle.ws);
       const guard = createPipelineGuard({
         obs: studio.handle.ws,
-        streamTarget: studio.handle.streamsToTwitch ? undefined : splitPublishUrl(publishUrl),
+        streamTarget: studio.handle.streamsToTwitch ? undefined : streamTarget(publishUrl),
         videoTarget: sanitizeVideo(studio.video),
         onReverted: (reasons) =>
           pushToPages('studio:managed-notice', { text: MANAGED_NOTICE, reasons, ts: Date.now() }),

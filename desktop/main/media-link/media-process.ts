@@ -1,5 +1,6 @@
 /** Runs the media process: starts it, joins the proxy to it, and starts another one whenever it dies. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
+import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 import type { UtilityProcess, UtilityProcessOptions } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import { bootListenerWithRetry } from './boot-listener.ts';
@@ -29,7 +30,7 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
 
   function start(): void {
     try {
-      child = startUtilityProcess({ module, name: 'vesk-media', env });
+      child = startUtilityProcess({ module, name: 'vesk-media', env: { ...env, ...ownPublisherEnv } });
     } catch (error) {
       console.error(`[media] fork failed: ${errorText(error)}`);
       return;

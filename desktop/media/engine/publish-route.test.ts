@@ -4,9 +4,10 @@ import { routePublish, type PublishRoute } from './publish-route.ts';
 
 const RENDITIONS = ['/mixed/1-1280x720', '/live/rerududi-1280x720'];
 
-function route(mode: SwitcherMode, streamPath: string, isOwn = false): PublishRoute {
+function route(mode: SwitcherMode, streamPath: string, isOwn: boolean, isObsThere = false): PublishRoute {
   return routePublish(streamPath, {
     isOwn,
+    isObsThere,
     mode,
     streamerObs: { app: 'live', key: 'rerududi' },
     isRenditionOutput: (path) => RENDITIONS.includes(path),
@@ -29,7 +30,7 @@ test.each<[SwitcherMode, string, string]>([
   [null, '/', 'refuse'],
   [null, '/portrait/A', 'hold'],
 ])('%s %s → %s', (mode, streamPath, expected) => {
-  const found = route(mode, streamPath);
+  const found = route(mode, streamPath, !streamPath.startsWith('/live'));
   const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isStreamerObs ? ['own'] : [])] : [];
   expect([found.to, ...words].join(' ')).toBe(expected);
 });
@@ -40,16 +41,26 @@ test.each([
   ['/live/rerududi-1280x720', 'hold'],
   ['/preview/1', 'hold'],
   ['/delayed/rerududi', 'hold'],
-])('%s is taken from the program itself alone', (streamPath, expected) => {
+  ['/portrait/A', 'hold'],
+  ['/irl/A', 'switcher'],
+])('%s is taken from the app itself alone', (streamPath, expected) => {
   for (const mode of ['studio', '2b', null] as const) {
-    expect([route(mode, streamPath, true).to, route(mode, streamPath).to]).toEqual([expected, 'refuse']);
+    expect([route(mode, streamPath, true).to, route(mode, streamPath, false).to]).toEqual([expected, 'refuse']);
+  }
+});
+
+test.each(['/irl/B', '/live/rerududi/more'])("%s is open, but not while the streamer's OBS sends", (streamPath) => {
+  for (const mode of ['studio', '2b', null] as const) {
+    expect(route(mode, streamPath, false).to).not.toBe('refuse');
+    expect(route(mode, streamPath, false, true).to).toBe('refuse');
   }
 });
 
 test.each([
+  ['/irl/A', 'irl', 'A'],
   ['/irl/Ahealth', 'irl', 'Ahealth'],
   ['/live/live_4711', 'live', '***'],
   ['/live_4711', '***', undefined],
 ])('the report of the refused %s holds no key', (streamPath, app, key) => {
-  expect(route(null, streamPath)).toEqual({ to: 'refuse', app, key });
+  expect(route(null, streamPath, false)).toEqual({ to: 'refuse', app, key });
 });

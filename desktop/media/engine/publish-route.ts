@@ -7,11 +7,13 @@ import {
   SOURCES_APP,
   SOURCE_A,
   SOURCE_A_HEALTH,
+  SOURCE_B,
 } from '#shared/ingest/local-ingest.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 
-/** Where the media process publishes what it makes of the sources. */
-const OWN_OUTPUT_APPS = [PROGRAM_APP, DELAYED_APP, PREVIEW_APP];
+/** Where the app alone publishes: the program, copies of it, and the studio's pictures. */
+const OWN_APPS = [PROGRAM_APP, DELAYED_APP, PREVIEW_APP, PORTRAIT_APP];
+const OWN_PATHS = [SOURCE_A, SOURCE_A_HEALTH];
 
 export type PublishRoute =
   /** A source of the switcher. `isStreamerObs` marks the streamer's OBS, whose publish is a wish to broadcast. */
@@ -26,29 +28,33 @@ export type PublishRoute =
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {
-  /** This process publishes it, or one of its ffmpegs. */
+  /** The app itself publishes it: this process, one of its ffmpegs, or an OBS that the app runs. */
   readonly isOwn: boolean;
   readonly mode: SwitcherMode;
   readonly streamerObs: { app: string; key: string };
+  /** Another publish is that of the streamer's OBS. */
+  readonly isObsThere: boolean;
   readonly isRenditionOutput: (streamPath: string) => boolean;
 }
 
 export function routePublish(
   streamPath: string,
-  { isOwn, mode, streamerObs, isRenditionOutput }: PublishContext,
+  { isOwn, mode, streamerObs, isObsThere, isRenditionOutput }: PublishContext,
 ): PublishRoute {
   const [app, key] = streamPath.split('/').filter(Boolean);
   const publishPath = `/${app}/${key}`;
   const isStreamerObs = app === streamerObs.app && key === streamerObs.key;
-  const isOwnOutput = OWN_OUTPUT_APPS.includes(app ?? '') || isRenditionOutput(streamPath);
+  const isForOwn = OWN_APPS.includes(app ?? '') || OWN_PATHS.includes(publishPath) || isRenditionOutput(streamPath);
+  // What comes in there is what viewers and pages get.
+  if (isForOwn && !isOwn) return refusal(app, key, streamerObs);
+  // The newest publish becomes source B: nobody takes it from an OBS that still sends.
+  if (isObsThere && (isStreamerObs || publishPath === SOURCE_B)) return refusal(app, key, streamerObs);
 
   if (mode === 'studio') {
     if (publishPath === SOURCE_A) return { to: 'switcher', role: 'A', channel: 'content', isStreamerObs };
     if (publishPath === SOURCE_A_HEALTH) return { to: 'switcher', role: 'A', channel: 'health', isStreamerObs };
     if (isStreamerObs) return { to: 'switcher', role: 'B', channel: 'combined', isStreamerObs };
   }
-  // What comes in there is what viewers and pages get.
-  if (isOwnOutput && !isOwn) return refusal(app, key, streamerObs);
   if (app === PORTRAIT_APP) {
     return { to: 'hold', note: `portrait local source publishing: ${streamPath} (held for canvas-aware fan-out)` };
   }
@@ -68,7 +74,7 @@ export function routePublish(
 }
 
 function refusal(app: string | undefined, key: string | undefined, streamerObs: { app: string; key: string }) {
-  const ownNames = [streamerObs.app, streamerObs.key, SOURCES_APP, 'Ahealth', ...OWN_OUTPUT_APPS];
+  const ownNames = [streamerObs.app, streamerObs.key, SOURCES_APP, 'A', 'Ahealth', 'B', ...OWN_APPS];
   const masked = (name?: string) => (name === undefined || ownNames.includes(name) ? name : '***');
   return { to: 'refuse' as const, app: masked(app), key: masked(key) };
 }

@@ -1,5 +1,6 @@
 /** Pulls the phone's picture from the cloud relay into the local ingest, and retries for as long as it is wanted. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
+import { forOwnPublisher } from '#platform/rtmp/index.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
@@ -115,7 +116,7 @@ export class RelayPull {
 
 /** A read that stalls for 5 s ends the process. */
 export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: string): string[] {
-  const destination = `rtmp://127.0.0.1:${rtmpListenPort}${destPath}`;
+  const destination = forOwnPublisher(`rtmp://127.0.0.1:${rtmpListenPort}${destPath}`);
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];
 }
 

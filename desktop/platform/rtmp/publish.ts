@@ -11,7 +11,7 @@ const SILENT_MS = 2000;
 export interface Publisher {
   /** Its connection. */
   readonly socket: Socket;
-  /** It is this process itself, or an ffmpeg that it has told where to publish. */
+  /** It belongs to the app: this process itself, or an ffmpeg or OBS that was told the word for its path. */
   readonly isOwn: boolean;
 }
 

@@ -1,6 +1,7 @@
 /** Starts the parts of the benchmark as processes of their own. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
+import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 
 const children = new Set<ChildProcess>();
 process.on('exit', () => {
@@ -33,7 +34,8 @@ export function idle(): void {
 
 /** Starts this program again in one of its roles, which may collect its garbage when it likes. */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
-  return own(fork(process.argv[1]!, [role, ...args.map(String)], { execArgv: ['--expose-gc'] }));
+  const env = { ...process.env, ...ownPublisherEnv };
+  return own(fork(process.argv[1]!, [role, ...args.map(String)], { env, execArgv: ['--expose-gc'] }));
 }
 
 /** Starts a role and resolves with its first report. */

@@ -1,5 +1,6 @@
 /** The media process as it ships, with an ingest of its own and nobody to send the program to. */
 import { fileURLToPath } from 'node:url';
+import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 import { startUtilityProcess } from '#platform/shell/chromium/utility-process.ts';
 import { createStreamingProxy } from '../../../desktop/main/media-link/streaming-proxy.ts';
 import { freePort } from '../../../test/support/free-port.ts';
@@ -18,7 +19,7 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   const child = startUtilityProcess({
     module: fileURLToPath(new URL('media-process.js', import.meta.url)),
     name: 'bench',
-    env: { ...process.env, RERUDUDI_RTMP_PORT: String(port), RERUDUDI_FLV_PORT: '0' },
+    env: { ...process.env, ...ownPublisherEnv, RERUDUDI_RTMP_PORT: String(port), RERUDUDI_FLV_PORT: '0' },
   });
   process.on('exit', child.kill);
   child.stdout.resume();
