@@ -19,8 +19,8 @@ fi
 
 # On a desktop its window would lie behind the app; RERUDUDI_OBS_NO_HIDE=1 asks for it.
 if [ -z "${DISPLAY:-}" ] || { [ "${RERUDUDI_OBS_NO_HIDE:-}" != 1 ] && command -v Xvfb >/dev/null; }; then
-  # With -terminate the display ends when its only client, OBS, is gone, however that ended.
-  exec {display}< <(exec Xvfb -displayfd 1 -terminate -nolisten tcp -screen 0 1280x720x24 2>"$base/run/xvfb.log")
+  # The display ends with this process, which becomes OBS, however that ends.
+  exec {display}< <(exec setpriv --pdeathsig TERM Xvfb -displayfd 1 -nolisten tcp -screen 0 1280x720x24 2>"$base/run/xvfb.log")
   read -r number <&"$display"
   exec {display}<&-
   export DISPLAY=:$number QT_QPA_PLATFORM=xcb
