@@ -93,7 +93,6 @@ const OFF_AIR_LOOK_MS = 20;
 export function createKeeper(world: KeeperWorld): Keeper {
   const { streaming, wish, quitting } = world;
   let running: KeptStudio | undefined;
-  let isEnding = false;
   let launching: Launch | undefined;
   let isTurnedOff = false;
   let hasMadeWay = false;
@@ -117,14 +116,18 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   // Starting
 
-  /** From now on another arm only joins in. */
-  const announce = ({ goLive }: ArmOptions = {}, goesOn = false): Launch => (launching = new Launch(goLive, goesOn));
+  /** Until `run` has ended another arm only joins in. */
+  const during = async <Answer>(launch: Launch, run: (launch: Launch) => Promise<Answer>): Promise<Answer> => {
+    launching = launch;
+    try {
+      return await run(launch);
+    } finally {
+      if (launching === launch) launching = undefined;
+    }
+  };
   const join = (launch: Launch, goLive: AbortSignal) => {
     launch.join(goLive);
     if (launch.isUnderWay) streaming.setBroadcastIntent(true);
-  };
-  const forget = (launch: Launch) => {
-    if (launching === launch) launching = undefined;
   };
   const isStarting = () => launching !== undefined && !launching.signal.aborted;
 
@@ -153,11 +156,10 @@ export function createKeeper(world: KeeperWorld): Keeper {
     return { ok: true };
   };
 
-  /** For viewers who wait, or a Go Live that was promised a studio: one failed launch must not end their broadcast. */
-  const bringUpInTheEnd = async (launch: Launch, isMissed = () => true): Promise<StudioArmed> => {
+  const bringUpInTheEnd = async (launch: Launch): Promise<StudioArmed> => {
     for (;;) {
       const answer = await bringUp(launch);
-      if (answer.ok || !isMissed()) return answer;
+      if (answer.ok || !launch.isMissed) return answer;
       console.warn(`[studio] not ready: ${answer.error}`);
       patience.noteFailure(answer);
       if (!(await patience.outlasts(launch.signal))) return answer;
@@ -190,16 +192,16 @@ export function createKeeper(world: KeeperWorld): Keeper {
     const { isGoLive } = launch;
     const isCalledOff = launch.signal.aborted || quitting.aborted;
     if (isCalledOff || !(isGoLive || launch.isWarm)) return refusal('stopped');
-    if (!running && isTaken(isGoLive)) {
+    if (running) return isGoLive ? putOnAir(running, launch) : { ok: true, already: true };
+    if (isTaken(isGoLive)) {
       hasMadeWay ||= launch.isWarm;
       return refusal(BROADCAST_RUNS);
     }
-    if (running) return isGoLive ? putOnAir(running, launch) : { ok: true, already: true };
     launch.isUnderWay = true;
     streaming.setStudioActive(true);
     if (isGoLive) streaming.setBroadcastIntent(true);
     patience.renew();
-    const answer = await bringUpInTheEnd(launch, () => launch.isPromised);
+    const answer = await bringUpInTheEnd(launch);
     if (!answer.ok) leaveWithout();
     return answer;
   };
@@ -225,17 +227,14 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   const watch = (studio: KeptStudio) => {
     const { gone } = studio.handle.ws;
-    const onGone = () => {
-      if (isEnding) return;
+    const onGone = () =>
       void inTurn(async () => {
-        // A stop that was asked for before it died comes first.
+        // It was ended, or a stop that was asked for before it died has come first.
         if (studio !== running || quitting.aborted) return;
         console.warn(`[studio] ${DIED} — starting it again`);
         running = undefined;
-        const launch = announce({}, true);
-        await replace(studio, launch).finally(() => forget(launch));
+        await during(Launch.thatGoesOn(), (launch) => replace(studio, launch));
       });
-    };
     if (gone.aborted) onGone();
     else gone.addEventListener('abort', onGone);
   };
@@ -259,12 +258,10 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
 
   const end = async (studio: KeptStudio, reason: string): Promise<void> => {
-    isEnding = true;
     console.log(`[studio] stopping (${reason})`);
     world.stopReasons.noteTeardown(reason);
     await endObs(studio);
     running = undefined;
-    isEnding = false;
     streaming.setStudioActive(false);
   };
 
@@ -285,14 +282,13 @@ export function createKeeper(world: KeeperWorld): Keeper {
     if (quitting.aborted) return;
     const next = nextStep(situation());
     if (next.step === 'none') return;
-    if (next.step === 'stop' && running) return endForGood(running, next.reason);
-    const launch = announce({}, next.step === 're-arm');
-    try {
-      if (next.step === 're-arm' && running) await rearm(running, next.reason, launch);
-      else await startUnasked(launch);
-    } finally {
-      forget(launch);
-    }
+    if (next.step === 'arm') return during(new Launch(), startUnasked);
+    if (!running) return;
+    if (next.step === 'stop') return endForGood(running, next.reason);
+    // OBS can't change its canvas while it streams. A Go Live that stands puts the new picture on air too.
+    const change = `${videoText(running.video)} → ${videoText(wish().video)}`;
+    console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
+    await startAnew(running, next.reason);
   };
 
   const startUnasked = async (launch: Launch): Promise<void> => {
@@ -302,22 +298,16 @@ export function createKeeper(world: KeeperWorld): Keeper {
     world.failed(answer);
   };
 
-  /** OBS can't change its canvas while it streams. A Go Live that stands puts the new picture on air too. */
-  const rearm = async (studio: KeptStudio, reason: string, launch: Launch): Promise<void> => {
-    const change = `${videoText(studio.video)} → ${videoText(wish().video)}`;
-    console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
-    await startAnew(studio, reason, launch);
-  };
-
-  const startAnew = async (studio: KeptStudio, reason: string, launch: Launch): Promise<void> => {
-    await end(studio, reason);
-    // At once: without a studio, the relay would take over the broadcast, and end it.
-    streaming.setStudioActive(true);
-    world.ended();
-    patience.renew();
-    const answer = await bringUpInTheEnd(launch);
-    if (!answer.ok) giveUp(launch, answer.error);
-  };
+  const startAnew = (studio: KeptStudio, reason: string): Promise<void> =>
+    during(Launch.thatGoesOn(), async (launch) => {
+      await end(studio, reason);
+      // At once: without a studio, the relay would take over the broadcast, and end it.
+      streaming.setStudioActive(true);
+      world.ended();
+      patience.renew();
+      const answer = await bringUpInTheEnd(launch);
+      if (!answer.ok) giveUp(launch, answer.error);
+    });
 
   const look = () => {
     if (isLookDue || isStarting()) return;
@@ -346,8 +336,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
         if (options.goLive) join(launching, options.goLive);
         return Promise.resolve({ ok: true, arming: true });
       }
-      const launch = announce(options);
-      return inTurn(() => start(launch)).finally(() => forget(launch));
+      return during(new Launch(options.goLive), (launch) => inTurn(() => start(launch)));
     },
     stop(reason) {
       launching?.callOff();
@@ -380,9 +369,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       void inTurn(async () => {
         if (!running || !isOver()) return;
         void running.handle.endRecording();
-        if (!running.handle.streamsToTwitch) return;
-        const launch = announce({}, true);
-        await startAnew(running, 'stopped', launch).finally(() => forget(launch));
+        if (running.handle.streamsToTwitch) await startAnew(running, 'stopped');
       });
     },
     turnOff: (isOff) => void (isTurnedOff = isOff),

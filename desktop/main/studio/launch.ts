@@ -11,12 +11,16 @@ export class Launch {
 
   /** `goesOn`: it replaces a studio that nobody has turned off. */
   constructor(
-    goLive: AbortSignal | undefined,
-    readonly goesOn: boolean,
+    goLive?: AbortSignal,
+    readonly goesOn = false,
   ) {
     this.#goLive = goLive;
     this.isWarm = !goLive;
     this.isUnderWay = goesOn;
+  }
+
+  static thatGoesOn(): Launch {
+    return new Launch(undefined, true);
   }
 
   /** Aborted once nobody wants the studio any more. */
@@ -47,5 +51,10 @@ export class Launch {
   /** Somebody who was told that the studio is coming still waits. */
   get isPromised(): boolean {
     return this.#hasJoined && this.isGoLive;
+  }
+
+  /** One failure must not end it: a broadcast may go on with it, or was promised it. */
+  get isMissed(): boolean {
+    return this.goesOn || this.isPromised;
   }
 }

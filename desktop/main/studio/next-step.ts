@@ -21,7 +21,7 @@ export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
 }
 
 export type NextStep =
-  { readonly step: 'none' | 'arm' } | { readonly step: 'stop' | 're-arm'; readonly reason: string };
+  { readonly step: 'none' } | { readonly step: 'arm' } | { readonly step: 'stop' | 're-arm'; readonly reason: string };
 
 const NONE = { step: 'none' } as const;
 
