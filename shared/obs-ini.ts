@@ -6,7 +6,7 @@ export type Ini = ReadonlyMap<string, ReadonlyMap<string, string>>;
 export function readIni(text: string): Ini {
   const sections = new Map<string, Map<string, string>>();
   let section: Map<string, string> | undefined;
-  for (const untrimmed of text.split('\n')) {
+  for (const untrimmed of asObsReads(text).split('\n')) {
     const line = untrimmed.trim(); // which also takes a byte-order mark off
     const header = /^\[(.+)\]$/.exec(line)?.[1];
     const equals = line.indexOf('=');
@@ -19,6 +19,9 @@ export function readIni(text: string): Ini {
   }
   return sections;
 }
+
+/** A PC that crashes may leave zeros in what was just saved. OBS reads no further than to the first. */
+const asObsReads = (text: string) => text.replace(/\0[^]*/, '');
 
 /**
  * When a section or a key stands in the file twice, some versions of OBS read the first and some the last. So the value
@@ -62,7 +65,7 @@ export function setManagedIniKey(text: string, section: string, key: string, val
     return lines;
   };
   let current: string[] | undefined;
-  for (const line of text.slice(mark.length).split(/\r?\n/)) {
+  for (const line of asObsReads(text).slice(mark.length).split(/\r?\n/)) {
     const header = /^\[(.+)\]\s*$/.exec(line)?.[1];
     if (header !== undefined) current = linesOf(header);
     else if (line.trim() === '') continue;

@@ -86,6 +86,23 @@ test('a profile that a first launch has only begun is made whole', async () => {
   expect(ini('basic/profiles/VeskStream/basic.ini', 'Video')).toMatchObject({ BaseCX: '1280' });
 });
 
+test.each([
+  ['empty', ''],
+  ['full of zeros', '\0'.repeat(99)],
+])(
+  "after a crash of the PC, which left settings %s, OBS opens the streamer's profile without a wizard",
+  async (_, text) => {
+    lay(inProfile('basic/profiles/My_Own/basic.ini'), '[General]\nName=My Own\n');
+    for (const file of ['global.ini', 'user.ini']) lay(inProfile(file), text);
+    await ensureObsConfig(base, {});
+    for (const file of ['global.ini', 'user.ini']) {
+      expect(read(file)).not.toContain('\0');
+      expect(ini(file, 'General')).toMatchObject({ FirstRun: 'true' });
+      expect(ini(file, 'Basic')).toEqual({ Profile: 'My Own', ProfileDir: 'My_Own' });
+    }
+  },
+);
+
 test('the pins change nothing else, and a second launch nothing at all', async () => {
   lay(
     inProfile('user.ini'),
@@ -161,8 +178,9 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
   const tuned = { volume: 0.5, muted: true, filters: [{ name: 'Gain' }] };
   const saved = (name: string, id: string) => ({ name, id, settings: { device: 'old' }, mixers: 1, ...tuned });
   const sources = [saved('studio-cam', 'ffmpeg_source'), saved('Room', 'wasapi_input_capture'), saved('Own', 'scene')];
-  lay(inProfile('basic/scenes/Old.json'), 'damaged');
-  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources }));
+  lay(inProfile('basic/scenes/Old.json'), '{}');
+  lay(inProfile('basic/scenes/VeskStream.json'), 'damaged');
+  lay(inProfile('basic/scenes/VeskStream.json.bak'), JSON.stringify({ sources }));
   utimesSync(inProfile('basic/scenes/Old.json'), 0, 0);
   const native = (id: string, obsKind: string) => {
     return { ...camera, id, type: 'obs-native', obsKind, nativeSettings: { device: id }, obsName: 'Room' } as const;

@@ -14,7 +14,9 @@ export type TunedInputs = ReadonlyMap<unknown, Readonly<Record<string, unknown>>
 /** To be called before the collection is deleted. */
 export function readTunedInputs(baseDir: string): TunedInputs {
   const [latest = ''] = savedCollections(baseDir);
-  const { sources } = recordOf(parseJson(readText(join(scenesDir(baseDir), latest)) ?? ''));
+  const read = (name: string) => parseJson(readText(join(scenesDir(baseDir), name)) ?? '');
+  // OBS keeps the one before, for a PC that crashes just after it has saved.
+  const { sources } = recordOf(read(latest) ?? read(`${latest}.bak`));
   const inputs = listOf(sources)
     .filter(isRecord)
     .filter(({ id }) => id !== 'scene' && id !== 'group');
