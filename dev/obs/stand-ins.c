@@ -2,7 +2,8 @@
  * An OBS plugin for tests. It brings the kinds of input that only OBS on Windows has (a plain picture and an optional
  * tone stand for what they would capture), a virtual camera that starts, and an end by SIGINT that always succeeds.
  *
- * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent), and a game capture `video`, a file.
+ * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent), and a game capture `video`, a file. One
+ * with the setting `hangs` never gets ready, and OBS waits for it.
  */
 #include <math.h>
 #include <pthread.h>
@@ -130,6 +131,8 @@ static void input_update(void *data, obs_data_t *settings)
 
 static void *input_create(obs_data_t *settings, obs_source_t *source)
 {
+  while (obs_data_get_bool(settings, "hangs"))
+    sleep(1);
   struct input *input = bzalloc(sizeof *input);
   input->source = source;
   for (size_t i = 0; i < LENGTH(kinds); i++)

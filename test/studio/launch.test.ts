@@ -62,6 +62,23 @@ test('an OBS that hangs on changes is soon left for another, and no source is bl
   await studio.stop();
 });
 
+test(
+  'a source that hangs OBS while it loads is left out at once where viewers wait',
+  { timeout: 120_000 },
+  async () => {
+    const bench = await prepareStudio();
+    const hanging = { ...native('w', 'window_capture'), nativeSettings: { hangs: true } };
+    const hidden = { ...native('g', 'game_capture'), visible: false };
+    Object.assign(bench.service.state, { scenes: [sceneOf(1, [camera(), hidden, hanging])], activeSceneId: 1 });
+    const sink = await startSink();
+    const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, goesOn: true });
+    expect(bench.world.hangs.entries).toEqual([
+      { sceneId: 1, sourceId: 'w', kind: 'window_capture', action: 'skipped' },
+    ]);
+    await studio.stop();
+  },
+);
+
 test('a PC that is busy for 10 s while OBS starts costs the scene on air no overlay', TIMED, async () => {
   const bench = await prepareStudio();
   Object.assign(bench.service.state, { scenes: twoScenes, activeSceneId: 1 });

@@ -45,7 +45,9 @@ test('once a start has gone well a source is tried again, and a second hang leav
   nextRun.seed(JSON.parse(JSON.stringify(hangs.entries)));
   nextRun.tryAgain();
   expect(nextRun.inEffect).toEqual([]);
+  expect(nextRun.triedAgain(7)).toMatchObject({ sourceId: 'alerts' });
   nextRun.noteHang(7, 'alerts');
+  expect(nextRun.triedAgain(7)).toBeUndefined();
   nextRun.startWentWell();
   nextRun.tryAgain();
   expect(nextRun.inEffect).toEqual(nextRun.entries);

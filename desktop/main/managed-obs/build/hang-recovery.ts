@@ -44,6 +44,11 @@ export class HangRecovery {
     if (names) console.log(`[studio] trying again what has hung OBS once: ${names}`);
   }
 
+  /** The first to blame when OBS hangs again: once it had been left out, the next start went well. */
+  triedAgain(sceneId: SceneId): QuarantineEntry | undefined {
+    return this.#triedAgain.findLast((entry) => entry.sceneId === sceneId && this.#entries.includes(entry));
+  }
+
   skipped(sceneId: SceneId): ReadonlySet<string> {
     return this.#sourcesOf(sceneId, 'skipped');
   }

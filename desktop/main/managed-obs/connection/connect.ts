@@ -13,11 +13,13 @@ const KNOCK_EVERY_MS = 50;
 export interface StartedObs extends ObsAddress {
   /** What this OBS has read in its profile, when that could be written. */
   readonly mark?: string | undefined;
+  /** Told when it runs and has never answered. */
+  readonly onSilence?: () => void;
 }
 
 /** A client that OBS has answered, or nothing when it never did, or when somebody else answers in its place. Never fails. */
 export async function connectWithRetry(
-  { signal, ...started }: StartedObs,
+  { signal, onSilence, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
 ): Promise<ObsClient | undefined> {
   for (let attempt = 1; attempt <= attempts && !signal?.aborted; attempt++) {
@@ -33,6 +35,7 @@ export async function connectWithRetry(
       await sleep(PAUSE_MS, signal);
     }
   }
+  if (!signal?.aborted) onSilence?.();
   return undefined;
 }
 

@@ -179,19 +179,23 @@ async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<v
     await callWithRetry(show, { retries: budget.retries, onRetry, until, isFinal: isMissing });
   } catch (error) {
     if (isMissing(error)) return;
-    if (isHang(error, launch)) blameRiskiestOverlay(launch);
+    if (target && isHang(error, launch)) blameAnOverlay(launch);
     throw error;
   }
 }
 
-function blameRiskiestOverlay({ list, activeId, baseUrl, hangs }: BringUp): void {
+/** OBS hangs on the active scene, and doesn't tell of which overlay. */
+export function blameAnOverlay(launch: Pick<BringUp, 'list' | 'activeId' | 'baseUrl' | 'hangs'>): void {
+  const { list, activeId, baseUrl, hangs } = launch;
   const active = list.find(({ id }) => id === activeId);
   if (!active) return;
-  const scene = compileScene(active.scene, baseUrl);
-  const sourceId = riskiestOverlayId(scene, hangs.skipped(active.id));
-  const source = listOf(scene?.sources)
-    .filter(isRecord)
-    .find(({ id }) => id === sourceId);
+  const suspect = hangs.triedAgain(active.id);
+  if (suspect) return void hangs.noteHang(active.id, suspect.sourceId, suspect.kind);
+  // What is hidden isn't built.
+  const sources = listOf(compileScene(active.scene, baseUrl)?.sources).filter(isRecord);
+  const shown = sources.filter(({ visible }) => visible === true);
+  const sourceId = riskiestOverlayId({ sources: shown }, hangs.skipped(active.id));
+  const source = shown.find(({ id }) => id === sourceId);
   const kind = source?.type === 'obs-native' ? asText(source.obsKind ?? '') : 'scene-activation';
   hangs.noteHang(active.id, sourceId, kind);
 }

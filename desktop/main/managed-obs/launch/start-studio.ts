@@ -19,7 +19,7 @@ import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
 import type { VideoProfile } from '../profile/video.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { hideObsWindowByPid } from '../window/obs-window.ts';
-import { bringUp, type Established } from './bring-up.ts';
+import { blameAnOverlay, bringUp, type Established } from './bring-up.ts';
 import { type Budget, COLD_FAST, PATIENT, PATIENT_WITH_PLUGIN } from './budget.ts';
 import { chooseControlPort } from './control-port.ts';
 import { type ObsProgram, startObsProgram } from './obs-program.ts';
@@ -164,7 +164,12 @@ async function attempt(launch: Launch, isFirst: boolean): Promise<Running> {
   signal?.addEventListener('abort', callOff);
   try {
     throwIfCalledOff(launch);
-    const client = await connectWithRetry({ port, password, mark, signal: program.ended });
+    const onSilence = () => {
+      const isOurs = prepared.sceneSource === 'model' && prepared.isOnDisk;
+      // The PC may have been busy with a first start, for which nobody waits.
+      if (isOurs && (!isFirst || launch.goesOn)) blameAnOverlay(launch);
+    };
+    const client = await connectWithRetry({ port, password, mark, signal: program.ended, onSilence });
     if (!client) throw new Error('OBS websocket did not come up');
     const established = await bringUp({
       ...launch,
