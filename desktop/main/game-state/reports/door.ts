@@ -44,7 +44,8 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
   let lastSentAt = 0;
   /** On the clock of `performance.now`, as all that is compared here: the PC's own may be put back. */
   let sentAt = -Infinity;
-  let listed: { readonly games: readonly string[]; readonly at: number } = { games: [], at: -Infinity };
+  let lastBeat: Beat | undefined;
+  let beatAt = -Infinity;
   let lastEdge = '';
   let absence = PRESENT;
   /** Settles when the last report has been answered. */
@@ -80,7 +81,11 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
     void send(payload);
   }
 
-  const isOpen = (game: string) => listed.games.includes(game) && performance.now() - listed.at < LIST_HOLDS_MS;
+  const isOpen = (game: string) => {
+    // League's game begins with the match, and its client tells that once, before the next list.
+    const isThere = lastBeat?.games.includes(game) || (game === 'lol' && lastBeat?.isLeagueLive);
+    return isThere === true && performance.now() - beatAt < LIST_HOLDS_MS;
+  };
 
   /** Where the game names no match: one for each source, and a new one when a match starts. */
   function sessionOf({ source, event }: GameStateReport): string {
@@ -140,7 +145,8 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
       void send(lastSent);
     },
     notePresence(beat) {
-      listed = { games: beat.games, at: performance.now() };
+      lastBeat = beat;
+      beatAt = performance.now();
       absence = lastSent ? nextAbsence(absence, lastSent.game, beat) : PRESENT;
       if (!lastSent || absence.beats < GONE_BEATS) return;
       counts.goneStops += 1;
