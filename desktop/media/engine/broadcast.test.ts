@@ -457,6 +457,23 @@ test.each<[string, Partial<DelayControl>]>([
   expect(running.size).toBe(0);
 });
 
+test('so does one after an "End for everyone", with which the program has ended as well', async () => {
+  const { broadcast, world, running, reasons, settled } = createBroadcast('2b');
+  broadcast.publishBegan('obs', '/live/rerududi');
+  Object.assign(world, { isSwitcherActive: true, activeSource: 'B' });
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  broadcast.forceEnd();
+  Object.assign(world, { isSwitcherActive: false, activeSource: null });
+  broadcast.publishEnded('mix');
+  broadcast.orderGoLive(true);
+  expect(reasons).toContain('obs-released');
+  world.activeSource = 'B';
+  broadcast.publishBegan('next mix', '/mixed/1');
+  await settled();
+  expect(running.size).toBe(2);
+});
+
 test('a Go Live that waits for its picture is told, and a Stop takes it back', async () => {
   const { broadcast, world, reasons, running, settled } = createBroadcast('2b');
   broadcast.orderGoLive(true);

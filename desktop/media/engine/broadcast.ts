@@ -254,7 +254,8 @@ export class Broadcast {
   get #isObsStoppedAlone(): boolean {
     const { permit, world } = this;
     const isStopped = permit.streamerObs === 'stopped' || (world.parts.delay.isDraining && !permit.isGoLiveOrdered);
-    const isShown = this.#program !== undefined && this.#sourceOf(this.#program) === 'B';
+    // "End for everyone" has ended the program too, and the next one will show it.
+    const isShown = this.#program ? this.#sourceOf(this.#program) === 'B' : permit.isObsSending;
     const isAlone = [...this.#publishes.values()].every(({ route }) => route.to !== 'switcher' || route.role === 'B');
     return isStopped && isShown && isAlone && world.mode() !== 'studio';
   }
