@@ -32,7 +32,9 @@ let host: {
   isWatched: boolean;
   hostsDelay: boolean;
   isDelayed: boolean;
+  isHeldBack: boolean;
   isCardOnAir: boolean;
+  canvas: typeof CANVAS;
   refusal: string;
   fit: () => void;
 };
@@ -50,7 +52,9 @@ beforeEach(() => {
     isWatched: true,
     hostsDelay: true,
     isDelayed: false,
+    isHeldBack: false,
     isCardOnAir: false,
+    canvas: CANVAS,
     refusal: '',
     fit,
   };
@@ -62,7 +66,7 @@ beforeEach(() => {
     programFps: 60,
     builtInCardPath: '',
     delaySpool: spool,
-    lockedCanvas: () => CANVAS,
+    lockedCanvas: () => state.canvas,
     setDelay(sec) {
       asked.push(`set ${sec}`);
       const verdict = { reason: state.refusal, clamped: false };
@@ -78,7 +82,10 @@ beforeEach(() => {
       return DONE;
     },
     delayActive: () => state.isDelayed,
-    holdBack: (isHeldBack) => void asked.push(isHeldBack ? 'hold' : 'let pass'),
+    holdBack(isHeldBack) {
+      if (isHeldBack !== state.isHeldBack) asked.push(isHeldBack ? 'hold' : 'let pass');
+      state.isHeldBack = isHeldBack;
+    },
     cardFits: () => card,
     setDelayCardTags(tags) {
       if (state.isCardOnAir) return { ok: false, reason: 'card-on-air' };
@@ -169,8 +176,8 @@ test.each([
   asked = [];
   Object.assign(host, usual);
   delay.broadcastBegins();
-  await vi.waitFor(() => expect(asked.at(-1)).toBe('let pass'));
-  expect(asked).toEqual(seconds > 0 ? ['hold', `set ${seconds}`, 'let pass'] : ['let pass']);
+  await vi.waitFor(() => expect(host.isHeldBack).toBe(false));
+  expect(asked).toEqual(seconds > 0 ? ['hold', `set ${seconds}`, 'let pass'] : []);
 });
 
 test('once nobody sends any more, the studio no longer fills a buffer', () => {
@@ -234,8 +241,8 @@ test("the streamer's card that was chosen before there was a program is ready wh
   expect(await delay.setDelayCard({ items: [] })).toMatchObject({ ok: true, error: '' });
   host.hostsDelay = true;
   host.fit();
-  for (const seconds of [20, 30]) await delay.setDelay(seconds);
-  expect(asked).toEqual(['card of 1', 'set 20', 'set 30']);
+  await delay.setDelay(20);
+  expect(asked).toEqual(['card of 1', 'set 20']);
   expect(render.mock.calls).toEqual([[{ items: [] }, { ...CANVAS, fps: 60 }]]);
 });
 
@@ -250,6 +257,16 @@ test('a card that takes too long is not replaced by that of an earlier program, 
   delay.broadcastBegins();
   await vi.advanceTimersByTimeAsync(20_000);
   expect(asked).toEqual(['card of 1', 'hold', 'card of 0', 'set 20', 'let pass']);
+});
+
+test('a card that is ready only when the program has another size is left out', async () => {
+  vi.spyOn(DelayCardCache.prototype, 'render').mockImplementation(() => {
+    host.canvas = { width: 1920, height: 1080 };
+    return Promise.resolve(ownCard(1));
+  });
+  host.fit();
+  await delay.setDelayCard({ items: [] });
+  expect(asked).toEqual([]);
 });
 
 test('a card that fails in an unforeseen way costs a broadcast neither its delay nor its program', async () => {

@@ -1,0 +1,86 @@
+/**
+ * The card that the streamer has chosen for the time in which a delay builds, and the countdown over it. Both are made in
+ * the shape of the program on air. The card that the app ships stands in for one that fails or takes too long.
+ */
+import type { DelayCardReply } from '#protocol/engine-methods.ts';
+import { sleep } from '#platform/os/sleep.ts';
+import { errorText } from '#shared/error-text.ts';
+import type { CardCanvas } from '#shared/irl/cards/card-profile.ts';
+import { DelayCardCache } from './cards/card-cache.ts';
+import { FullCountdown } from './cards/full-countdown.ts';
+import type { DelayHost } from './delay-host.ts';
+
+/** A delay waits this long at most for a card that is still being made. */
+const CARD_DUE_MS = 15_000;
+
+export class StreamerCard {
+  #spec: unknown = null;
+  /** As it was rendered last. */
+  #path: string | undefined;
+  readonly #cards = new DelayCardCache();
+  #countdown: FullCountdown | undefined;
+
+  choose(spec: unknown): void {
+    this.#spec = spec;
+  }
+
+  /** Makes the card ready for a delay that is about to build. One that is on air just goes on. */
+  async prepare(host: DelayHost): Promise<void> {
+    try {
+      await host.cardFits();
+      // The last one may have another size, which would break every destination.
+      if (!host.setDelayCardTags([]).ok) return;
+      host.setDelayCountdownTags([]);
+      if (this.#spec != null) await Promise.race([this.make(host), sleep(CARD_DUE_MS)]);
+    } catch (error) {
+      console.warn(`[delay] the built-in card stands in: ${errorText(error)}`);
+    }
+  }
+
+  async make(host: DelayHost): Promise<DelayCardReply> {
+    const spec = this.#spec;
+    await host.cardFits();
+    const canvas = host.lockedCanvas();
+    const card = await this.#cards.render(spec, shapeOf(host));
+    const own = card.source === 'card' ? card : undefined;
+    // The program may have taken another size meanwhile.
+    if (spec === this.#spec && canvas === host.lockedCanvas()) {
+      this.#path = own?.cardPath;
+      host.setDelayCardTags(own?.cardTags ?? []);
+      host.setDelayCountdownTags(own?.countdownTags ?? []);
+    }
+    if (card.error && spec != null) console.warn(`[delay] card fell back to the built-in card: ${card.error}`);
+    return { ok: true, source: card.source, error: card.error, countdown: (own?.countdownTags.length ?? 0) > 0 };
+  }
+
+  /** Counts down the whole wait, in place of the plain card. */
+  startCountdown(host: DelayHost, targetSec: number): void {
+    this.stopCountdown();
+    this.#countdown = new FullCountdown({
+      cardPath: this.#path ?? host.builtInCardPath,
+      targetSec: Math.max(0, targetSec - host.delayState().activeSec),
+      canvas: shapeOf(host),
+      state: () => host.delayState(),
+      append: (tags, options) => host.appendDelayCardTags(tags, options),
+    });
+    this.#countdown.start().then(
+      ({ ok, reason, aired, windows }) => {
+        if (ok) console.log(`[streaming] full-length countdown on air (${aired} of ${windows} windows)`);
+        else console.log(`[streaming] full-length countdown not used (${reason}) — the card loops plain`);
+      },
+      (error: unknown) => console.warn(`[streaming] full-length countdown threw: ${errorText(error)}`),
+    );
+  }
+
+  stopCountdown(): void {
+    this.#countdown?.stop();
+    this.#countdown = undefined;
+  }
+}
+
+/** What a card needs to take the program's place. */
+function shapeOf(host: DelayHost): CardCanvas | undefined {
+  const canvas = host.lockedCanvas();
+  const { programFps: fps } = host;
+  return canvas ? { ...canvas, ...(fps !== undefined && { fps }) } : undefined;
+}
