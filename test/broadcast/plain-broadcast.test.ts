@@ -50,6 +50,18 @@ test('three platforms get every frame, and one that fails costs the others none'
   expectNoKey(plane);
 });
 
+test('a source that loses its sound goes on being seen', async () => {
+  const plane = await startMediaPlane({ platforms: 1 });
+  const [sink] = plane.sinks as [Sink];
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360', soundSec: 6 });
+  onTestFinished(() => picture.stop());
+  await eventually(() => isReceiving(sink));
+  await sleep(12_000);
+  const { audio, video, longestSilenceMs = Infinity } = sink.latest ?? {};
+  expect((video?.lastMs ?? 0) - (audio?.lastMs ?? 0)).toBeGreaterThan(3000);
+  expect(longestSilenceMs).toBeLessThan(5000);
+});
+
 test('a real OBS is broadcast in the same way', async () => {
   const plane = await startMediaPlane();
   const server = plane.ingestUrl.replace(/\/[^/]*$/, '');

@@ -21,7 +21,9 @@ export interface TestPictureOptions {
   readonly refs?: number;
   /** The bitrate of its picture, which is kept also when the picture doesn't need it. */
   readonly kbps?: number;
-  readonly sound?: 'aac' | 'mp3';
+  readonly sound?: 'aac' | 'mp3' | 'none';
+  /** After this long it sends its picture alone. */
+  readonly soundSec?: number;
 }
 
 export interface TestPicture {
@@ -54,20 +56,28 @@ export function publishTestPicture(
     refs = 1,
     kbps,
     sound = 'aac',
+    soundSec,
   }: TestPictureOptions = {},
 ): TestPicture {
   const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
-  const tone = ['-re', '-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
+  const length = soundSec === undefined ? '' : `:duration=${soundSec}`;
+  const tone = ['-re', '-f', 'lavfi', '-i', `sine=frequency=440:sample_rate=48000${length}`];
   const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
   const limits = ['-b:v', '-maxrate', '-bufsize'].flatMap((limit) => [limit, `${kbps ?? 2500}k`]);
   const rate = kbps === undefined ? limits : [...limits, '-minrate', `${kbps}k`, '-x264-params', 'nal-hrd=cbr'];
   const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
   // FLV has no MP3 of 48 kHz.
-  const audio = sound === 'mp3' ? ['-c:a', 'libmp3lame', '-ar', '44100'] : ['-c:a', 'aac', '-b:a', '128k'];
+  const audio = {
+    aac: ['-c:a', 'aac', '-b:a', '128k'],
+    mp3: ['-c:a', 'libmp3lame', '-ar', '44100'],
+    none: ['-an'],
+  }[sound];
+  // Otherwise it would wait for the sound that has ended.
+  const goesOn = soundSec === undefined ? [] : ['-max_interleave_delta', '100000'];
   const encode = [...video, ...rate, ...groups, ...audio];
   // The old ffmpeg that the tests on Windows use can't report so often, and nobody asks it for the frame.
   const report = process.platform === 'win32' ? [] : ['-progress', 'pipe:1', '-stats_period', '0.1'];
-  const args = ['-v', 'error', '-nostdin', ...report, ...picture, ...tone, ...encode, '-f', 'flv', url];
+  const args = ['-v', 'error', '-nostdin', ...report, ...picture, ...tone, ...encode, ...goesOn, '-f', 'flv', url];
 
   const child = spawn('ffmpeg', args, { stdio: ['ignore', 'pipe', 'pipe'] });
   let errors = '';

@@ -1,6 +1,7 @@
 /** Pulls the phone's picture from the cloud relay into the local ingest, and retries for as long as it is wanted. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { forOwnPublisher } from '#platform/rtmp/index.ts';
+import { forLiveOutput } from '../live-output.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
@@ -62,7 +63,7 @@ export class RelayPull {
     let isConnected = false;
     let lastLine = '';
     const ffmpeg = start({
-      args: pullArgsTo(relayUrl, rtmpListenPort, destPath),
+      args: forLiveOutput(pullArgsTo(relayUrl, rtmpListenPort, destPath)),
       secrets: [keyOf(relayUrl)],
       onLine(line) {
         isConnected ||= line.includes('Input #0') || line.includes('Stream #');
