@@ -1,6 +1,6 @@
 /**
- * Publishes the program. A picture of another size, or sound of another codec, begins a new publish: the copies and
- * platforms that follow the old one could not show or play it.
+ * Publishes the program. A picture of another size, sound of another codec, or the first sound after a silent beginning
+ * starts a new publish: the copies and platforms that follow the old one could not show or play it.
  */
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { isRealKeyframe } from './program-output.ts';
@@ -14,13 +14,18 @@ export interface ProgramPublisher {
   stop(): void;
 }
 
+/** Those who read the publish from its beginning soon take it for a silent one. */
+const SOUND_DUE_MS = 3000;
+
 export class ProgramPublish {
   readonly #open: () => ProgramPublisher;
   #publisher: ProgramPublisher | undefined;
   #size: CompositeCanvas | undefined;
   #videoHeader: Uint8Array | undefined;
   #audioHeader: Uint8Array | undefined;
-  /** The codec of the sound that this publish has begun with. */
+  /** The time of its first picture. */
+  #beganAt: number | undefined;
+  /** The codec of the sound that this publish has begun with, or "none". */
   #codec: string | undefined;
   /** Those since the last key frame. An encoder's goodbye, or a splice, may have brought a second one. */
   readonly #latestCodecs = new Set<string>();
@@ -33,7 +38,7 @@ export class ProgramPublish {
   send({ kind, payload, timestamp }: FlvTag): void {
     if (kind === 'audio') {
       this.#audioHeader = audioHeaderAfter(this.#audioHeader, payload);
-      if (payload.length > 0) this.#latestCodecs.add(classifyAudio(payload).codec);
+      if (payload.length > 0) this.#noteCodec(classifyAudio(payload).codec, timestamp);
       this.#publisher?.pushAudio(payload, timestamp);
     } else {
       if (classifyVideo(payload).sequenceHeader) this.#videoHeader = payload;
@@ -53,7 +58,9 @@ export class ProgramPublish {
     this.#publisher?.stop();
     this.#publisher = this.#open();
     this.#publisher.startPush();
+    this.#beganAt = undefined;
     this.#codec = undefined;
+    this.#latestCodecs.clear();
   }
 
   #goOnIn(size: CompositeCanvas | undefined): void {
@@ -63,16 +70,21 @@ export class ProgramPublish {
     if (isOther) this.#begin();
   }
 
+  #noteCodec(codec: string, timestamp: number): void {
+    const isLate = this.#beganAt !== undefined && timestamp - this.#beganAt > SOUND_DUE_MS;
+    this.#codec ??= isLate ? 'none' : codec;
+    this.#latestCodecs.add(codec);
+  }
+
   #goOnWithSound(timestamp: number): void {
     const [codec, ...others] = this.#latestCodecs;
     this.#latestCodecs.clear();
-    if (!codec || others.length > 0 || !this.#publisher) return;
-    const isOther = this.#codec !== undefined && codec !== this.#codec;
-    if (isOther) {
+    if (codec && codec !== this.#codec && others.length === 0 && this.#publisher) {
       this.#begin();
+      this.#codec = codec;
       if (this.#videoHeader) this.#publisher.pushVideo(this.#videoHeader, timestamp);
       if (this.#audioHeader) this.#publisher.pushAudio(this.#audioHeader, timestamp);
     }
-    this.#codec = codec;
+    this.#beganAt ??= timestamp;
   }
 }

@@ -15,9 +15,15 @@ const TIMED = { retry: 2 };
 /** B's frames are numbered from here on, A's from 0. */
 const FIRST_OF_B = 32_768;
 
-async function startSwitching(): Promise<{ plane: MediaPlane; address: (role: string) => string }> {
+async function startSwitching() {
   const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
-  return { plane, address: (role) => forOwnPublisher(plane.ingestUrl.replace('live/rerududi', `irl/${role}`)) };
+  const streams = () => plane.sinks[0]?.streams ?? [];
+  return {
+    plane,
+    address: (role: string) => forOwnPublisher(plane.ingestUrl.replace('live/rerududi', `irl/${role}`)),
+    streams,
+    isShowing: (stream: number) => eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs: 15_000 }),
+  };
 }
 
 const onAir = async (plane: MediaPlane, slot: string | null): Promise<number> => {
@@ -67,10 +73,7 @@ test.each([
 ] as const)(
   'OBS that comes back %s goes on in a new program, which every platform can play',
   async (_how, changed, picture, sound) => {
-    const { plane } = await startSwitching();
-    const streams = () => plane.sinks[0]?.streams ?? [];
-    const isShowing = (stream: number) =>
-      eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs: 15_000 });
+    const { plane, streams, isShowing } = await startSwitching();
     const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
     await isShowing(0);
     await before.stop();
@@ -87,6 +90,20 @@ test.each([
     expect((await decode(second)).errors).toEqual([]);
   },
 );
+
+test('the first sound of a program that began without one is heard on every platform', async () => {
+  const { plane, streams, isShowing } = await startSwitching();
+  const silent = publishTestPicture(plane.ingestUrl, { size: '640x360', sound: 'none' });
+  await isShowing(0);
+  await silent.stop();
+  const obs = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await isShowing(1);
+  plane.streaming.stopFanOutOnly();
+  await eventually(() => streams().every(({ end }) => end !== undefined));
+  await obs.stop();
+  const sounds = await Promise.all(streams().map(async ({ file = '' }) => (await probe(file)).audio));
+  expect(sounds).toMatchObject([[], [{ codec: 'aac' }]]);
+});
 
 test('the streamer learns why an OBS that sends HEVC is not on air', async () => {
   const { plane } = await startSwitching();
