@@ -19,6 +19,8 @@ const NO_PICTURE_BYTES = 32;
 const MAX_LAG_MS = 3000;
 /** A source on air is never silent for longer: the program has left it by then. */
 const MAX_LEAP_MS = 10_000;
+/** Once the picture has gone on for so long, its sound alone has set its clock anew. */
+const PICTURE_GOES_ON_MS = 1000;
 
 /** Whether a decoder can start with this video tag. The program is H.264 from beginning to end. */
 export function isRealKeyframe(payload: Uint8Array): boolean {
@@ -31,6 +33,8 @@ export class ProgramOutput {
   readonly #last = { video: -1, audio: -1 };
   /** Added to a source's time stamps to get the program's. One for both kinds keeps sound and picture in step. */
   #offset: number | undefined = 0;
+  /** Sound that has left the clock of its picture: since when, and what is added to its time stamps instead. */
+  #strayed: { readonly since: number; offset: number } | undefined;
 
   constructor(emit: (tag: FlvTag) => void) {
     this.#emit = emit;
@@ -44,6 +48,7 @@ export class ProgramOutput {
   /** Goes on with a source right after what has gone out: its headers, then what it stamps `timestamp` or later. */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
+    this.#strayed = undefined;
     if (headers.video) this.send('video', headers.video, timestamp);
     if (headers.audio) this.send('audio', headers.audio, timestamp);
   }
@@ -56,7 +61,16 @@ export class ProgramOutput {
   /** A tag of the source on air, with the source's own time stamp. */
   send(kind: TagKind, payload: Uint8Array, timestamp: number): void {
     this.#offset ??= this.clock + 1 - timestamp;
-    this.sendAt(kind, payload, timestamp + this.#offset);
+    const isStray = kind === 'audio' && !this.#isContinuedAt(kind, timestamp + this.#offset);
+    if (isStray) this.#sendStray(payload, timestamp);
+    else this.sendAt(kind, payload, timestamp + this.#offset);
+  }
+
+  #sendStray(payload: Uint8Array, timestamp: number): void {
+    const sound = (this.#strayed ??= { since: this.clock, offset: 0 });
+    if (this.#last.video >= 0 && this.clock - sound.since < PICTURE_GOES_ON_MS) return;
+    if (!this.#isContinuedAt('audio', timestamp + sound.offset)) sound.offset = this.clock - timestamp;
+    this.sendAt('audio', payload, timestamp + sound.offset);
   }
 
   /** A tag for this time of the program, or the first free one after it. */
@@ -66,10 +80,12 @@ export class ProgramOutput {
     this.#emit({ kind, payload, timestamp });
   }
 
-  /** Whether a tag of the source on air goes on from what went out. If not, the source has set its clock anew. */
-  isContinuedBy(kind: TagKind, timestamp: number): boolean {
-    if (this.#offset === undefined) return true;
-    const programTime = timestamp + this.#offset;
+  /** Whether a picture of the source on air goes on from what went out. If not, the source has set its clock anew. */
+  isContinuedBy(timestamp: number): boolean {
+    return this.#offset === undefined || this.#isContinuedAt('video', timestamp + this.#offset);
+  }
+
+  #isContinuedAt(kind: TagKind, programTime: number): boolean {
     return this.#last[kind] - programTime <= MAX_LAG_MS && programTime - this.clock <= MAX_LEAP_MS;
   }
 }

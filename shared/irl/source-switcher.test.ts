@@ -140,6 +140,22 @@ describe('a source on air', () => {
     expect(aired()).toBe('header@9011 sound-header@9011 key@9012 frame@9044');
   });
 
+  test.each([
+    ['behind', -30_000],
+    ['ahead', 4_000_000],
+  ])('whose sound alone has set its clock %s is heard again, and does not hold up its picture', (_name, byMs) => {
+    const switcher = switcherWith({ A: HD });
+    goTo(switcher, 'A', 60_000);
+    aired();
+    for (const at of [60_100, 60_600, 61_200, 61_300]) {
+      switcher.feedVideo('A', frame(at));
+      switcher.feedAudio('A', sound(at + byMs));
+    }
+    expect(aired()).toBe('frame@100 frame@600 frame@1200 sound@1200 frame@1300 sound@1300');
+    switcher.feedAudio('A', sound(61_310));
+    expect(aired()).toBe('sound@1310');
+  });
+
   test('that changes its size is not seen until it has changed back', () => {
     const switcher = switcherWith({ A: HD });
     goTo(switcher, 'A', 0);

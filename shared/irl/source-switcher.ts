@@ -99,7 +99,7 @@ export class SourceSwitcher {
       this.#learnCanvas(slot, source, pictureSizeIn(payload));
       source.videoHeader = payload;
     }
-    if (slot === this.active) this.#isInterrupted ||= !this.#program.isContinuedBy('video', timestamp);
+    if (slot === this.active) this.#isInterrupted ||= !this.#program.isContinuedBy(timestamp);
     if (source && this.#isAwaited(slot) && isRealKeyframe(payload)) this.#commit(slot, source, { payload, timestamp });
     else if (this.#isOnAir(slot)) this.#program.send('video', payload, timestamp);
   }
@@ -111,8 +111,7 @@ export class SourceSwitcher {
       source.audioHeader = audioHeaderAfter(source.audioHeader, payload);
       source.hasOtherSound = classifyAudio(payload).codec !== 'aac';
     }
-    if (!this.#isOnAir(slot) || !this.#program.isContinuedBy('audio', timestamp)) return;
-    this.#program.send('audio', payload, timestamp);
+    if (this.#isOnAir(slot)) this.#program.send('audio', payload, timestamp);
   }
 
   requestSwitch(slot: string): void {
