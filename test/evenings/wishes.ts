@@ -18,6 +18,8 @@ interface Wish {
 
 /** Until an edit in OBS is taken in, while the streamer goes on editing. */
 const UNSEEN_MS = 6000;
+/** What is hidden there must not show in the next OBS. */
+const UNSEEN_TOGGLE_MS = 200;
 /** What changes again and again is written more seldom. */
 const HELD_MS = 16_000;
 
@@ -49,7 +51,8 @@ export class Wishes {
   /** Nobody has seen what was last edited in OBS. */
   loseSight(keys = ''): void {
     for (const [key, wish] of this.#wishes) {
-      const isLast = wish.device === 'OBS' && wish.at > Date.now() - UNSEEN_MS;
+      const unseenMs = key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
+      const isLast = wish.device === 'OBS' && wish.at > Date.now() - unseenMs;
       if (isLast && key.startsWith(keys)) {
         this.#wishes.set(key, { ...wish, others: [...wish.others, ...wish.earlier], isUnseen: true });
       }

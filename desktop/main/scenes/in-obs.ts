@@ -24,6 +24,8 @@ export type ScenesInObs = ReturnType<typeof createScenesInObs>;
 
 export function createScenesInObs() {
   const scenes = new Map<number, ShownScene>();
+  /** Those that were deleted or renamed in OBS. An undo brings them back. */
+  const gone = new Set<number | undefined>();
   let sceneOnProgram: number | undefined;
   return {
     /** For builds and looks: nobody sees a scene half built. */
@@ -33,7 +35,7 @@ export function createScenesInObs() {
     setSceneOnProgram: (id: number) => void (sceneOnProgram = id),
 
     /** Nothing for a scene that wasn't built from the service's: it may have its name and nothing else in common. */
-    shown: (sceneId: number) => scenes.get(sceneId),
+    shown: (sceneId: number) => (gone.has(sceneId) ? undefined : scenes.get(sceneId)),
     record: (sceneId: number, scene: ShownScene) => void scenes.set(sceneId, scene),
     recordBuild(sceneId: number, built: Scene, itemIds: ItemIds): void {
       const takenOut = scenes.get(sceneId)?.takenOut ?? new Map();
@@ -41,6 +43,7 @@ export function createScenesInObs() {
       const camera = sceneCamera(built.sources);
       const scene = camera ? withChanges(built, visibility(camera.id, true)) : built;
       scenes.set(sceneId, { scene, items: itemsOf(sceneId, built, itemIds), takenOut });
+      gone.delete(sceneId);
     },
     /** The streamer has given an input another name. */
     rename(before: string, inputName: string): void {
@@ -51,6 +54,14 @@ export function createScenesInObs() {
       }
     },
     forget: (sceneId: number) => void scenes.delete(sceneId),
+    setThere: (sceneId: number | undefined, isThere: boolean) =>
+      void (isThere ? gone.delete(sceneId) : gone.add(sceneId)),
+    /** All scenes for an input that hasn't been seen yet. */
+    scenesWith(inputName?: unknown): readonly number[] {
+      const hasInput = ({ items }: ShownScene) => [...items.values()].some((item) => item.inputName === inputName);
+      const having = [...scenes].filter(([, shown]) => hasInput(shown));
+      return (having.length > 0 ? having : [...scenes]).map(([id]) => id);
+    },
     itemOf(sceneId: number, sourceId: string): number | undefined {
       const items = [...(scenes.get(sceneId)?.items ?? [])];
       return items.find(([, item]) => item.sourceId === sourceId)?.[0];

@@ -32,8 +32,8 @@ export function createReverseSync(world: SyncWorld) {
     return scene;
   };
   return {
-    /** The scene was edited. */
-    notify: (sceneId: number) => sceneOf(sceneId).notify(),
+    /** The scene was edited. An urgent edit is looked at without a pause. */
+    notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
     /** A look has found these changes. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
@@ -55,12 +55,15 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
     if (!isOver) nextLook = setTimeout(() => void run(), delayMs).unref();
   };
 
+  const lookInTime = (since: number) =>
+    lookAfter(Math.max(0, Math.min(DEFAULT_DEBOUNCE_MS, since + LONGEST_WAIT_MS - performance.now())));
+
   const run = async () => {
     editedSince = undefined;
     isLooking = true;
     const isSeen = await look(sceneId);
     isLooking = false;
-    if (editedSince !== undefined) lookAfter(DEFAULT_DEBOUNCE_MS);
+    if (editedSince !== undefined) lookInTime(editedSince);
     else if (!isSeen) lookAfter(RETRY_MS);
   };
 
@@ -83,10 +86,9 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
 
   return {
     writeInTime,
-    notify(): void {
-      editedSince ??= performance.now();
-      if (isLooking) return;
-      lookAfter(Math.max(0, Math.min(DEFAULT_DEBOUNCE_MS, editedSince + LONGEST_WAIT_MS - performance.now())));
+    notify(isUrgent: boolean): void {
+      editedSince = isUrgent ? -Infinity : (editedSince ?? performance.now());
+      if (!isLooking) lookInTime(editedSince);
     },
     cancel(): void {
       isOver = true;
