@@ -25,6 +25,8 @@ export interface CollectionInput {
 export interface SceneOps {
   readonly obsName: string;
   readonly ops: readonly ObsSceneOp[];
+  /** The names of inputs that are in the scene without being shown. */
+  readonly hidden?: ReadonlySet<string>;
 }
 
 export interface VerticalCanvas {
@@ -115,7 +117,7 @@ function _sceneSourcesFrom(
   inputsByName: Map<string, InputEntry>,
   { canvasUuid, canvasActive = false }: CanvasBinding,
 ): SceneEntry[] {
-  return list.map(({ obsName, ops }) => {
+  return list.map(({ obsName, ops, hidden }) => {
     for (const op of ops) {
       if (op.op !== 'createInput' || !op.inputName || inputsByName.has(op.inputName)) continue;
       inputsByName.set(op.inputName, { name: op.inputName, id: op.kind, settings: op.settings });
@@ -123,14 +125,14 @@ function _sceneSourcesFrom(
     return {
       name: obsName,
       id: 'scene',
-      settings: { items: itemsOf(ops), ...(canvasActive && { canvas_active: true }) },
+      settings: { items: itemsOf(ops, hidden), ...(canvasActive && { canvas_active: true }) },
       ...(canvasUuid && { canvas_uuid: canvasUuid }),
     };
   });
 }
 
 /** One item for each input that the scene creates or only places, the bottom of the stack first. */
-function itemsOf(ops: readonly ObsSceneOp[]): object[] {
+function itemsOf(ops: readonly ObsSceneOp[], hidden?: ReadonlySet<string>): object[] {
   const created = new Set<string>();
   const transforms = new Map<string, TransformOp>();
   const order = new Map<string, number>();
@@ -143,7 +145,7 @@ function itemsOf(ops: readonly ObsSceneOp[]): object[] {
   const indexOf = (name: string) => order.get(name) ?? Infinity;
   return [...names]
     .toSorted((a, b) => (indexOf(a) === indexOf(b) ? 0 : indexOf(a) - indexOf(b)))
-    .map((name) => sceneItem(name, transforms.get(name)));
+    .map((name) => ({ ...sceneItem(name, transforms.get(name)), ...(hidden?.has(name) && { visible: false }) }));
 }
 
 function sceneItem(name: string, transform: TransformOp | undefined): object {

@@ -120,12 +120,13 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
       inObs.inTurn(async () => {
         if (inObs.shown(row.id)) return;
         const scene = service.withEdits(row);
-        const former = new Map([...formerInputNames([{ id: row.id, scene }])].map(([name, old]) => [old, name]));
+        const former = formerInputNames([{ id: row.id, scene }]);
         const items = await obs.listSceneItems(sceneNameForId(row.id));
-        const itemIds = new Map(items.map(({ name, id }) => [former.get(name) ?? name, id]));
+        const itemIds = new Map(items.map(({ name, id }) => [name, id]));
+        const isThere = (name: string) => itemIds.has(name) || itemIds.has(former.get(name) ?? '');
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
         const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);
-        if (items.length === 0 || !ops.every((op) => op.op !== 'createInput' || itemIds.has(op.inputName))) return;
+        if (items.length === 0 || !ops.every((op) => op.op !== 'createInput' || isThere(op.inputName))) return;
         inObs.recordBuild(row.id, scene, itemIds);
         const built = inObs.shown(row.id);
         await look(row.id, { isEdit: false });

@@ -2,7 +2,7 @@
 import { createInTurn } from '#shared/in-turn.ts';
 import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
-import { overlayInputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
+import { formerInputNames, overlayInputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
 import { visibility, withChanges } from './changes.ts';
 
 /** A scene as OBS shows it. That changes by hand in OBS, by a press and by a build. */
@@ -54,8 +54,10 @@ export function createScenesInObs() {
       }
     },
     forget: (sceneId: number) => void scenes.delete(sceneId),
-    setThere: (sceneId: number | undefined, isThere: boolean) =>
-      void (isThere ? gone.delete(sceneId) : gone.add(sceneId)),
+    setThere(sceneId: number | undefined, isThere: boolean): void {
+      if (isThere) gone.delete(sceneId);
+      else gone.add(sceneId);
+    },
     /** All scenes for an input that hasn't been seen yet. */
     scenesWith(inputName?: unknown): readonly number[] {
       const hasInput = ({ items }: ShownScene) => [...items.values()].some((item) => item.inputName === inputName);
@@ -77,8 +79,12 @@ export function createScenesInObs() {
 
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
-function itemsOf(sceneId: number, { sources }: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
-  const names = [...overlayInputNames(sceneId, sources)].map(([sourceId, name]) => [name, String(sourceId)] as const);
-  const sourceIds = new Map([...names, [STUDIO_CAMERA, sceneCamera(sources)?.id] as const]);
+/** What was added in OBS may still have the name that it got there. */
+function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
+  const former = formerInputNames([{ id: sceneId, scene }]);
+  const names = [...overlayInputNames(sceneId, scene.sources)].flatMap(([sourceId, name]) =>
+    [former.get(name), name].map((each) => [each, String(sourceId)] as const),
+  );
+  const sourceIds = new Map([...names, [STUDIO_CAMERA, sceneCamera(scene.sources)?.id] as const]);
   return new Map([...itemIds].map(([inputName, id]) => [id, { inputName, sourceId: sourceIds.get(inputName) }]));
 }

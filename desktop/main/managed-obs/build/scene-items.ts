@@ -22,28 +22,23 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
     }));
 }
 
-const AS_IT_IS = {
-  rotation: 0,
-  scaleX: 1,
-  scaleY: 1,
-  alignment: 5, // top left
-  cropLeft: 0,
-  cropTop: 0,
-  cropRight: 0,
-  cropBottom: 0,
-};
+const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
 
-/** Fits the source into its box with its aspect kept. OBS refuses an empty box: the source then has its own size. */
-export function wantedTransform({ x, y, w, h }: TransformOp): ObsData {
-  const box = { boundsType: 'OBS_BOUNDS_SCALE_INNER', boundsAlignment: 5, boundsWidth: w, boundsHeight: h };
-  const position = { ...AS_IT_IS, positionX: x, positionY: y };
-  return w >= 1 && h >= 1 ? { ...position, ...box } : { ...position, boundsType: 'OBS_BOUNDS_NONE' };
-}
-
-/** With a box OBS works out the scale by itself. */
-export function standsAsWanted(current: ObsData, wanted: ObsData): boolean {
-  const hasBox = 'boundsWidth' in wanted;
-  return Object.entries(wanted).every(([key, value]) => (hasBox && key.startsWith('scale')) || current[key] === value);
+/**
+ * What has to change for the item to stand in its box. How it's cut, turned and fitted there is the streamer's to choose; a
+ * new one keeps its aspect. OBS refuses an empty box: the source then has its own size.
+ */
+export function changesOfTransform(current: ObsData, { x, y, w, h }: TransformOp): ObsData {
+  const { boundsType = WITHOUT_BOX } = current;
+  const hasBox = w >= 1 && h >= 1;
+  const isFitted = hasBox && boundsType !== WITHOUT_BOX;
+  const wanted = {
+    positionX: x,
+    positionY: y,
+    ...(hasBox ? { boundsWidth: w, boundsHeight: h } : { boundsType: WITHOUT_BOX, scaleX: 1, scaleY: 1 }),
+    ...(hasBox && !isFitted && { boundsType: 'OBS_BOUNDS_SCALE_INNER', boundsAlignment: 5 }), // top left
+  };
+  return Object.fromEntries(Object.entries(wanted).filter(([key, value]) => current[key] !== value));
 }
 
 /** What OBS tells of a transform, less what it would refuse. */

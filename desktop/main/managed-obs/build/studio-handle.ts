@@ -18,14 +18,7 @@ import { endObs } from '../output/end-obs.ts';
 import type { StudioSound } from '../output/studio-sound.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { buildScene, type ItemIds, unlessRefused } from './build-scene.ts';
-import {
-  compileForObs,
-  formerInputNames,
-  NO_HANGS,
-  overlayInputNames,
-  STUDIO_CAMERA,
-  type SceneCompiler,
-} from './compile-for-obs.ts';
+import { compileWithHidden, formerInputNames, NO_HANGS, STUDIO_CAMERA, type SceneCompiler } from './compile-for-obs.ts';
 import type { HangRecovery } from './hang-recovery.ts';
 import { readSceneItems } from './scene-items.ts';
 
@@ -143,34 +136,14 @@ async function applyScene(
   await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
 }
 
-async function buildAnew(studio: Studio, obsName: string, row: SceneLike) {
+async function buildAnew(studio: Studio, sceneName: string, row: SceneLike) {
   const { client } = studio;
   const formerNames = formerInputNames([row]);
-  const hidden = await findHidden(client, obsName, row, formerNames);
-  const sources = row.scene.sources.filter(Boolean);
-  const built = sources.map((source) => (hidden.has(source.id) ? { ...source, visible: true } : source));
-  const compiler = { ...studio, hangs: NO_HANGS };
-  const { ops } = compileForObs({ ...row, scene: { ...row.scene, sources: built } }, await obsCanvas(client), compiler);
-  const options = { formerNames, hidden: new Set(hidden.values()) };
-  return { ops, items: await buildScene(client, { obsName, ops }, options) };
-}
-
-/**
- * What is hidden isn't built, but where it is in OBS it keeps its filters and its volume there. Answers the names of such
- * inputs by the ids of their sources.
- */
-async function findHidden(
-  client: ObsClient,
-  sceneName: string,
-  { id: sceneId, scene }: SceneLike,
-  formerNames: ReadonlyMap<string, string>,
-): Promise<ReadonlyMap<unknown, string>> {
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
   const there = new Set(items?.map(({ inputName }) => inputName));
   const isThere = (name: string) => there.has(name) || there.has(formerNames.get(name) ?? '');
-  const sources = scene.sources.filter(Boolean);
-  const isHidden = new Map<unknown, boolean>(sources.map(({ id, visible }) => [id, !visible]));
-  return new Map([...overlayInputNames(sceneId, sources)].filter(([id, name]) => isHidden.get(id) && isThere(name)));
+  const scene = compileWithHidden(row, await obsCanvas(client), { ...studio, hangs: NO_HANGS }, isThere);
+  return { ops: scene.ops, items: await buildScene(client, scene, { formerNames }) };
 }
 
 async function showScene({ client, lastShow }: Studio, id: SceneId, sceneName: string): Promise<void> {

@@ -19,7 +19,7 @@ import {
   writeSceneCollectionToDisk,
   type CollectionRequest,
 } from '../profile/scene-collection.ts';
-import { readTunedInputs } from '../profile/tuned-inputs.ts';
+import { readLastCollection } from '../profile/tuned-inputs.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
 import { armSceneSource, type SceneSource } from './scene-source.ts';
@@ -73,12 +73,12 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     localScenesActive: hasLocalCollections(),
     managedState: managedScenesState(baseDir),
   });
-  const tuned = sceneSource === 'model' && { tuned: readTunedInputs(baseDir) };
+  const saved = sceneSource === 'model' && { last: readLastCollection(baseDir) };
   if (sceneSource !== 'authoritative') resetSceneCollection(baseDir);
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   return {
     sceneSource,
-    isOnDisk: flags.diskLoad && (await putScenesOnDisk(sceneSource, { ...request, ...tuned })),
+    isOnDisk: flags.diskLoad && (await putScenesOnDisk(sceneSource, { ...request, ...saved })),
     mainScenes: splitByCanvas(list, isVertical).main,
     streamsToTwitch: twitchKey !== undefined && (await seedTwitch(baseDir, twitchKey)),
   };

@@ -51,7 +51,7 @@ export async function readScene(ask: Ask, sceneName: string): Promise<LiveScene>
     canvas: { w: Number(baseWidth), h: Number(baseHeight) },
     items,
     grouped,
-    imageSizes: new Map(images.map((item) => [asText(item.sourceName), sourceSize(item)])),
+    imageSizes: new Map(images.map((item) => [asText(item.sourceName), croppedSize(item)])),
   };
 }
 
@@ -79,11 +79,10 @@ type Classified = Pick<
 /** What an item's input can become in a scene of the service. */
 export function classifyInput(item: ObsData, settings: ObsData): Classified {
   const kind = asText(item.inputKind ?? '');
-  const browserSize = sourceSize(item);
   const asItIs: Classified = {
     kind,
     classification: 'obs-native',
-    browserSize,
+    browserSize: croppedSize(item),
     obsKind: kind,
     nativeSettings: settings,
   };
@@ -95,8 +94,8 @@ export function classifyInput(item: ObsData, settings: ObsData): Classified {
     const isKnown = isHttpsUrl(url) || pageContent(url).type !== 'browser';
     if (!isOverlay && (hasOwnStyle || !isKnown)) return asItIs;
     const sound = settings.reroute_audio === true && { reroutesAudio: true as const };
-    const pageSize = { w: browserSize.w || 800, h: browserSize.h || 600 };
-    return { kind, classification: 'browser', url, browserSize: pageSize, ...sound };
+    const page = sourceSize(item);
+    return { kind, classification: 'browser', url, browserSize: { w: page.w || 800, h: page.h || 600 }, ...sound };
   }
   if (kind === 'image_source') {
     const file = filledText(settings.file) ?? filledText(settings.local_file);
@@ -111,4 +110,12 @@ export function classifyInput(item: ObsData, settings: ObsData): Classified {
 function sourceSize({ sceneItemTransform }: ObsData): Size {
   const { sourceWidth, sourceHeight } = recordOf(sceneItemTransform);
   return { w: Number(sourceWidth) || 0, h: Number(sourceHeight) || 0 };
+}
+
+/** Of what the item shows of its source. */
+function croppedSize(item: ObsData): Size {
+  const { w, h } = sourceSize(item);
+  const { cropLeft, cropRight, cropTop, cropBottom } = recordOf(item.sceneItemTransform);
+  const sum = (...cuts: unknown[]) => cuts.reduce<number>((total, cut) => total + (Number(cut) || 0), 0);
+  return { w: w - sum(cropLeft, cropRight), h: h - sum(cropTop, cropBottom) };
 }

@@ -14,7 +14,7 @@ import {
 import { writeFiles } from './files.ts';
 import { ensureObsConfig } from './pins.ts';
 import { resetSceneCollection, writeSceneCollectionToDisk } from './scene-collection.ts';
-import { readTunedInputs } from './tuned-inputs.ts';
+import { readLastCollection } from './tuned-inputs.ts';
 import { writeTwitchEbProfile } from './twitch.ts';
 import { sanitizeVideo } from './video.ts';
 import { seedWebsocketConfig } from './websocket-seed.ts';
@@ -177,7 +177,13 @@ test('OBS opens the scenes of the service, the active one on program', async () 
 test('what was set at the inputs in OBS outlives a new collection, also under another name', async () => {
   const tuned = { volume: 0.5, muted: true, filters: [{ name: 'Gain' }] };
   const saved = (name: string, id: string) => ({ name, id, settings: { device: 'old' }, mixers: 1, ...tuned });
-  const sources = [saved('studio-cam', 'ffmpeg_source'), saved('Room', 'wasapi_input_capture'), saved('Own', 'scene')];
+  const items = [{ name: 'studio-cam' }, { name: 'Room' }];
+  const sources = [
+    saved('studio-cam', 'ffmpeg_source'),
+    saved('Room', 'wasapi_input_capture'),
+    { name: 'VeskStream-1', id: 'scene', settings: { items } },
+    { name: 'VeskStream-2', id: 'scene', settings: { items } },
+  ];
   lay(inProfile('basic/scenes/Old.json'), '{}');
   lay(inProfile('basic/scenes/VeskStream.json'), 'damaged');
   lay(inProfile('basic/scenes/VeskStream.json.bak'), JSON.stringify({ sources }));
@@ -187,7 +193,7 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
   };
   const row = (id: number, source: SceneSource) => ({ id, scene: { ...scene(), sources: [camera, source] } });
   const list = [row(1, native('room', 'wasapi_input_capture_v2')), row(2, native('other', 'game_capture'))];
-  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, tuned: readTunedInputs(base) });
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
   const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: { name: string }[] };
   const [cam, room, other] = ['studio-cam', 's1-room', 's2-other'].map((name) =>
     written.sources.find((source) => source.name === name),

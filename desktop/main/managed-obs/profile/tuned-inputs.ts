@@ -1,42 +1,146 @@
 /**
- * What the streamer has set at the inputs in OBS and the service doesn't know: filters, volume, mute, delay and the like.
- * Each start writes the service's scenes anew, and takes it over from the collection that OBS saved last.
+ * What the streamer has set in OBS and the service doesn't know: filters, volumes and crops, sound devices, scenes of their
+ * own and the like. Each start writes the service's scenes anew, and takes all this over from the collection that OBS
+ * saved last.
  */
 import { join } from 'node:path';
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
-import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
+import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import { isSameKind } from '../build/build-scene.ts';
+import { ARTIFACT_SCENES, isManagedSceneName } from '../scene-name.ts';
 import { readText, savedCollections, scenesDir } from './files.ts';
 
-/** By name, as OBS saved them. */
-export type TunedInputs = ReadonlyMap<unknown, Readonly<Record<string, unknown>>>;
+type Saved = Readonly<Record<string, unknown>>;
+
+/** As OBS saved it. */
+export interface LastCollection {
+  /** Inputs, groups and scenes, by name. */
+  readonly sources: ReadonlyMap<unknown, Saved>;
+  /** The sound devices that are heard in every scene, the transitions, and what plugins keep. */
+  readonly others: Saved;
+}
+
+export const NO_COLLECTION: LastCollection = { sources: new Map(), others: {} };
+
+const OTHERS = /^(Desktop|Aux)AudioDevice\d$|transition|^modules$/;
+/** How an item stands in its place. Which place that is the service says. */
+const OF_ITEM = /^(id|locked|rot|align|crop_\w+|scale_filter|blend_\w+|(show|hide)_transition|private_settings)$/;
+/** How it fits into its box, when it had one. */
+const OF_BOX = /^bounds_(type|align|crop)$/;
 
 /** To be called before the collection is deleted. */
-export function readTunedInputs(baseDir: string): TunedInputs {
+export function readLastCollection(baseDir: string): LastCollection {
   const [latest = ''] = savedCollections(baseDir);
   const read = (name: string) => parseJson(readText(join(scenesDir(baseDir), name)) ?? '');
   // OBS keeps the one before, for a PC that crashes just after it has saved.
-  const { sources } = recordOf(read(latest) ?? read(`${latest}.bak`));
-  const inputs = listOf(sources)
-    .filter(isRecord)
-    .filter(({ id }) => id !== 'scene' && id !== 'group');
-  return new Map(inputs.map((input) => [input.name, input]));
+  const saved = recordOf(read(latest) ?? read(`${latest}.bak`));
+  const sources = [...listOf(saved.sources), ...listOf(saved.groups)].filter(isRecord).map(withoutTracks);
+  const others = Object.entries(saved).filter(([key]) => OTHERS.test(key));
+  return {
+    sources: new Map(sources.map((source) => [source.name, source])),
+    others: Object.fromEntries(others.map(([key, value]) => [key, isRecord(value) ? withoutTracks(value) : value])),
+  };
 }
 
-/** `former`: the names that inputs had in OBS, by those in this collection. */
-export function withTunedInputs(
+/** Which audio tracks a source feeds is the app's to say. */
+const withoutTracks = ({ mixers: _mixers, ...source }: Saved): Saved => source;
+
+/** `former`: the names that inputs may have had in OBS, by those in this collection. */
+export function withLastCollection(
   collection: ObsCollection,
-  tuned: TunedInputs,
+  last: LastCollection,
   former: ReadonlyMap<string, string>,
 ): object {
+  const lastNames = namesInLast(collection, last, former);
+  const sharedNames = namesOfShared(collection, lastNames);
+  const nameOf = (name: string) => sharedNames.get(name) ?? name;
   const sources = collection.sources.map((source) => {
-    // An input of another kind has only its name in common with the one before.
-    const input = [source.name, former.get(source.name)]
-      .map((name) => tuned.get(name))
-      .find((saved) => saved && isSameKind(saved.id, source.id));
-    // What it shows is the service's to say, and which audio tracks it feeds is the app's.
-    const { settings: _settings, mixers: _mixers, ...kept } = input ?? {};
-    return { ...kept, ...source };
+    const saved = last.sources.get(lastNames.get(source.name) ?? source.name);
+    // A source of another kind has only its name in common with the one before.
+    const before = saved && isSameKind(saved.id, source.id) ? saved : {};
+    const { settings: _settings, canvas_uuid: _canvas, ...kept } = before;
+    const scene = source.id === 'scene' && { settings: withLastItems(source.settings, before, lastNames, nameOf) };
+    return { ...kept, ...source, ...scene, name: nameOf(source.name) };
   });
-  return { ...collection, sources };
+  const namesNow = new Map([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
+  const all = new Map<unknown, Saved>(sources.map((source) => [source.name, source]));
+  const own = [...last.sources.values()].filter(isOwnScene);
+  for (const { name } of own) addWithItems(name, last, all, namesNow);
+  return {
+    ...last.others,
+    ...collection,
+    scene_order: [...collection.scene_order, ...own.map(({ name }) => ({ name }))],
+    sources: [...all.values()],
+  };
+}
+
+type WithItems = { readonly settings?: unknown } | undefined;
+const itemsOf = (source: WithItems) => listOf(recordOf(source?.settings).items).filter(isRecord);
+const namesIn = (source: WithItems) => itemsOf(source).map(({ name }) => String(name));
+const isOwnScene = ({ id, name }: Saved) =>
+  id === 'scene' && !isManagedSceneName(name) && !ARTIFACT_SCENES.has(String(name));
+
+/** The names that inputs had in the same scene. */
+function namesInLast({ sources }: ObsCollection, last: LastCollection, former: ReadonlyMap<string, string>) {
+  return new Map(
+    sources.flatMap((scene) => {
+      const there = namesIn(last.sources.get(scene.name));
+      return namesIn(scene).flatMap((name) => {
+        const lastName = [name, former.get(name)].find((each) => each !== undefined && there.includes(each));
+        return lastName === undefined ? [] : [[name, lastName] as const];
+      });
+    }),
+  );
+}
+
+/** What several scenes showed stays one input: a camera can't be opened twice, and a mute counts in all of them. */
+function namesOfShared({ sources }: ObsCollection, lastNames: ReadonlyMap<string, string>) {
+  const alike = new Map<string, string[]>();
+  for (const { name, id, settings } of sources) {
+    const lastName = lastNames.get(name);
+    const key = JSON.stringify([lastName, id, settings]);
+    if (lastName !== undefined) alike.set(key, [...(alike.get(key) ?? []), name]);
+  }
+  const shared = [...alike.values()].filter(({ length }) => length > 1).flat();
+  return new Map(shared.map((name) => [name, lastNames.get(name) ?? name]));
+}
+
+function withLastItems(
+  settings: Saved,
+  before: Saved,
+  lastNames: ReadonlyMap<string, string>,
+  nameOf: (name: string) => string,
+): Saved {
+  const last = new Map(itemsOf(before).map((item) => [item.name, item]));
+  let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
+  const items = itemsOf({ settings }).map((item) => {
+    const name = String(item.name);
+    const saved = last.get(lastNames.get(name)) ?? { id: ++latestId };
+    const isFitted = Boolean(item.bounds_type && saved.bounds_type);
+    const kept = Object.entries(saved).filter(([key]) => OF_ITEM.test(key) || (isFitted && OF_BOX.test(key)));
+    return { ...item, ...Object.fromEntries(kept), name: nameOf(name) };
+  });
+  return { ...settings, items, id_counter: latestId };
+}
+
+/** Adds a source of the last collection with all that it shows. */
+function addWithItems(
+  name: unknown,
+  last: LastCollection,
+  all: Map<unknown, Saved>,
+  namesNow: ReadonlyMap<unknown, string>,
+): void {
+  const source = last.sources.get(name);
+  if (!source || all.has(name)) return;
+  const items = itemsOf(source).map((item) => ({ ...item, name: namesNow.get(item.name) ?? item.name }));
+  all.set(name, items.length > 0 ? { ...source, settings: { ...recordOf(source.settings), items } } : source);
+  for (const item of items) addWithItems(item.name, last, all, namesNow);
+}
+
+/** Whether the scene had an input of one of these names with more to it than a new one has. */
+export function isTuned({ sources }: LastCollection, sceneName: string, names: readonly unknown[]): boolean {
+  const item = itemsOf(sources.get(sceneName)).find(({ name }) => names.includes(name));
+  const { filters, volume = 1, muted = false } = recordOf(sources.get(item?.name));
+  const isCut = Object.entries(item ?? {}).some(([key, value]) => key.startsWith('crop_') && value !== 0);
+  return listOf(filters).length > 0 || volume !== 1 || muted === true || isCut;
 }
