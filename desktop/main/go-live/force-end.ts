@@ -6,7 +6,7 @@ import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { ServiceStatus } from '../service-link/index.ts';
-import { createSharedSwitch, type Turned } from './shared-switch.ts';
+import { createSharedSwitch, markIn, type Turned } from './shared-switch.ts';
 
 const PROBES = 3;
 const PROBE_PAUSE_MS = 800;
@@ -22,7 +22,7 @@ export const isForceEnd = ({ forceEnd, activeSession }: Readonly<Record<string, 
   Boolean(forceEnd) || Boolean(recordOf(activeSession).forceEnd);
 
 export function createForceEnd(apiFetch: ApiFetch, onForceEnd: (pressed: Turned) => void): ForceEnd {
-  const end = createSharedSwitch(({ body, isWhole }) => isForceEnd(body) || (isWhole ? false : undefined), false);
+  const end = createSharedSwitch(markIn(isForceEnd));
   const read = (status: ServiceStatus, log: string) => {
     const turned = end.read(status);
     if (!turned?.isOn) return;

@@ -28,15 +28,15 @@ export interface SharedSwitch {
   readonly forget: () => void;
 }
 
-/**
- * `isOnIn`: how it stands in a status, if that tells it. `atFirst`: how it stands before the first one, which otherwise is
- * no news.
- */
-export function createSharedSwitch(
-  isOnIn: (status: ServiceStatus) => boolean | undefined,
-  atFirst?: boolean,
-): SharedSwitch {
-  /** Nothing while a write has been refused or lost. */
+/** A mark that is missing is off, unless the status leaves out more than that. */
+export const markIn =
+  (isSet: (body: ServiceStatus['body']) => boolean) =>
+  ({ body, isWhole }: ServiceStatus): boolean | undefined =>
+    isSet(body) || (isWhole ? false : undefined);
+
+/** `isOnIn`: how it stands in a status, if that tells it. The first one is no news: it may have stood so for long. */
+export function createSharedSwitch(isOnIn: (status: ServiceStatus) => boolean | undefined): SharedSwitch {
+  /** Nothing before the first status, and while a write has been refused or lost. */
   let known: boolean | undefined;
   let told = false;
   /** When it was last known to stand so. */
@@ -45,14 +45,6 @@ export function createSharedSwitch(
   let knownFrom = 0;
   let latestWrite = 0;
   let openWrites = 0;
-
-  const forget = () => {
-    known = atFirst;
-    told = false;
-    stoodAt = knownFrom = performance.now();
-    latestWrite += 1;
-  };
-  forget();
 
   return {
     isOn: () => known ?? told,
@@ -80,6 +72,11 @@ export function createSharedSwitch(
       if (turn === latestWrite) known = answer.ok ? isOn : undefined;
       return answer;
     },
-    forget,
+    forget() {
+      known = undefined;
+      told = false;
+      knownFrom = performance.now();
+      latestWrite += 1;
+    },
   };
 }

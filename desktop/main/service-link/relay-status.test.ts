@@ -18,7 +18,7 @@ function setUp(status: object) {
     takeDelayRequest: () => undefined,
     follow: ({ body }) => void told.push(body.enabled === true ? 'relay on' : 'relay off'),
     isRelayOn: () => told.findLast((news) => typeof news === 'string') === 'relay on',
-    onSignedOut: () => undefined,
+    onSignedOut: () => void told.push('signed out'),
   });
   return { told, service, relayStatus };
 }
@@ -57,4 +57,16 @@ test('a slow answer does not undo a newer one, and a failed or partial reading c
   service.answer = async () => ({ ok: true, status: 200, data: { enabled: false } });
   await relayStatus.refresh();
   expect(told.filter((news) => typeof news !== 'string')).toEqual([LIVE]);
+});
+
+test('what was asked for before somebody signed out counts no more', async () => {
+  const { told, service, relayStatus } = setUp(LIVE);
+  let answerLate: (result: ApiResult) => void = () => undefined;
+  service.answer = () => new Promise((resolve) => (answerLate = resolve));
+  const slow = relayStatus.refresh();
+  service.answer = async () => ({ ok: false, status: 401, data: null });
+  await relayStatus.refresh();
+  answerLate({ ok: true, status: 200, data: LIVE });
+  await slow;
+  expect(told).toEqual(['signed out']);
 });

@@ -57,12 +57,14 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
     const turn = ++asked;
     const askedAt = performance.now();
     const { ok, status, data } = await apiFetch('/api/streaming/relay/status');
-    if (status === 401) {
-      full = undefined;
-      onSignedOut();
-    }
     const isOvertaken = turn < answered;
-    if (!ok || !isRecord(data) || isOvertaken) return;
+    if (isOvertaken) return;
+    if (status === 401) {
+      answered = turn;
+      full = undefined;
+      return onSignedOut();
+    }
+    if (!ok || !isRecord(data)) return;
     answered = turn;
     // An account may have no settings yet. Once they were told, they don't vanish.
     const isWhole = isRecord(data.shared) || !isRecord(full?.shared);
