@@ -7,7 +7,7 @@ const song = { id: 'a', status: 'Playing', title: 'One', position: 1, duration: 
 const types = (events: readonly LocalMediaEvent[]) => events.map(({ type }) => type);
 
 test('each change is told once, and the first poll tells all', () => {
-  const { push } = createDiffer();
+  const { push, reset } = createDiffer();
   const all = ['sessions-change', 'track-change', 'status-change', 'timeline'];
   expect(types(push(poll(song), 5000))).toEqual(all);
   expect(types(push(poll(song), 5999))).toEqual([]);
@@ -18,6 +18,9 @@ test('each change is told once, and the first poll tells all', () => {
   expect(push(poll(null), 7000)).toEqual([{ type: 'track-change', ts: 7000, snapshot: null }]);
   expect(push(poll(null), 8000)).toEqual([]);
   expect(push(poll(song), 8500)).toMatchObject([{ type: 'track-change' }, { previous: null }, { type: 'timeline' }]);
+  // The player may have been closed while nobody looked.
+  reset();
+  expect(push(poll(null), 9000)).toMatchObject([{ type: 'sessions-change' }, { type: 'track-change', snapshot: null }]);
 });
 
 test.each([-3_600_000, 3_600_000])('a song goes on where it is when the clock jumps by %d ms', (jump) => {

@@ -57,7 +57,8 @@ export function createDiffer(): Differ {
       return events;
     },
     reset() {
-      known = {};
+      // A track that was told is over, unless the next poll tells it again.
+      known = known.track === undefined ? {} : { track: '' };
       timelineAt = 0;
     },
   };

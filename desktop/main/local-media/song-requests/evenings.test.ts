@@ -59,6 +59,8 @@ async function play(seed: number): Promise<string | undefined> {
           'the streamer closes the player',
           "the mixer can't be read",
           "the service can't be reached",
+          'the helper dies',
+          'the helper dies',
           'the clock is put back',
           'the clock is put forward',
         ]),

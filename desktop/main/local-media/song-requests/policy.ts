@@ -53,6 +53,8 @@ export interface MediaPolicyEngine {
   readonly noteTrackChange: () => MediaPolicyAction[];
   readonly takeOverNow: () => MediaPolicyAction[];
   readonly noteDuckFailed: () => MediaPolicyAction[];
+  /** The order to play has not reached this player. It is given again with the next decision. */
+  readonly notePlayFailed: (sessionId: string) => void;
   readonly tick: () => MediaPolicyAction[];
   readonly state: () => MediaPolicyState;
 }
@@ -217,6 +219,9 @@ export function createMediaPolicy(): MediaPolicyEngine {
       isDucked = false;
       console.log('[media-policy] ducking is unavailable for this app; falling back to pause');
       return decide();
+    },
+    notePlayFailed(id) {
+      owesPlay ||= id === sessionId && player.status === 'paused';
     },
     tick: decide,
     state: () => ({
