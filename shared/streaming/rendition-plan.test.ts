@@ -82,6 +82,7 @@ test.each([
   [{ resolution: '960x1080', bitrate_kbps: 0 }, '960x1080', 0],
   [{ resolution: '960x1080', bitrateKbps: 'lots' }, '960x1080', 6000],
   [{ fps: 45 }, 'master 1920x1080', null],
+  [{ fps: { toString: 1 } }, 'master 1920x1080', null],
   [{ fps: 'fast', audioPlan: { trackIndex: 0.5 } }, 'master 1920x1080', null],
   [{ bitrateKbps: 8000 }, 'master 1920x1080', 8000],
 ])('the wish %j gives %s at %j kbit/s', (wish, key, bitrateKbps) => {

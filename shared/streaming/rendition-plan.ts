@@ -92,7 +92,7 @@ function wholeAboveZero(value: number | undefined): number | undefined {
 function shapeOf(row: Readonly<Record<string, unknown>>, master: Shape): Shape {
   const wanted = parseResolution(row.resolution);
   const { width, height } = wanted && wanted.width <= master.width && wanted.height <= master.height ? wanted : master;
-  const fps = Number(row.fps);
+  const fps = finiteNumber(row.fps) ?? master.fps;
   const { trackIndex: track } = recordOf(row.audioPlan ?? row.audio_plan);
   return {
     width,
