@@ -22,7 +22,9 @@ export async function connectWithRetry(
   { signal, onSilence, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
 ): Promise<ObsClient | undefined> {
-  for (let attempt = 1; attempt <= attempts && !signal?.aborted; attempt++) {
+  // An OBS that hangs takes the connection and never greets: such an attempt counts for as long as it lasts.
+  const end = performance.now() + attempts * PAUSE_MS;
+  for (let attempt = 1; performance.now() < end && !signal?.aborted; attempt++) {
     const isOpen = await portOpens(started.port, PAUSE_MS, signal);
     if (!isOpen) continue;
     try {

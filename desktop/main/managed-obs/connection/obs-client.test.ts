@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { type AddressInfo, createServer } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { connectWithRetry } from './connect.ts';
 import { connectObs } from './obs-client.ts';
@@ -44,6 +44,18 @@ test('who was faster on the port of a started OBS is asked for its mark, and tol
   expect(await connectWithRetry({ port, password: 'secret', mark: 'random' })).toBeUndefined();
   expect(heard).toEqual(['GetProfileParameter']);
   expect(await connectWithRetry({ port, password: 'secret', mark: 'a guess' }, 1)).toBeDefined();
+});
+
+test('an OBS that takes connections and never greets is given up as soon as one that takes none', async () => {
+  const server = createServer().listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const onSilence = vi.fn();
+  const began = performance.now();
+  const { port } = server.address() as AddressInfo;
+  expect(await connectWithRetry({ port, password: 'secret', onSilence }, 4)).toBeUndefined();
+  expect(performance.now() - began).toBeLessThan(9000);
+  expect(onSilence).toHaveBeenCalledOnce();
 });
 
 test('a pending request fails when OBS goes, and so does every later one', async () => {
