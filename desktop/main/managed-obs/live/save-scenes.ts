@@ -46,11 +46,13 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<void> {
     // Not before the scene was seen in the file: one that OBS was writing already has neither it nor the latest edits.
     ['RemoveScene', false],
   ] as const;
+  // A full disk takes neither.
+  let canSave = true;
   try {
     for (const [request, isThere] of steps) {
       const before = latestSave(baseDir);
       const hasChanged = await call(obs, request, { sceneName: PROBE_SCENE }).then(() => true, unlessRefused);
-      if (hasChanged) await isSaved(obs, baseDir, { before, isThere });
+      if (hasChanged && canSave) canSave = await isSaved(obs, baseDir, { before, isThere });
     }
   } catch {
     // OBS is gone or hangs.
@@ -58,16 +60,21 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<void> {
 }
 
 /** Reads each file once: Windows lets OBS replace none that is being read. */
-async function isSaved(obs: Obs, baseDir: string, { before, isThere }: { before: Save; isThere: boolean }) {
+async function isSaved(
+  obs: Obs,
+  baseDir: string,
+  { before, isThere }: { before: Save; isThere: boolean },
+): Promise<boolean> {
   const end = performance.now() + SAVE_LIMIT_MS;
   for (let seen = before; performance.now() < end && !obs.gone.aborted; await sleep(LOOK_EVERY_MS, obs.gone)) {
     const { path, savedAt } = latestSave(baseDir);
     if (savedAt === seen.savedAt) continue;
     const text = await readFile(path, 'utf8').catch(() => undefined);
     if (text === undefined) continue; // It is just being replaced.
-    if (text.includes(PROBE_SCENE) === isThere) return;
+    if (text.includes(PROBE_SCENE) === isThere) return true;
     seen = { path, savedAt };
   }
+  return false;
 }
 
 interface Save {
