@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import {
+  buildClosePsScript,
   buildHidePsScript,
   buildMinimizePsScript,
   buildShowPsScript,
@@ -15,7 +16,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const run = promisify(execFile);
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
-const scripts = [buildHidePsScript(7), buildShowPsScript(7), buildMinimizePsScript(7)];
+const scripts = [buildHidePsScript(7), buildShowPsScript(7), buildMinimizePsScript(7), buildClosePsScript(7)];
 
 test('Windows PowerShell can read the scripts', async () => {
   for (const script of scripts) expect(await powershellErrors(script)).toEqual([]);
@@ -39,6 +40,10 @@ test("OBS's windows vanish, the main one comes back and goes, and the streamer's
   ]);
   const { stdout } = await run('mono', ['use.exe'], inFolder);
   expect(stdout.trim().split('\n')).toEqual([
+    'close none 0',
+    'close 1',
+    'Update: hidden close 300x200 at 0,0',
+    'OBS 31.0 - Profile: visible taskbar maximize close 890x690 at 10,10',
     'hide 2',
     'OBS 31.0 - Profile: hidden tool maximize close 890x690 at -32000,-32000',
     'Filters: hidden tool close 3000x2000 at -32000,-32000',

@@ -86,8 +86,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
     });
     if (!studioVideo() || quitting.aborted) return handle.stop(); // The studio has gone meanwhile.
     const isArriving = () => streaming.isArriving(new URL(plan.publishUrl).pathname);
-    const kill = () => void handle.obs.kill('SIGKILL');
-    const picture = guardPicture({ obs: handle.ws, log: '[studio:portrait]', isArriving, kill });
+    const picture = guardPicture({ obs: handle.ws, log: '[studio:portrait]', isArriving, program: handle.obs });
     const started = { handle, startedAt: performance.now(), picture, isArriving };
     running = started;
     handle.ws.gone.addEventListener('abort', () => {

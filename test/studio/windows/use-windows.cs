@@ -5,7 +5,12 @@ static class UseWindows {
   [DllImport("user32.dll")] static extern void Describe(IntPtr window);
   [DllImport("user32.dll")] static extern void SetScreen(int width, int height);
 
+  [DllImport("user32.dll")] static extern void Ask(IntPtr message);
+
   static void Main() {
+    Tell("close none", ZorvClose.Close(7));
+    Ask(new IntPtr(1));
+    Tell("close", ZorvClose.Close(7), 1, 2);
     Tell("hide", ZorvWin.Hide(7), 2, 3, 6);
     Tell("hide", ZorvWin.Hide(7));
     Tell("show", ZorvShow.Show(7), 2, 3);

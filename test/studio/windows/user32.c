@@ -13,7 +13,7 @@ typedef struct {
   uint32_t pid, thread;
   const char *title;
   Rect rect;
-  int style, ex_style, is_visible, is_minimized, is_topmost, has_close;
+  int style, ex_style, is_visible, is_minimized, is_topmost, has_close, is_disabled;
 } Window;
 
 enum { TITLED = 0xB0000, TASKBAR = 0x40000 };
@@ -41,6 +41,13 @@ void SetScreen(int width, int height) {
   screen_height = height;
 }
 
+/* Shows a message of its program, which takes no input anywhere else until it is closed. */
+void Ask(Handle message) {
+  for (int i = 0; i < COUNT; i++)
+    windows[i].is_disabled = windows[i].pid == at(message)->pid && i != message - 1;
+  at(message)->is_visible = 1;
+}
+
 void Describe(Handle handle) {
   Window *window = at(handle);
   Rect r = window->rect;
@@ -66,6 +73,16 @@ uint32_t GetWindowThreadProcessId(Handle window, uint32_t *pid) {
 
 int IsWindowVisible(Handle window) {
   return at(window)->is_visible;
+}
+
+int IsWindowEnabled(Handle window) {
+  return !at(window)->is_disabled;
+}
+
+int PostMessage(Handle window, uint32_t message, Handle first, Handle second) {
+  if (message == 0x10)
+    at(window)->is_visible = 0;
+  return 1;
 }
 
 int IsIconic(Handle window) {

@@ -1,6 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { buildHideSchedule, hideObsWindowByPid, minimizeObsWindowByPid, showObsWindowByPid } from './obs-window.ts';
+import {
+  buildHideSchedule,
+  closeObsMessageByPid,
+  hideObsWindowByPid,
+  minimizeObsWindowByPid,
+  showObsWindowByPid,
+} from './obs-window.ts';
 import { buildHidePsScript, readPid } from './window-scripts.ts';
 
 const log = vi.spyOn(console, 'log');
@@ -55,10 +61,11 @@ test('each command acts on Windows alone, and a run that fails stops nothing', a
   expect(log).toHaveBeenCalledWith(expect.stringContaining('3 attempts'));
   await showObsWindowByPid(7, options);
   await minimizeObsWindowByPid(7, options);
-  expect(spawnImpl).toHaveBeenCalledTimes(5);
+  await closeObsMessageByPid(7, options);
+  expect(spawnImpl).toHaveBeenCalledTimes(6);
 
   log.mockClear();
-  for (const command of [hideObsWindowByPid, showObsWindowByPid, minimizeObsWindowByPid]) {
+  for (const command of [hideObsWindowByPid, showObsWindowByPid, minimizeObsWindowByPid, closeObsMessageByPid]) {
     await command(7, { ...options, showsWindow: true });
     await command(undefined, options);
     expect(log).toHaveBeenCalledTimes(2);
@@ -66,5 +73,5 @@ test('each command acts on Windows alone, and a run that fails stops nothing', a
     await command(7, { ...options, platform: 'linux' });
     expect(log).not.toHaveBeenCalled();
   }
-  expect(spawnImpl).toHaveBeenCalledTimes(5);
+  expect(spawnImpl).toHaveBeenCalledTimes(6);
 });

@@ -1,14 +1,15 @@
 /**
- * The scripts with which Windows PowerShell hides, reveals and minimises the windows of one OBS process. They find them by
+ * The scripts with which Windows PowerShell hides, reveals, minimises and closes windows of one OBS process. They find them by
  * that process alone, so the streamer's own OBS is never touched.
  */
 
-/** Everything a script calls in Windows. All three share it; Windows looks a function up only when it is called. */
+/** Everything a script calls in Windows. All share it; Windows looks a function up only when it is called. */
 const USER32 = `
   public delegate bool EachWindow(IntPtr window, IntPtr data);
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr data);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint pid);
   [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
+  [DllImport("user32.dll")] static extern bool IsWindowEnabled(IntPtr window);
   [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
   [DllImport("user32.dll", CharSet = CharSet.Unicode)] static extern int GetWindowText(IntPtr window, StringBuilder text, int size);
   [DllImport("user32.dll")] static extern bool GetWindowRect(IntPtr window, out Rect rect);
@@ -16,6 +17,7 @@ const USER32 = `
   [DllImport("user32.dll")] static extern int SetWindowLong(IntPtr window, int index, int value);
   [DllImport("user32.dll")] static extern bool SetWindowPos(IntPtr window, IntPtr after, int x, int y, int width, int height, uint flags);
   [DllImport("user32.dll")] static extern bool ShowWindow(IntPtr window, int command);
+  [DllImport("user32.dll")] static extern bool PostMessage(IntPtr window, uint message, IntPtr first, IntPtr second);
   [DllImport("user32.dll")] static extern bool BringWindowToTop(IntPtr window);
   [DllImport("user32.dll")] static extern IntPtr GetForegroundWindow();
   [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
@@ -128,9 +130,31 @@ const MINIMIZE = `
   }
 `;
 
+/** While a message waits for the streamer's answer, OBS takes none in its other windows. */
+const CLOSE_MESSAGES = `
+  const uint WM_CLOSE = 0x10;
+
+  public static int Close(uint target) {
+    int closed = 0;
+    bool isTitled;
+    IntPtr main = FindMain(target, out isTitled);
+    if (!isTitled || IsWindowEnabled(main)) return 0;
+    EnumWindows(delegate(IntPtr window, IntPtr data) {
+      uint pid;
+      GetWindowThreadProcessId(window, out pid);
+      if (pid != target || !IsWindowVisible(window) || !IsWindowEnabled(window)) return true;
+      PostMessage(window, WM_CLOSE, IntPtr.Zero, IntPtr.Zero);
+      closed++;
+      return true;
+    }, IntPtr.Zero);
+    return closed;
+  }
+`;
+
 export const buildHidePsArgs = (pid: unknown) => powershellArgs(buildHidePsScript(pid));
 export const buildShowPsArgs = (pid: unknown) => powershellArgs(buildShowPsScript(pid));
 export const buildMinimizePsArgs = (pid: unknown) => powershellArgs(buildMinimizePsScript(pid));
+export const buildClosePsArgs = (pid: unknown) => powershellArgs(buildClosePsScript(pid));
 
 export const buildHidePsScript = (pid: unknown) =>
   buildScript(processId(pid, 'buildHidePsScript'), 'ZorvWin', 'Hide', 'HIDDEN', HIDE);
@@ -140,6 +164,9 @@ export const buildShowPsScript = (pid: unknown) =>
 
 export const buildMinimizePsScript = (pid: unknown) =>
   buildScript(processId(pid, 'buildMinimizePsScript'), 'ZorvMin', 'Min', 'MIN', FIND_MAIN + MINIMIZE);
+
+export const buildClosePsScript = (pid: unknown) =>
+  buildScript(processId(pid, 'buildClosePsScript'), 'ZorvClose', 'Close', 'CLOSED', FIND_MAIN + CLOSE_MESSAGES);
 
 /** Nothing when it is none. */
 export function readPid(pid: unknown): number | undefined {
