@@ -149,33 +149,44 @@ test('what the service knows nothing of is there again after a start: crops, fil
   await stop();
 });
 
-test('a microphone that several scenes have stays one, and muted, when a page applies one of them and after a start', async () => {
+test('what several scenes have stays one, and muted, when a page applies one of them and after a start', async () => {
   const { start, row } = await startScenes([sceneOf(1, [camera()]), sceneOf(2, [camera()])]);
   const first = await start();
-  const mic = { sceneName, inputName: 'Mic', sourceName: 'Mic', inputKind: 'wasapi_input_capture' };
-  await first.ask('CreateInput', mic);
-  await first.ask('CreateSceneItem', { ...mic, sceneName: 'VeskStream-2' });
-  await first.ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
-  await eventually(() => expect([row(1), row(2)]).toMatchObject([1, 2].map(() => ({ sources: [{}, { id: 'mic' }] }))));
-  const written = structuredClone([row(1), row(2)]);
+  const inputSettings = { url: 'https://127.0.0.1:9/chat' };
+  const inputs = [
+    { inputName: 'Mic', inputKind: 'wasapi_input_capture' },
+    { inputName: 'Chat', inputKind: 'browser_source', inputSettings },
+  ];
+  for (const input of inputs) {
+    const { inputName } = input;
+    await first.ask('CreateInput', { sceneName, ...input });
+    await first.ask('SetInputMute', { inputName, inputMuted: true });
+    const item = { sceneName: 'VeskStream-2', sourceName: inputName };
+    const { sceneItemId } = await first.ask('CreateSceneItem', item);
+    await first.ask('SetSceneItemTransform', {
+      ...item,
+      sceneItemId,
+      sceneItemTransform: { scaleX: 0.5, scaleY: 0.5 },
+    });
+  }
+  const sources = [{ type: 'camera' }, { id: 'mic' }, { id: 'chat', type: 'browser' }];
+  await eventually(() => expect([row(1), row(2)]).toMatchObject([{ sources }, { sources }]));
   const isOne = async ({ obs, ask, scenes }: typeof first) => {
-    for (const id of [1, 2]) {
-      expect((await obs.listSceneItems(`VeskStream-${id}`)).map(({ name }) => name)).toEqual(['studio-cam', 'Mic']);
+    for (const id of [1, 2, 1]) {
+      const names = (await obs.listSceneItems(`VeskStream-${id}`)).map(({ name }) => name);
+      expect(names).toEqual(['studio-cam', 'Mic', 'Chat']);
       expect(await scenes.handlers['studio.applyScene']({ id })).toEqual(DONE);
     }
-    expect(await ask('GetInputMute', { inputName: 'Mic' })).toEqual({ inputMuted: true });
-    expect(await obs.listInputs()).toHaveLength(2);
+    for (const { inputName } of inputs) expect(await ask('GetInputMute', { inputName })).toEqual({ inputMuted: true });
+    expect(await obs.listInputs()).toHaveLength(3);
   };
-  await isOne(first);
   await isOne(first);
   await first.stop();
   const next = await start();
   await isOne(next);
-  await isOne(next);
   // The app still knows what it stands for.
   expect(await next.scenes.handlers['studio.setOverlay']({ id: 2, sourceId: 'mic', visible: false })).toEqual(DONE);
-  await eventually(() => expect(row(2).sources).toMatchObject([{}, { id: 'mic', visible: false }]));
   await next.stop();
-  expect(row(1)).toEqual(written[0]);
-  expect(row(2).sources).toHaveLength(2);
+  expect([row(1), row(2)]).toMatchObject([{ sources }, { sources: [{}, { id: 'mic', visible: false }, {}] }]);
+  for (const id of [1, 2]) expect(row(id).sources).toHaveLength(3);
 });

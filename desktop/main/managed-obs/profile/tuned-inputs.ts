@@ -6,7 +6,7 @@
 import { join } from 'node:path';
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
-import { isSameKind } from '../build/build-scene.ts';
+import { isSameKind, withoutSize } from '../build/build-scene.ts';
 import { ARTIFACT_SCENES, isManagedSceneName } from '../scene-name.ts';
 import { readText, savedCollections, scenesDir } from './files.ts';
 
@@ -98,7 +98,7 @@ function namesOfShared({ sources }: ObsCollection, lastNames: ReadonlyMap<string
   const alike = new Map<string, string[]>();
   for (const { name, id, settings } of sources) {
     const lastName = lastNames.get(name);
-    const key = JSON.stringify([lastName, id, settings]);
+    const key = JSON.stringify([lastName, id, withoutSize({ ...settings })]);
     if (lastName !== undefined) alike.set(key, [...(alike.get(key) ?? []), name]);
   }
   const shared = [...alike.values()].filter(({ length }) => length > 1).flat();
