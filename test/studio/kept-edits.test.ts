@@ -121,11 +121,15 @@ test('what the service knows nothing of is there again after a start: crops, fil
   await first.ask('SetCurrentSceneTransition', { transitionName: 'Cut' });
   await first.ask('SetCurrentProgramScene', { sceneName: 'Break' });
   await first.stop();
-  // As OBS's settings add a microphone.
+  // As OBS's settings add a microphone, and its menu a group.
   const path = join(baseDir, 'config/obs-studio/basic/scenes/VeskStream.json');
+  const saved = JSON.parse(readFileSync(path, 'utf8')) as { sources: object[] };
   const filters = [{ id: 'gain_filter', name: 'Gain', settings: {} }];
   const AuxAudioDevice1 = { id: 'wasapi_input_capture', name: 'Mic/Aux', settings: {}, filters, volume: 0.5 };
-  writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, 'utf8')), AuxAudioDevice1 }));
+  const holding = (id: string, name: string, item: string) => ({ id, name, settings: { items: [{ name: item }] } });
+  const sources = [...saved.sources, holding('scene', 'Grouped', 'Group')];
+  const groups = [holding('group', 'Group', 's1-w')];
+  writeFileSync(path, JSON.stringify({ ...saved, sources, groups, AuxAudioDevice1 }));
 
   const { obs, ask, scenes, stop } = await start({ goesOn: true });
   expect(await obs.currentProgramScene()).toBe('Break');
@@ -143,6 +147,8 @@ test('what the service knows nothing of is there again after a start: crops, fil
   expect(await ask('GetSpecialInputs')).toMatchObject({ mic1: 'Mic/Aux' });
   expect(await filtersOf('Mic/Aux')).toMatchObject([{ filterName: 'Gain' }]);
   expect((await obs.listSceneItems('Break')).map(({ name }) => name)).toEqual(['Coffee', 's1-w']);
+  const { sceneItems: inGroup } = await ask('GetGroupSceneItemList', { sceneName: 'Group' });
+  expect(inGroup).toMatchObject([{ sourceName: 's1-w' }]);
   expect(await ask('GetCurrentSceneTransition')).toMatchObject({ transitionName: 'Cut' });
   expect(await scenes.handlers['studio.applyScene']({ id: 1 })).toEqual(DONE);
   await isKept();
