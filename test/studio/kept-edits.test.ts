@@ -105,9 +105,13 @@ test("what is added in the streamer's own collection, run after run, outlives th
   await stop();
 });
 
-test('what the service knows nothing of is there again after a start: crops, filters, own scenes, sound devices', async () => {
+test('what the service knows nothing of is there again after a start: crops, filters, groups, own scenes, sound devices', async () => {
   const window = native('w', 'window_capture');
-  const { start, baseDir } = await startScenes([sceneOf(1, [camera(), window, { ...window, id: 'second' }])]);
+  const obsRaw = [{ sourceName: 'Group' }];
+  const { start, baseDir } = await startScenes([
+    sceneOf(1, [camera(), window, { ...window, id: 'second' }]),
+    sceneOf(2, [camera(), window], { obsRaw, liveManaged: true }),
+  ]);
   const first = await start();
   const idOf = async (sourceName: string) => (await first.ask('GetSceneItemId', { sceneName, sourceName })).sceneItemId;
   const cut = { cropLeft: 100, rotation: 90, boundsAlignment: 0 };
@@ -123,12 +127,16 @@ test('what the service knows nothing of is there again after a start: crops, fil
   await first.stop();
   // As OBS's settings add a microphone, and its menu a group.
   const path = join(baseDir, 'config/obs-studio/basic/scenes/VeskStream.json');
-  const saved = JSON.parse(readFileSync(path, 'utf8')) as { sources: object[] };
+  const saved = JSON.parse(readFileSync(path, 'utf8')) as { sources: { name: string }[] };
   const filters = [{ id: 'gain_filter', name: 'Gain', settings: {} }];
   const AuxAudioDevice1 = { id: 'wasapi_input_capture', name: 'Mic/Aux', settings: {}, filters, volume: 0.5 };
-  const holding = (id: string, name: string, item: string) => ({ id, name, settings: { items: [{ name: item }] } });
-  const sources = [...saved.sources, holding('scene', 'Grouped', 'Group')];
-  const groups = [holding('group', 'Group', 's1-w')];
+  const holding = (id: string, name: string, ...items: string[]) => {
+    return { id, name, settings: { items: items.map((item) => ({ name: item, visible: true })) } };
+  };
+  const sources = saved.sources.map((source) =>
+    source.name === 'VeskStream-2' ? holding('scene', source.name, 'studio-cam', 'Group') : source,
+  );
+  const groups = [holding('group', 'Group', 's2-w')];
   writeFileSync(path, JSON.stringify({ ...saved, sources, groups, AuxAudioDevice1 }));
 
   const { obs, ask, scenes, stop } = await start({ goesOn: true });
@@ -147,8 +155,8 @@ test('what the service knows nothing of is there again after a start: crops, fil
   expect(await ask('GetSpecialInputs')).toMatchObject({ mic1: 'Mic/Aux' });
   expect(await filtersOf('Mic/Aux')).toMatchObject([{ filterName: 'Gain' }]);
   expect((await obs.listSceneItems('Break')).map(({ name }) => name)).toEqual(['Coffee', 's1-w']);
-  const { sceneItems: inGroup } = await ask('GetGroupSceneItemList', { sceneName: 'Group' });
-  expect(inGroup).toMatchObject([{ sourceName: 's1-w' }]);
+  expect((await obs.listSceneItems('VeskStream-2')).map(({ name }) => name)).toEqual(['studio-cam', 'Group']);
+  expect((await obs.readScene('VeskStream-2')).grouped).toEqual(['s2-w']);
   expect(await ask('GetCurrentSceneTransition')).toMatchObject({ transitionName: 'Cut' });
   expect(await scenes.handlers['studio.applyScene']({ id: 1 })).toEqual(DONE);
   await isKept();

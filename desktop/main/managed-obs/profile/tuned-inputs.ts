@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import { isSameKind, withoutSize } from '../build/build-scene.ts';
-import { ARTIFACT_SCENES, isManagedSceneName } from '../scene-name.ts';
+import { formerInputNames, type SceneCompiler } from '../build/compile-for-obs.ts';
+import type { SceneLike } from '../launch/service-reads.ts';
 import { readText, savedCollections, scenesDir } from './files.ts';
-
-type Saved = Readonly<Record<string, unknown>>;
+import { isOwnScene, itemsOf, namesIn, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
 
 /** As OBS saved it. */
 export interface LastCollection {
@@ -45,13 +45,13 @@ export function readLastCollection(baseDir: string): LastCollection {
 /** Which audio tracks a source feeds is the app's to say. */
 const withoutTracks = ({ mixers: _mixers, ...source }: Saved): Saved => source;
 
-/** `former`: the names that inputs may have had in OBS, by those in this collection. */
-export function withLastCollection(
-  collection: ObsCollection,
-  last: LastCollection,
-  former: ReadonlyMap<string, string>,
-): object {
-  const lastNames = namesInLast(collection, last, former);
+export interface Rows extends Pick<SceneCompiler, 'hangs'> {
+  /** The service's scenes, of which the collection was made. */
+  readonly list: readonly SceneLike[];
+}
+
+export function withLastCollection(collection: ObsCollection, last: LastCollection, { list, hangs }: Rows): object {
+  const lastNames = namesInLast(collection, last, formerNames(list));
   const sharedNames = namesOfShared(collection, lastNames);
   const nameOf = (name: string) => sharedNames.get(name) ?? name;
   const sources = collection.sources.map((source) => {
@@ -63,22 +63,14 @@ export function withLastCollection(
     return { ...kept, ...source, ...scene, name: nameOf(source.name) };
   });
   const namesNow = new Map([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
-  const all = new Map<unknown, Saved>(sources.map((source) => [source.name, source]));
-  const own = [...last.sources.values()].filter(isOwnScene);
-  for (const { name } of own) addWithItems(name, last, all, namesNow);
-  return {
-    ...last.others,
-    ...collection,
-    scene_order: [...collection.scene_order, ...own.map(({ name }) => ({ name }))],
-    sources: [...all.values()],
-  };
+  const all = withSourcesOfObs(sources, { last: last.sources, namesNow, list, hangs });
+  const own = all.filter(isOwnScene).map(({ name }) => ({ name }));
+  return { ...last.others, ...collection, scene_order: [...collection.scene_order, ...own], sources: all };
 }
 
-type WithItems = { readonly settings?: unknown } | undefined;
-const itemsOf = (source: WithItems) => listOf(recordOf(source?.settings).items).filter(isRecord);
-const namesIn = (source: WithItems) => itemsOf(source).map(({ name }) => String(name));
-const isOwnScene = ({ id, name }: Saved) =>
-  id === 'scene' && !isManagedSceneName(name) && !ARTIFACT_SCENES.has(String(name));
+/** The names that inputs may have had in OBS, by those that they get. */
+export const formerNames = (list: readonly SceneLike[]): ReadonlyMap<string, string> =>
+  new Map(list.flatMap((row) => [...formerInputNames([row])]));
 
 /** The names that inputs had in the same scene. */
 function namesInLast({ sources }: ObsCollection, last: LastCollection, former: ReadonlyMap<string, string>) {
@@ -121,20 +113,6 @@ function withLastItems(
     return { ...item, ...Object.fromEntries(kept), name: nameOf(name) };
   });
   return { ...settings, items, id_counter: latestId };
-}
-
-/** Adds a source of the last collection with all that it shows. */
-function addWithItems(
-  name: unknown,
-  last: LastCollection,
-  all: Map<unknown, Saved>,
-  namesNow: ReadonlyMap<unknown, string>,
-): void {
-  const source = last.sources.get(name);
-  if (!source || all.has(name)) return;
-  const items = itemsOf(source).map((item) => ({ ...item, name: namesNow.get(item.name) ?? item.name }));
-  all.set(name, items.length > 0 ? { ...source, settings: { ...recordOf(source.settings), items } } : source);
-  for (const item of items) addWithItems(item.name, last, all, namesNow);
 }
 
 /** Whether the scene had an input of one of these names with more to it than a new one has. */

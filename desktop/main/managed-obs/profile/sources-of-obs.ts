@@ -1,0 +1,76 @@
+/**
+ * What the service can't hold at all, and each start takes over whole from the collection that OBS saved last: the scenes
+ * that the streamer has made in OBS, and the groups in those of the service.
+ */
+import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { overlayInputNames, type SceneCompiler } from '../build/compile-for-obs.ts';
+import type { SceneLike } from '../launch/service-reads.ts';
+import { ARTIFACT_SCENES, isManagedSceneName, sceneNameForId } from '../scene-name.ts';
+
+/** A source, or an item in one, as OBS saves it. */
+export type Saved = Readonly<Record<string, unknown>>;
+
+export interface SourcesOfObs {
+  /** Inputs, groups and scenes, by name. */
+  readonly last: ReadonlyMap<unknown, Saved>;
+  /** The names that they have now. */
+  readonly namesNow: ReadonlyMap<unknown, string>;
+  readonly list: readonly SceneLike[];
+  readonly hangs: SceneCompiler['hangs'];
+}
+
+type Holding = { readonly settings?: unknown } | undefined;
+
+export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(source?.settings).items).filter(isRecord);
+export const namesIn = (source: Holding): readonly string[] => itemsOf(source).map(({ name }) => String(name));
+const withItems = (source: Saved, items: readonly Saved[]): Saved => {
+  return { ...source, settings: { ...recordOf(source.settings), items } };
+};
+
+export const isOwnScene = ({ id, name }: Saved): boolean =>
+  id === 'scene' && !isManagedSceneName(name) && !ARTIFACT_SCENES.has(String(name));
+
+/** `sources`: those of the service's scenes. */
+export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs): readonly Saved[] {
+  const { last, namesNow, list, hangs } = given;
+  const all = new Map(sources.map((source) => [source.name, source]));
+  const nameNow = (name: unknown) => namesNow.get(name) ?? name;
+  // A group may still hold what has hung OBS.
+  const hung = new Set<unknown>(
+    list.flatMap(({ id: sceneId, scene }) => {
+      const rows = listOf(scene?.sources).filter(isRecord);
+      const names = overlayInputNames(sceneId, rows);
+      const skipped = rows.filter(({ id }) => hangs.skipped(sceneId).has(String(id)));
+      return skipped.flatMap(({ id, obsName }) => [names.get(id), obsName]);
+    }),
+  );
+  /** With all that it shows. */
+  const add = (name: unknown): void => {
+    const source = last.get(name);
+    if (!source || all.has(name) || hung.has(name)) return;
+    const items = itemsOf(source).map((item) => ({ ...item, name: nameNow(item.name) }));
+    all.set(name, items.length > 0 ? withItems(source, items) : source);
+    for (const item of items) add(item.name);
+  };
+
+  for (const { id, scene } of list) {
+    const sceneName = sceneNameForId(id);
+    const built = all.get(sceneName);
+    const before = itemsOf(last.get(sceneName)).map((item) => ({ ...item, name: nameNow(item.name) }));
+    // The service notes what it can't hold, until it is taken out.
+    const noted = new Set(listOf(scene?.obsRaw).map((item) => recordOf(item).sourceName));
+    const missing = before.filter(({ name }) => noted.has(name));
+    if (!built || missing.length === 0) continue;
+    for (const { name } of missing) add(name);
+    const groups = missing.map(({ name }) => all.get(name)).filter((source) => source?.id === 'group');
+    const grouped = new Set(groups.flatMap(namesIn));
+    const stack = itemsOf(built).filter(({ name }) => !grouped.has(String(name)));
+    for (const item of missing) {
+      const below = new Set(before.slice(0, before.indexOf(item)).map(({ name }) => name));
+      stack.splice(stack.findLastIndex(({ name }) => below.has(name)) + 1, 0, item);
+    }
+    all.set(sceneName, withItems(built, stack));
+  }
+  for (const source of last.values()) if (isOwnScene(source)) add(source.name);
+  return [...all.values()];
+}
