@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { type PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
+import { freePort } from '../../test/support/free-port.ts';
 import { ReceivedStream, type StreamEnd } from './received-stream.ts';
 
 export type SinkMood = 'receiving' | 'refusing' | 'stalled';
@@ -11,7 +12,7 @@ export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 export interface SinkOptions {
   /** Any address of this machine. */
   readonly host?: string;
-  /** 0 lets the system choose. */
+  /** A free one when left out, which nobody else gets while the platform is away. */
   readonly port?: number;
   /** Records each stream to an FLV file in this folder. */
   readonly recordTo?: string;
@@ -34,11 +35,7 @@ export interface Sink {
   restart(): Promise<void>;
 }
 
-export async function startSink({
-  host = '127.0.0.1',
-  port: wantedPort = 0,
-  recordTo,
-}: SinkOptions = {}): Promise<Sink> {
+export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo }: SinkOptions = {}): Promise<Sink> {
   const streams: ReceivedStream[] = [];
   const live = new Map<string, { session: PublishSession; stream: ReceivedStream }>();
   let mood: SinkMood = 'receiving';
@@ -75,7 +72,7 @@ export async function startSink({
     return server;
   };
 
-  let server = await listen(wantedPort);
+  let server = await listen(wantedPort ?? (await freePort()));
   const { port } = server;
   return {
     port,

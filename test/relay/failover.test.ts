@@ -1,4 +1,5 @@
 /** A relay fails in the middle of a broadcast and comes back. Both relays listen on RTMP's own port, as real ones do. */
+import { randomInt } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
@@ -9,26 +10,28 @@ const KEY = 'relay_secret_0815';
 const FLV_TAG_BYTES = 15;
 
 test('another relay takes over, and the broadcast returns to the first one when that is back', async () => {
-  const relayServers = [{ hostname: '127.0.0.2' }, { hostname: '127.0.0.3' }] as const;
+  // Whoever runs this test beside us has relays of their own.
+  const network = `127.0.${randomInt(1, 255)}`;
+  const [firstHost, secondHost] = [`${network}.2`, `${network}.3`];
   const [first, second] = [
-    await startSink({ host: relayServers[0].hostname, port: 1935 }),
-    await startSink({ host: relayServers[1].hostname, port: 1935 }),
+    await startSink({ host: firstHost, port: 1935 }),
+    await startSink({ host: secondHost, port: 1935 }),
   ];
   onTestFinished(() => first.kill());
   onTestFinished(() => second.kill());
-  const plane = await startMediaPlane({ platforms: 1, relayStatus: { ...relayServers[0], key: KEY } });
-  plane.service.state.relayServers = [...relayServers];
+  const plane = await startMediaPlane({ platforms: 1, relayStatus: { hostname: firstHost, key: KEY } });
+  plane.service.state.relayServers = [{ hostname: firstHost }, { hostname: secondHost }];
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
-  await eventually(() => first.latest?.keyFrames === 3);
+  await eventually(() => (first.latest?.keyFrames ?? 0) > 2);
   expect(first.latest?.path).toBe(`/live/${KEY}`);
 
   await first.kill();
   await eventually(() => second.isReceiving);
   expect(await plane.streaming.snapshot()).toMatchObject({
     fallbackState: 'cloud-failover',
-    activeCloudHost: '127.0.0.3',
-    failedHosts: ['127.0.0.2'],
-    lastError: 'Cloud relay 127.0.0.2 failed — switched to 127.0.0.3.',
+    activeCloudHost: secondHost,
+    failedHosts: [firstHost],
+    lastError: `Cloud relay ${firstHost} failed — switched to ${secondHost}.`,
   });
   await first.restart();
   await eventually(() => first.streams.length === 2 && first.isReceiving, { timeoutMs: 25_000 });
