@@ -100,19 +100,20 @@ test(
   { retry: 1, timeout: 120_000 },
   async () => {
     const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('relay');
-    const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4 });
+    // The card gets as many pictures as the program, and each takes its time to draw.
+    const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 10 });
     onTestFinished(() => obs.stop());
     await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
     const items = ['picture.png', 'moving.gif', 'silent-clip'].map((name) => ({ url: address(name), durationSec: 1 }));
     expect(await streaming.setDelayCard({ items })).toMatchObject({ source: 'card', countdown: true });
-    await streaming.setDelay(25);
+    await streaming.setDelay(20);
     const told: { at: number; leftSec: number }[] = [];
     while ((await streaming.delayState()).phase === 'building') {
       const { countdownOnAir, resumeInSec } = await streaming.delayState();
       if (countdownOnAir) told.push({ at: Date.now(), leftSec: resumeInSec });
       await sleep(500);
     }
-    await isHeld(25);
+    await isHeld(20);
     streaming.setDelayDrainOnStop(false);
     streaming.stopFanOutOnly();
     await eventually(() => streams()[0]?.end !== undefined);
@@ -121,10 +122,13 @@ test(
     const pictureSizes = sizes(parseFlvFile(readFileSync(file)));
     expect(pictureSizes.length).toBeGreaterThanOrEqual(3);
     expect(new Set(pictureSizes.map(({ width, height }) => `${width}x${height}`))).toEqual(new Set(['1280x720']));
-    const frames = told.map(({ at }) => pictureTimes.findIndex((arrivedAt) => arrivedAt >= at));
-    const shown = await readCountdown(file, frames);
+    // After the first and the last answer, viewers may get a picture of the program around the card.
+    const leftAt = new Map(
+      told.slice(1, -1).map(({ at, leftSec }) => [pictureTimes.findIndex((arrivedAt) => arrivedAt >= at), leftSec]),
+    );
+    const shown = await readCountdown(file, [...leftAt.keys()]);
     expect(shown.length).toBeGreaterThan(20);
-    const errors = shown.map((seconds, index) => Math.abs(seconds - (told[index]?.leftSec ?? 0)));
+    const errors = [...leftAt.values()].map((leftSec, index) => Math.abs((shown[index] ?? NaN) - leftSec));
     expect(Math.max(...errors)).toBeLessThanOrEqual(2);
   },
 );
@@ -180,14 +184,14 @@ test('the countdown enters with the window that is true at that moment', async (
     phase: 'building',
     resumeInSec: Math.ceil(62 - (Date.now() - startedAt) / 1000),
   });
-  const aired: { leftSec: number; seconds: number }[] = [];
+  const aired: { lateSec: number; seconds: number }[] = [];
   const countdown = new FullCountdown({
     cardPath: join(folder, 'silent-clip'),
     targetSec: 65,
     canvas: CANVAS,
     state,
-    append(tags) {
-      aired.push({ leftSec: state().resumeInSec, seconds: seconds(tags) });
+    append(tags, { leftSec = NaN }) {
+      aired.push({ lateSec: leftSec - state().resumeInSec, seconds: seconds(tags) });
       return { ok: true, reason: '', pending: 0 };
     },
     folder: join(temporaryFolder(), 'countdown'),
@@ -198,6 +202,6 @@ test('the countdown enters with the window that is true at that moment', async (
   countdown.stop();
   expect(await verdict).toMatchObject({ ok: true, windows: 7 });
   const [first] = aired;
-  expect([55, 45, 35]).toContain(first?.leftSec);
+  expect([0, 1]).toContain(first?.lateSec);
   expect(first?.seconds).toBe(10);
 });

@@ -21,19 +21,14 @@ const LOOP_MS = 20_000;
 const PATIENTLY = { timeoutMs: 40_000 };
 
 async function drawGame(folder: string, words: string): Promise<string> {
-  const run = (args: string[]) => promisify(execFile)('ffmpeg', args);
+  const encode = (args: string[], file: string) =>
+    promisify(execFile)('ffmpeg', [...args, '-preset', 'ultrafast', '-crf', '18', file]);
   const { fps } = PICTURE;
   const [minute, game] = [join(folder, 'minute.mp4'), join(folder, 'game.mp4')];
   const select = `select='${SCENES}',setpts=N/${fps}/TB,scale=1920:1080`;
-  await run([
-    ...playArgs({ words, ground: 'life', seconds: 60, squash: 0.9 }),
-    '-r',
-    String(fps),
-    '-crf',
-    '18',
-    minute,
-  ]);
-  await run(['-v', 'error', '-i', minute, '-vf', select, '-crf', '18', game]);
+  const play = playArgs({ words, ground: 'life', seconds: 60, squash: 0.9 });
+  await encode([...play, '-r', String(fps)], minute);
+  await encode(['-v', 'error', '-i', minute, '-vf', select], game);
   return game;
 }
 
@@ -97,7 +92,7 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
   await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
   const startedAt = Date.now();
   const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
-  const end = await eventually(() => reported()[0] ?? false, { timeoutMs: 10_000 });
+  const end = await eventually(() => reported()[0] ?? false, PATIENTLY);
   expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
   // The banner comes after a second, and is sure within five pictures, for which OBS takes its time on a busy machine.
   const [took, shotFrom] = [end.at - startedAt, Date.now()];
