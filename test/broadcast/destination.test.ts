@@ -89,7 +89,8 @@ test('a stop is an orderly end for the platform', async () => {
   await eventually(() => record.status === 'active');
   await eventually(() => sink.streams[0]!.video.messages > 10);
   expect(record.lastProgress).toMatchObject({ sourceWidth: 320, sourceHeight: 180 });
-  expect(Number(record.lastProgress?.fps)).toBeGreaterThan(20);
+  // ffmpeg reckons with the time since its start.
+  await eventually(() => expect(Number(record.lastProgress?.fps)).toBeGreaterThan(20));
 
   record.stop();
   await eventually(() => exits.length === 1);

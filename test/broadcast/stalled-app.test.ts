@@ -1,5 +1,4 @@
 /** The whole app, whose window side stops dead for five seconds while it broadcasts. */
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -19,15 +18,14 @@ test('viewers see no gap while the main process hangs', async () => {
   await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
 
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
-  const stream = await eventually(() => ((sink.streams[0]?.keyFrames ?? 0) > 1 ? sink.streams[0] : false));
-  const before = stream?.video.messages ?? 0;
+  const stream = await eventually(() => sink.streams.find(({ keyFrames }) => keyFrames > 1) ?? false);
+  const before = stream.video.messages;
   app.process.kill('SIGSTOP');
-  await sleep(5000);
+  await eventually(() => stream.video.messages > before + 5 * 30);
   app.process.kill('SIGCONT');
-  expect(stream?.video.messages).toBeGreaterThan(before + 4.5 * 30);
-  expect(stream?.longestSilenceMs).toBeLessThan(500);
+  expect(stream.longestSilenceMs).toBeLessThan(500);
   await picture.stop();
-  await eventually(() => stream?.end !== undefined);
+  await eventually(() => stream.end !== undefined);
   expect(app.log()).toContain('[main] environment: Custom');
   expect(app.log()).not.toContain(STREAM_KEY);
 });

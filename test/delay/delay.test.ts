@@ -120,6 +120,7 @@ test('viewers see all between Go Live and Stop, and nothing else', TIMED, async 
     const frameAtStop = obs.frame();
     streaming.stopFanOutOnly();
     await eventually(() => streaming.shadow.delayDraining);
+    const frameAfterStop = obs.frame();
     await obs.stop();
     await eventually(() => streams()[1]?.end !== undefined);
 
@@ -129,7 +130,8 @@ test('viewers see all between Go Live and Stop, and nothing else', TIMED, async 
     const [program = [], ...others] = stretches(frames);
     expect(others).toEqual([]);
     expect(program[0]).toBeGreaterThanOrEqual(frameAtGoLive);
-    expect(Math.abs((program.at(-1) ?? 0) - frameAtStop)).toBeLessThan(FPS / 2);
+    expect(program.at(-1)).toBeGreaterThan(frameAtStop - FPS / 2);
+    expect(program.at(-1)).toBeLessThan(frameAfterStop + FPS / 2);
   };
   await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });
@@ -141,8 +143,7 @@ test('an OBS that ends while viewers see the card is shown up to its end', TIMED
     const obs = publishTestPicture(ingestUrl, PICTURE);
     await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
     await streaming.setDelay(60);
-    await eventually(async () => (await streaming.delayState()).activeSec === 4);
-    const lastFrame = obs.frame();
+    await eventually(async () => (await streaming.delayState()).activeSec >= 4);
     await obs.stop();
     await eventually(() => streams()[0]?.end !== undefined);
 
@@ -151,7 +152,7 @@ test('an OBS that ends while viewers see the card is shown up to its end', TIMED
     const [live, held, ...others] = stretches(frames);
     expect([errors, others]).toEqual([[], []]);
     expect(lost(live, held)).toBeLessThanOrEqual(FPS);
-    expect(Math.abs((held?.at(-1) ?? 0) - lastFrame)).toBeLessThan(FPS / 2);
+    expect(lost(held, [obs.frame()])).toBe(0);
   };
   await Promise.all([endEarly('platforms'), endEarly('relay')]);
 });

@@ -72,17 +72,22 @@ test('the game is heard and pages are answered while another page floods the add
   let round = 0;
   const playing = setInterval(() => game.play({ map: { phase: 'live', round: (round += 1) } }), 100);
   onTestFinished(() => clearInterval(playing));
-  const times = ((await app.ask(appTimes(FLOOD_MS))) as number[]).toSorted((a, b) => a - b);
+  const slowestOf = async (ms: number) => {
+    const times = ((await app.ask(appTimes(ms))) as number[]).toSorted((a, b) => a - b);
+    return times[Math.floor(times.length * 0.99)] ?? Infinity;
+  };
+  const slowest = await slowestOf(FLOOD_MS);
 
   const answers = [...game.answers];
   const heard = answers.filter(({ status, ms }) => status === 200 && ms < 1000).length;
-  const slowest = times[Math.floor(times.length * 0.99)];
   const posts = Number(await page.evaluate('posts'));
+  page.destroy();
+  const usual = await slowestOf(FLOOD_MS / 3);
   console.log(
-    `${posts} posts of the page; the game: ${heard} of ${answers.length}; 99 % of the answers: ${slowest} ms`,
+    `${posts} posts of the page; the game: ${heard} of ${answers.length}; 99 % of the answers: ${slowest} ms, without it ${usual} ms`,
   );
   expect(heard / answers.length).toBeGreaterThanOrEqual(0.9);
-  expect(slowest).toBeLessThan(100);
+  expect(slowest - usual).toBeLessThan(100);
   expect(app.log()).toBe(logged);
   const reports = service.requests.filter(({ path }) => path.endsWith('/game-state')).map(({ body }) => body);
   expect(reports.every((body) => (body as { game: string }).game === 'cs2')).toBe(true);

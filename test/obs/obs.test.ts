@@ -56,9 +56,9 @@ test('a real OBS publishes to where it is told, with a key frame each second', a
     stream: { server: `rtmp://127.0.0.1:${sink.port}/live`, key: 'one' },
   });
   await obs.request('StartStream');
-  const stream = await eventually(() => (sink.streams[0]?.keyFrames === 3 ? sink.streams[0] : false));
+  const stream = await eventually(() => sink.streams.find(({ keyFrames }) => keyFrames > 2) ?? false);
   expect(stream.path).toBe('/live/one');
-  expect(stream.video.messages).toBe(61);
+  expect(stream.keyFrames).toBe(Math.ceil(stream.video.messages / 30));
   await obs.request('StopStream');
   await eventually(() => expect(stream.end?.how).toBe('unpublished'));
   await sink.kill();

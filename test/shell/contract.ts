@@ -174,9 +174,11 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     window.close();
     assert.deepEqual([window.isDestroyed(), window.isVisible()], [false, false]);
     await eventually(async () => assert.equal(await evaluate(window, 'document.visibilityState'), 'hidden'));
-    await evaluate(window, 'beats = 0; setInterval(() => (beats += 1), 50)');
-    await sleep(600);
-    assert.ok(Number(await evaluate(window, 'beats')) >= 9);
+    await evaluate(window, 'beats = []; setInterval(() => beats.push(performance.now()), 50)');
+    await eventually(async () => assert.ok(Number(await evaluate(window, 'beats.length')) > 12));
+    const beats = (await evaluate(window, 'beats')) as number[];
+    const late = beats.filter((beat, index) => beat - (beats[index - 1] ?? beat) > 100);
+    assert.ok(late.length < 4, 'a slowed page has a beat each second');
     window.show();
     await eventually(async () => assert.equal(await evaluate(window, 'document.visibilityState'), 'visible'));
 

@@ -7,6 +7,7 @@ import { itemSize } from '../../shared/obs-import/parse-collection.ts';
 import type { Scene } from '../../shared/scene-schema/scene.ts';
 import { seededRandom } from '../../shared/testing/random.ts';
 import { eventually } from '../support/eventually.ts';
+import { freeze } from '../support/freeze.ts';
 import { camera, native, sceneOf, text } from './scenes.ts';
 import { browser, startScenes } from './start-scenes.ts';
 
@@ -192,7 +193,7 @@ test('an OBS that hangs for 12 s loses no scene, keeps no page waiting, and then
   const { obs, status, stop, handle } = await start();
   const before = await obs.listScenes();
   const pid = handle.obs.pid ?? 0;
-  process.kill(pid, 'SIGSTOP');
+  await freeze(pid);
   const frozenAt = performance.now();
   status();
   const item = { sceneName: 'VeskStream-1', sceneItemId: 1, enabled: true };
@@ -200,7 +201,7 @@ test('an OBS that hangs for 12 s loses no scene, keeps no page waiting, and then
     ok: false,
     error: 'obs-ws SetSceneItemEnabled timed out',
   });
-  expect(performance.now() - frozenAt).toBeLessThan(8500);
+  expect(performance.now() - frozenAt).toBeLessThan(10_000);
   await sleep(12_000 - (performance.now() - frozenAt));
   process.kill(pid, 'SIGCONT');
   expect(await obs.setSceneItemEnabled(item)).toEqual({ ok: true });

@@ -10,7 +10,7 @@ test('a published test picture arrives frame by frame, and leaves no process', a
   const leftBehind = watchProcesses();
   const sink = await startSink({ recordTo: temporaryFolder() });
   const picture = publishTestPicture(`rtmp://127.0.0.1:${sink.port}/live/key`);
-  await eventually(() => sink.streams[0]?.keyFrames === 3);
+  await eventually(() => (sink.streams[0]?.keyFrames ?? 0) > 2);
   expect(leftBehind()).toEqual([expect.stringContaining('ffmpeg')]);
   await picture.stop();
   expect(leftBehind()).toEqual([]);

@@ -28,7 +28,7 @@ export interface TestPictureOptions {
 
 export interface TestPicture {
   readonly process: ChildProcess;
-  /** The number of the frame that it sends now, a tenth of a second at most behind. */
+  /** The number of the frame that it sends now, a tenth of a second at most behind. After its end: of the next one. */
   frame(): number;
   /** What ffmpeg complained about. */
   errors(): string;

@@ -77,11 +77,11 @@ test('without the card the session ends at once, and says so once', async () => 
 test('the composite is judged by itself until a phone has spoken, then by the phone', TIMED, async () => {
   const { plane, at } = await startStudio();
   const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
-  const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
   await sourceIs(plane, 'A');
+  const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
+  await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
   const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
-  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
-  await pause(1000);
+  await eventually(() => phone.frame() > 30);
   const dropped = Date.now();
   phone.process.kill('SIGKILL');
   await sourceIs(plane, 'B');
@@ -99,13 +99,13 @@ test('a media process that hangs blames no source, but a phone that left is gone
   };
   const switches = () => plane.said().match(/"reason":"irl-switch"/g)?.length;
   publishTestPicture(at('irl/A'), { size: '640x360' });
-  publishTestPicture(at('live/rerududi'), { size: '640x360' });
   await sourceIs(plane, 'A');
+  publishTestPicture(at('live/rerududi'), { size: '640x360' });
+  await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
   await hang();
   await pause(3000);
   const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
-  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
-  await pause(1000);
+  await eventually(() => phone.frame() > 30);
   await hang();
   await pause(3000);
   expect(await plane.streaming.activeSlot()).toBe('A');

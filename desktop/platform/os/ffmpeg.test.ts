@@ -72,7 +72,7 @@ test('a program that ignores the "q" is interrupted, then killed, and a late "q"
     process.on('SIGINT', () => console.error('interrupted'));
     console.error('ready');`);
   await isReady(started);
-  started.ffmpeg.quit({ interruptAfterMs: 60, killAfterMs: 500 });
+  started.ffmpeg.quit({ interruptAfterMs: 300, killAfterMs: 1500 });
   await hasExited(started);
   // Windows has no interrupt.
   expect(started.lines).toEqual(['ready', 'read q', ...(isWindows ? [] : ['interrupted'])]);

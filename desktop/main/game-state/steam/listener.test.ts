@@ -47,13 +47,14 @@ function post(port: number, body: string | Buffer, { path = '/gsi', method = 'PO
 
 test('a game that knows the token is heard, and keeps its connection', async () => {
   const { listener, readings, port } = await listen();
+  const startedAt = Date.now();
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   for (const path of ['/gsi', '/gsi?from=game']) {
     expect(await post(port, signed(TOKEN), { agent, path })).toEqual({ status: 200, isKept: true, body: '' });
   }
   agent.destroy();
   expect(readings).toMatchObject([{ game: 'cs2', state: 'in_match' }, { sessionId: 'de_dust2' }]);
-  expect(Date.now() - listener.status().lastBeatAt).toBeLessThan(1000);
+  expect(listener.status().lastBeatAt).toBeGreaterThanOrEqual(startedAt);
   // Another game of the same maker is a sign of life, but no reading.
   expect(await post(port, signed(TOKEN, { provider: { appid: 440 } }))).toMatchObject({ status: 200 });
   expect(readings).toHaveLength(2);
