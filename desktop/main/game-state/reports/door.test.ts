@@ -184,7 +184,11 @@ test('a game in its menu hides no match that is played in another, for as long a
   expect(await heard()).toEqual(['cs2 menu']);
   look('cs2', 'dota2');
   say({ game: 'dota2' });
-  await vi.advanceTimersByTimeAsync(45_000); // The list of processes fails from here on.
+  // The list of processes fails from here on.
+  await vi.advanceTimersByTimeAsync(4 * 60_000);
+  menu();
+  expect((await heard()).at(-1)).toBe('dota2 in_match');
+  await vi.advanceTimersByTimeAsync(60_000);
   menu();
   expect((await heard()).at(-1)).toBe('cs2 menu');
 });

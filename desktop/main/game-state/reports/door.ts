@@ -20,8 +20,8 @@ const MAX_REPORT_BYTES = 8192;
 const TIMER_SLACK_MS = 100;
 /** How long a report waits for the one before it: no longer than it is still worth telling. */
 const ORDER_LIMIT_MS = 5000;
-/** How long a list of processes tells which games are open: the next one may fail. */
-const LIST_HOLDS_MS = 45_000;
+/** How long a list of processes tells which games are open: on a PC that is busy with one, the next lists may fail. */
+const LIST_HOLDS_MS = 5 * 60_000;
 
 export interface ReportDoorWorld {
   /** Never fails. */
