@@ -87,10 +87,12 @@ export class Watch {
     const feeds = this.#feeds.map((feed) => feed?.steadySince).join();
     if (feeds !== this.#steadyFeeds) this.#steadySince = steadyNow();
     this.#steadyFeeds = feeds;
-    // Another media process builds the delay anew.
     const { pid = 0 } = stage.pc.media ?? {};
-    if (pid !== this.#mediaPid) streamer.delay.mayBeLost();
-    if (pid !== this.#mediaPid && streamer.delay.mostMs > 0) this.excuse(0);
+    if (pid !== this.#mediaPid) {
+      // Another media process begins the program and its delay anew.
+      streamer.delay.mayBeLost();
+      this.excuse(0);
+    }
     this.#mediaPid = pid;
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
     const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
