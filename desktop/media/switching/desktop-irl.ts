@@ -296,7 +296,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   stop(): void {
-    const [session, spool] = [this.#session, this.#delaySpool];
+    const session = this.#session;
     const wasDraining = this.delayState().phase === 'draining';
     this.#grace.end();
     this.#session = undefined;
@@ -305,8 +305,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#slots.clear();
     this.#phone?.untap();
     this.#phone = undefined;
-    session?.stop();
-    spool?.destroy();
+    session?.stop(); // with the delay's buffer
     if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() }); // a Stop waits for it
   }
 
