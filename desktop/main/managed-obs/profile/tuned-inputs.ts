@@ -9,6 +9,7 @@ import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/out
 import { isSameKind, withoutSize } from '../build/build-scene.ts';
 import { formerInputNames, type SceneCompiler } from '../build/compile-for-obs.ts';
 import type { SceneLike } from '../launch/service-reads.ts';
+import { isManagedSceneName } from '../scene-name.ts';
 import { readText, savedCollections, scenesDir } from './files.ts';
 import { isOwnScene, itemsOf, namesIn, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
 
@@ -30,11 +31,13 @@ const OF_BOX = /^bounds_(type|align|crop)$/;
 
 /** To be called before the collection is deleted. */
 export function readLastCollection(baseDir: string): LastCollection {
-  const [latest = ''] = savedCollections(baseDir);
   const read = (name: string) => parseJson(readText(join(scenesDir(baseDir), name)) ?? '');
   // OBS keeps the one before, for a PC that crashes just after it has saved.
-  const saved = recordOf(read(latest) ?? read(`${latest}.bak`));
-  const sources = [...listOf(saved.sources), ...listOf(saved.groups)].filter(isRecord).map(withoutTracks);
+  const collections = savedCollections(baseDir).map((name) => recordOf(read(name) ?? read(`${name}.bak`)));
+  const sourcesOf = ({ sources, groups }: Saved) => [...listOf(sources), ...listOf(groups)].filter(isRecord);
+  // The streamer may have opened another one since, or copied those of their own OBS.
+  const saved = collections.find((each) => sourcesOf(each).some(({ name }) => isManagedSceneName(name))) ?? {};
+  const sources = sourcesOf(saved).map(withoutTracks);
   const others = Object.entries(saved).filter(([key]) => OTHERS.test(key));
   return {
     sources: new Map(sources.map((source) => [source.name, source])),
