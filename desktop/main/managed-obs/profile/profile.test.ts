@@ -203,6 +203,29 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
   expect(other).not.toHaveProperty('muted');
 });
 
+test('a group comes back with what it held, but for what has hung OBS', async () => {
+  const holding = (id: string, name: string, ...items: string[]) => {
+    return { id, name, settings: { items: items.map((item) => ({ name: item })) } };
+  };
+  const inputs = ['s1-game', 's1-window'].map((name) => ({ name, id: 'window_capture' }));
+  const sources = [...inputs, holding('scene', 'VeskStream-1', 'studio-cam', 'Group')];
+  const groups = [holding('group', 'Group', 's1-game', 's1-window')];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
+  const natives = ['game', 'window'].map((id) => ({ ...camera, id, type: 'obs-native', obsKind: 'window_capture' }));
+  const row = { ...scene(), sources: [camera, ...natives] as SceneSource[], obsRaw: [{ sourceName: 'Group' }] };
+  const hangs = new HangRecovery();
+  hangs.noteHang(1, 'game', 'window_capture');
+  const last = readLastCollection(base);
+  await writeSceneCollectionToDisk(base, { ...request, list: [{ id: 1, scene: row }], hangs, isVertical: false, last });
+  const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: object[] };
+  expect(written.sources).toMatchObject([
+    { name: 'studio-cam' },
+    { name: 's1-window' },
+    { name: 'VeskStream-1', settings: { items: [{ name: 'studio-cam' }, { name: 'Group' }] } },
+    { name: 'Group' },
+  ]);
+});
+
 test('portrait scenes go onto the vertical canvas, which keeps its identity', async () => {
   const canvases = [{ info: { name: 'Aitum Vertical', uuid: 'kept' } }];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ canvases }));
