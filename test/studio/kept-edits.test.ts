@@ -139,8 +139,8 @@ test('what the service knows nothing of is there again after a start: crops, fil
   const groups = [holding('group', 'Group', 's2-w')];
   writeFileSync(path, JSON.stringify({ ...saved, sources, groups, AuxAudioDevice1 }));
 
-  const { obs, ask, scenes, stop } = await start({ goesOn: true });
-  expect(await obs.currentProgramScene()).toBe('Break');
+  const { obs, ask, scenes, status, stop } = await start({ goesOn: true });
+  status();
   const filtersOf = async (sourceName: string) => (await ask('GetSourceFilterList', { sourceName })).filters;
   const isKept = async () => {
     const { sceneItems } = await ask('GetSceneItemList', { sceneName });
@@ -157,6 +157,7 @@ test('what the service knows nothing of is there again after a start: crops, fil
   expect((await obs.listSceneItems('Break')).map(({ name }) => name)).toEqual(['Coffee', 's1-w']);
   expect((await obs.listSceneItems('VeskStream-2')).map(({ name }) => name)).toEqual(['studio-cam', 'Group']);
   expect((await obs.readScene('VeskStream-2')).grouped).toEqual(['s2-w']);
+  expect(await obs.currentProgramScene()).toBe('Break');
   expect(await ask('GetCurrentSceneTransition')).toMatchObject({ transitionName: 'Cut' });
   expect(await scenes.handlers['studio.applyScene']({ id: 1 })).toEqual(DONE);
   await isKept();
@@ -200,7 +201,16 @@ test('what several scenes have stays one, and muted, when a page applies one of 
   await isOne(next);
   // The app still knows what it stands for.
   expect(await next.scenes.handlers['studio.setOverlay']({ id: 2, sourceId: 'mic', visible: false })).toEqual(DONE);
+  // A second one in the same scene.
+  const { sceneItemId } = await next.ask('GetSceneItemId', { sceneName, sourceName: 'Chat' });
+  await next.ask('DuplicateSceneItem', { sceneName, sceneItemId });
+  const expected = [{ sources: [...sources, { id: 'chat-2' }] }, { sources: [{}, { id: 'mic', visible: false }, {}] }];
+  await eventually(() => expect([row(1), row(2)]).toMatchObject(expected));
   await next.stop();
-  expect([row(1), row(2)]).toMatchObject([{ sources }, { sources: [{}, { id: 'mic', visible: false }, {}] }]);
-  for (const id of [1, 2]) expect(row(id).sources).toHaveLength(3);
+  const last = await start();
+  expect(await last.obs.listSceneItems(sceneName)).toHaveLength(4);
+  expect(await last.scenes.handlers['studio.applyScene']({ id: 1 })).toEqual(DONE);
+  expect(await last.obs.listSceneItems(sceneName)).toHaveLength(4);
+  await last.stop();
+  expect([row(1), row(2)]).toMatchObject(expected);
 });

@@ -128,7 +128,8 @@ class SceneInObs {
   async #takeOver({ inputName: newInputName, kind, settings }: CreateInputOp): Promise<ObsData | undefined> {
     const inputName = this.#formerNames.get(newInputName);
     const isHere = this.#items.some((item) => item.inputName === inputName);
-    if (inputName === undefined || !isHere) return undefined;
+    const isTaken = [...this.#keptNames.values()].includes(inputName ?? '');
+    if (inputName === undefined || !isHere || isTaken) return undefined;
     const places = await placesOf(inputName, this.#ask);
     if (places.some(({ sceneName }) => sceneName !== this.#name)) {
       // One that other scenes have as well stays as it is: a camera opens only once, and a mute counts in all of them.

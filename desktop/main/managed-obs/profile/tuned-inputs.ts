@@ -90,11 +90,16 @@ function namesInLast({ sources }: ObsCollection, last: LastCollection, former: R
 
 /** What several scenes showed stays one input: a camera can't be opened twice, and a mute counts in all of them. */
 function namesOfShared({ sources }: ObsCollection, lastNames: ReadonlyMap<string, string>) {
+  // Two items of one scene have an input each.
+  const twice = sources.flatMap((scene) => {
+    const names = namesIn(scene).map((name) => lastNames.get(name));
+    return names.filter((name, index) => names.indexOf(name) !== index);
+  });
   const alike = new Map<string, string[]>();
   for (const { name, id, settings } of sources) {
     const lastName = lastNames.get(name);
     const key = JSON.stringify([lastName, id, withoutSize({ ...settings })]);
-    if (lastName !== undefined) alike.set(key, [...(alike.get(key) ?? []), name]);
+    if (lastName !== undefined && !twice.includes(lastName)) alike.set(key, [...(alike.get(key) ?? []), name]);
   }
   const shared = [...alike.values()].filter(({ length }) => length > 1).flat();
   return new Map(shared.map((name) => [name, lastNames.get(name) ?? name]));
@@ -106,11 +111,12 @@ function withLastItems(
   lastNames: ReadonlyMap<string, string>,
   nameOf: (name: string) => string,
 ): Saved {
-  const last = new Map(itemsOf(before).map((item) => [item.name, item]));
+  const left = new Set(itemsOf(before));
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
   const items = itemsOf({ settings }).map((item) => {
     const name = String(item.name);
-    const saved = last.get(lastNames.get(name)) ?? { id: ++latestId };
+    const saved = [...left].find((each) => each.name === lastNames.get(name)) ?? { id: ++latestId };
+    left.delete(saved);
     const isFitted = Boolean(item.bounds_type && saved.bounds_type);
     const kept = Object.entries(saved).filter(([key]) => OF_ITEM.test(key) || (isFitted && OF_BOX.test(key)));
     return { ...item, ...Object.fromEntries(kept), name: nameOf(name) };
