@@ -24,7 +24,7 @@ export interface LastCollection {
 export const NO_COLLECTION: LastCollection = { sources: new Map(), others: {} };
 
 const OTHERS = /^(Desktop|Aux)AudioDevice\d$|transition|^modules$/;
-/** How an item stands in its place. Which place that is the service says. */
+/** How an item stands in its place, and the id by which hotkeys know it. Which place that is the service says. */
 const OF_ITEM = /^(id|locked|rot|align|crop_\w+|scale_filter|blend_\w+|(show|hide)_transition|private_settings)$/;
 /** How it fits into its box, when it had one. */
 const OF_BOX = /^bounds_(type|align|crop)$/;
