@@ -1,5 +1,5 @@
 /** What goes wrong while viewers watch a delayed program must cost them as little as possible, and never the delay unseen. */
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
@@ -57,7 +57,7 @@ test('a buffer that goes away ends the delay, not the broadcast', TIMED, async (
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
   await begin(6);
   await isIn('live');
-  rmSync(bufferDir, { recursive: true });
+  renameSync(bufferDir, `${bufferDir}-elsewhere`); // Its files can't be removed all at once while more are written.
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
   await goesOn();

@@ -1,10 +1,10 @@
 /** What the app asks of the outputs and devices of a running studio. */
 import { expect, test } from 'vitest';
 import { listAudioInputs, listVideoCaptureDevices } from '../../desktop/main/managed-obs/output/devices.ts';
-import { computePipelineDrift, splitPublishUrl } from '../../desktop/main/managed-obs/output/drift.ts';
+import { computePipelineDrift } from '../../desktop/main/managed-obs/output/drift.ts';
 import { listInputNames } from '../../desktop/main/managed-obs/output/input-tracks.ts';
 import { getOutputSettings } from '../../desktop/main/managed-obs/output/output-settings.ts';
-import { restartStreamOutput } from '../../desktop/main/managed-obs/output/stream.ts';
+import { restartStreamOutput, streamTarget } from '../../desktop/main/managed-obs/output/stream.ts';
 import { switchVirtualCam } from '../../desktop/main/managed-obs/output/virtual-camera.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
@@ -26,7 +26,7 @@ test('a running studio tells its devices, stands as it was armed, and can publis
   await eventually(async () => expect(await listInputNames(ws)).toEqual(['s1-mic', 'studio-cam']));
 
   // OBS composes 854 pixels as 852, which is no drift.
-  const targets = { streamTarget: splitPublishUrl(publishUrl), videoTarget: { width: 854, height: 480, fps: 30 } };
+  const targets = { streamTarget: streamTarget(publishUrl), videoTarget: { width: 854, height: 480, fps: 30 } };
   expect(computePipelineDrift({ ...(await getOutputSettings(ws)), ...targets }).reasons).toEqual([]);
 
   for (const isOn of [true, true, false, false]) {
