@@ -39,9 +39,9 @@ async function sceneFrom(
 ): Promise<Scene | undefined> {
   const items = scenes.find(({ name }) => name === sceneName)?.items;
   if (!items) return undefined;
+  const chosen = new Set(itemIdxs);
   const selectedItems = items.filter(
-    ({ classification }, index) =>
-      itemIdxs.includes(index) && (classification === 'browser' || classification === 'image'),
+    ({ classification }, index) => chosen.has(index) && (classification === 'browser' || classification === 'image'),
   );
   return toVeskScene({ selectedItems, baseCanvas, imageSizes: await readImageSizes(selectedItems) });
 }
