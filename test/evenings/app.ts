@@ -27,7 +27,11 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     writePref: (key: string, value: unknown) => void Object.assign(pc.preferences, { [key]: value }),
   };
 
-  const apiFetch = createApiFetch(API, service.request);
+  const apiFetch = createApiFetch(API, service.request, () => {
+    media.forgetDestinations();
+    studioReads.forget();
+  });
+  const studioReads = createLastAnswers(apiFetch, STUDIO_READS);
   const media = createMediaLink({
     apiFetch,
     preferences,
@@ -82,7 +86,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     quitting,
   });
   const { postDesktopState, refresh, firstStatus } = serviceLink;
-  const reads = createLastAnswers(apiFetch, STUDIO_READS).apiFetch;
+  const reads = studioReads.apiFetch;
   const ownStudio =
     obs &&
     createStudio({

@@ -136,11 +136,17 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     pressedAt = steadyNow();
     return ++presses;
   };
-  const stop = () => {
+  /** The phone may have sent a Go Live that the app has yet to read. */
+  const broadcastEnds = () => {
     const isCommandLeft = commands > 0 && pc.preferences.remoteGoLiveHandled !== commands;
     wish = isCommandLeft ? 'open' : 'none';
     press();
     stoppedAt = steadyNow();
+  };
+  /** It counts against that one too. */
+  const stop = () => {
+    broadcastEnds();
+    wish = 'none';
   };
   /** A Go Live that fails asks for nothing, also not of the next studio. */
   const goLive = ({ ask }: App, next: 'live' | 'open', channel: 'golive.start' | 'studio.start', argument: object) => {
@@ -152,7 +158,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
       if (ok !== false || turn !== presses) return;
       const isInterrupted = steadyNow() < interruptedUntil;
       if (wish === 'live' && !isInterrupted) refused = `Go Live is refused: ${String(error)}`;
-      if (before === 'none') stop();
+      if (before === 'none') broadcastEnds();
     });
   };
   /** A page takes a moment to open. */
@@ -173,8 +179,15 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     interruptedUntil = steadyNow() + INTERRUPTION_MS + service.lagMs + lateMs;
     return begin();
   };
-  const canObsStart = () => studio.canLaunch && !pc.isPortTaken;
-  const canStudioStart = () => service.mood === 'answering' && canObsStart();
+  const canObsStart = () => studio.canLaunch && !pc.isPortTaken && service.mood !== 'signed out';
+  /** What the next Go Live puts on air is sure to be the studio. */
+  const isStudioNext = ({ streaming }: App) => {
+    // Another broadcast, be it only its card, has to be stopped first.
+    const isTaken = streaming.isLive && !stage.studio.isStreaming;
+    // It was told to wait for Go Live. While the media process is gone, nobody sees it leave.
+    const isObsNext = stage.obs.isStreaming || streaming.shadow.obsHeldBecause !== null;
+    return service.mood === 'answering' && canObsStart() && !isObsNext && !isTaken;
+  };
   /** From now on the picture may be on air. */
   const allow = () => {
     press();
@@ -205,20 +218,14 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     );
 
   const events: Record<string, () => unknown> = {
-    'Go Live': () =>
+    'Go Live': () => inApp((running) => goLive(running, isStudioNext(running) ? 'live' : 'open', 'golive.start', {})),
+    'Go Live over the relay': () => inApp((running) => goLive(running, 'open', 'golive.start', { mode: 'cloud' })),
+    'Go Live through the cloud studio': () =>
       inApp((running) => {
-        // Another broadcast, be it only its card, has to be stopped first.
-        const isTaken = running.streaming.isLive && !stage.studio.isStreaming;
-        // It was told to wait for Go Live. While the media process is gone, nobody sees it leave.
-        const isObsNext = stage.obs.isStreaming || running.streaming.shadow.obsHeldBecause !== null;
-        const isSure = canStudioStart() && !isObsNext && !isTaken;
-        goLive(running, isSure ? 'live' : 'open', 'golive.start', {});
-      }),
-    'Go Live elsewhere': () =>
-      inApp((running) => {
-        const mode = random.pick(['cloud', 'cloud-studio']);
-        if (mode === 'cloud-studio') share({ cloudStudioEnabled: true });
-        goLive(running, 'open', 'golive.start', { mode });
+        share({ studioDesired: true, cloudStudioEnabled: true });
+        const isReady = recordOf(state.cloudStudio.body).podReady === true;
+        const isSure = isStudioNext(running) && isReady && !running.streaming.isLive;
+        goLive(running, isSure ? 'live' : 'open', 'golive.start', { mode: 'cloud-studio' });
       }),
     'the streamer takes the cloud studio over': () =>
       inApp(({ ask }) => {
@@ -226,8 +233,9 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
         ask('cloudStudio.takeover', undefined);
       }),
     'the streamer no longer waits': () =>
-      inApp(({ ask }) => {
-        allow();
+      inApp(({ ask, streaming }) => {
+        if (streaming.isLive) allow();
+        else broadcastEnds();
         ask('cloudStudio.cancelGoLive', undefined);
       }),
     Stop: () =>
@@ -254,7 +262,12 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     },
     'the end is over': () => (state.relayStatus = { ...state.relayStatus, forceEnd: false }),
     'the phone leaves the cloud studio': trouble(() => share({ cloudStudioEnabled: false })),
-    'the cloud studio changes': () => (state.cloudStudio = random.pick(CLOUD_STUDIO)),
+    'the cloud studio changes': () => {
+      if (wish === 'live') allow();
+      state.cloudStudio = random.pick(CLOUD_STUDIO);
+      const cloudStudioInputOwner = state.cloudStudio.status === 409 ? 'phone' : 'desktop';
+      state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner };
+    },
     'the phone turns the studio on': () => {
       allow();
       share({ studioDesired: true });
@@ -286,9 +299,14 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     'the clock is put back': () => clock.putBack(random.pick([60_000, 3_600_000])),
     'the PC sleeps overnight': () => {
       clock.sleep(NIGHT_MS);
-      stop();
+      if (app) stop();
       wokeAt = steadyNow();
     },
+    'the PC sleeps for a while': interruption(() => {
+      const ms = random.pick([15_000, 120_000]);
+      clock.sleep(ms);
+      stoppedAt += ms; // What still plays out goes on afterwards.
+    }),
     'the media process dies': interruption(() => (pc.media ? pc.media.end() : false)),
     "another program takes the ingest's port": trouble(() => (pc.isPortTaken = true)),
     "the ingest's port is free": () => (pc.isPortTaken = false),
@@ -299,7 +317,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
       app = startApp(pc, service, studio);
       app.process.onEnd(() => {
         app = undefined;
-        stop();
+        broadcastEnds();
       });
       return true;
     },
@@ -307,14 +325,15 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
 
   const happens = (name: string): boolean => {
     tell(name);
+    const isPossible = events[name]?.() !== false;
     calmSince = steadyNow();
-    return events[name]?.() !== false;
+    return isPossible;
   };
   const look = () => {
     for (const end of Object.values(ends)) if (end.isSet()) end.seenAt = steadyNow();
     const isTold = dueEnd?.press === presses && service.mood === 'answering' && dueEnd.isSet();
     if (!isTold) dueEnd = undefined;
-    if (dueEnd && steadyNow() > dueEnd.by) stop();
+    if (dueEnd && steadyNow() > dueEnd.by) broadcastEnds();
   };
   const check = () => {
     look();
