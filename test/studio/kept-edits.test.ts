@@ -156,7 +156,10 @@ test('what the service knows nothing of is there again after a start: crops, fil
   expect(await filtersOf('Mic/Aux')).toMatchObject([{ filterName: 'Gain' }]);
   expect((await obs.listSceneItems('Break')).map(({ name }) => name)).toEqual(['Coffee', 's1-w']);
   expect((await obs.listSceneItems('VeskStream-2')).map(({ name }) => name)).toEqual(['studio-cam', 'Group']);
-  expect((await obs.readScene('VeskStream-2')).grouped).toEqual(['s2-w']);
+  expect(await scenes.handlers['studio.setOverlay']({ id: 2, sourceId: 'w', visible: false })).toEqual(DONE);
+  expect(await ask('GetGroupSceneItemList', { sceneName: 'Group' })).toMatchObject({
+    sceneItems: [{ sourceName: 's2-w', sceneItemEnabled: false }],
+  });
   expect(await obs.currentProgramScene()).toBe('Break');
   expect(await ask('GetCurrentSceneTransition')).toMatchObject({ transitionName: 'Cut' });
   expect(await scenes.handlers['studio.applyScene']({ id: 1 })).toEqual(DONE);

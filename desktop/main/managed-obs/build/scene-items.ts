@@ -7,6 +7,7 @@ export interface SceneItem {
   readonly id: number;
   readonly inputName: string;
   readonly isEnabled: boolean;
+  readonly isGroup?: boolean;
   readonly transform: ObsData;
 }
 
@@ -18,6 +19,7 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
       id: Number(item.sceneItemId),
       inputName: String(item.sourceName),
       isEnabled: item.sceneItemEnabled === true,
+      isGroup: item.isGroup === true,
       transform: recordOf(item.sceneItemTransform),
     }));
 }

@@ -7,7 +7,7 @@ import { slug } from '#shared/obs-import/slug.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
-import type { ObsClient } from '../connection/obs-client.ts';
+import type { ObsClient, ObsData } from '../connection/obs-client.ts';
 import { call, obsCanvas } from '../connection/requests.ts';
 import type { ObsProgram } from '../launch/obs-program.ts';
 import type { SceneSource } from '../launch/scene-source.ts';
@@ -91,10 +91,10 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     applyScene: (id, scene, options) => inTurn(() => applyScene(studio, id, scene, options)),
     setOverlay: (id, sourceId, visible) =>
       inTurn(async () => {
-        const { name, items } = scenes.get(id) ?? {};
-        const sceneItemId = items?.get(`s${id}-${sourceId}`) ?? (name && (await findAddedItem(client, name, sourceId)));
-        if (sceneItemId === undefined) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
-        await call(client, 'SetSceneItemEnabled', { sceneName: name, sceneItemId, sceneItemEnabled: visible });
+        const sceneName = scenes.get(id)?.name;
+        const item = sceneName && (await findItem(client, sceneName, id, sourceId));
+        if (!item) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
+        await call(client, 'SetSceneItemEnabled', { ...item, sceneItemEnabled: visible });
       }),
     reapplyAudioMatrix: (...wish) => sound.reapplyAudioMatrix(...wish),
     endRecording: () => sound.endRecording(),
@@ -106,10 +106,33 @@ export function createStudioHandle(studio: Studio): StudioHandle {
   };
 }
 
-/** What was added in OBS has the name that it got there, and its source an id that was made of that name. */
-async function findAddedItem(client: ObsClient, sceneName: string, sourceId: string): Promise<number | undefined> {
-  const items = readSceneItems(await call(client, 'GetSceneItemList', { sceneName }));
-  return items.find(({ inputName }) => slug(inputName, new Set()) === sourceId)?.id;
+/**
+ * What was added in OBS has the name that it got there, and its source an id that was made of that name. It may also lie in a
+ * group.
+ */
+async function findItem(
+  client: ObsClient,
+  sceneName: string,
+  id: SceneId,
+  sourceId: string,
+): Promise<ObsData | undefined> {
+  const itemIn = async (request: string, container: string) => {
+    const items = readSceneItems(await call(client, request, { sceneName: container }));
+    const item =
+      items.find(({ inputName }) => inputName === `s${id}-${sourceId}`) ??
+      items.find(({ inputName }) => slug(inputName, new Set()) === sourceId);
+    return {
+      groups: items.filter(({ isGroup }) => isGroup),
+      found: item && { sceneName: container, sceneItemId: item.id },
+    };
+  };
+  const { found, groups } = await itemIn('GetSceneItemList', sceneName);
+  if (found) return found;
+  for (const { inputName } of groups) {
+    const inGroup = await itemIn('GetGroupSceneItemList', inputName);
+    if (inGroup.found) return inGroup.found;
+  }
+  return undefined;
 }
 
 async function applyScene(

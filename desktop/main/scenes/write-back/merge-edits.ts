@@ -66,7 +66,9 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const ids = live.items.flatMap((item) => idOf(item) ?? []).filter(isStacked);
   const isNew = (id: string) => !scene.sources.some((source) => source.id === id);
   const merged = withNotes({ ...scene, sources: restack(sources, { ids, isNew }) }, raw, inputs);
-  const inGroups = [...shown.items].filter(([, { inputName }]) => live.grouped.includes(inputName));
+  const inGroups = [...shown.items]
+    .filter(([, { inputName }]) => live.grouped.includes(inputName))
+    .map(([id, item]) => [id, { ...item, isGrouped: true }] as const);
   const items = live.items.map((item) => [item.itemId, { inputName: item.sourceName, sourceId: idOf(item) }] as const);
   const namesOut = takenOut.map((source) => [seenName(source, shown) ?? '', source] as const);
   return {
