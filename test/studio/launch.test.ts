@@ -174,6 +174,23 @@ test("the streamer's own collection is saved whole before OBS ends, however larg
   expect(saved).not.toContain('__zorv');
 });
 
+test('filters outlive a start that can not write its scenes', async () => {
+  const bench = await prepareStudio();
+  bench.service.state.scenes = twoScenes;
+  const sink = await startSink();
+  const start = () => bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
+  const first = await start();
+  const source = { sourceName: 's1-w' };
+  await first.ws.request('CreateSourceFilter', { ...source, filterName: 'Grey', filterKind: 'color_filter_v2' });
+  await first.stop();
+  mkdirSync(join(scenesDir(bench.world.install.baseDir), 'VeskStream.json.new'));
+  said.length = 0;
+  const second = await start();
+  expect(said.join()).toContain('the scenes are built in the running OBS');
+  expect(await second.ws.request('GetSourceFilterList', source)).toMatchObject({ filters: [{ filterName: 'Grey' }] });
+  await second.stop();
+});
+
 test.each([
   ['that was taken back while OBS started', false],
   ['for which its profile could not be written', true],

@@ -8,13 +8,14 @@ import { splitByCanvas } from '../build/compile-for-obs.ts';
 import { profileRoot } from '../profile/files.ts';
 import {
   clearSeedMarker,
-  copyLocalObsScenesToDisk,
   hasLocalCollections,
   managedScenesState,
+  reimportLocalObsScenes,
 } from '../profile/local-scenes.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { ensureObsConfig, type Pins } from '../profile/pins.ts';
 import {
+  COLLECTION_FILE,
   resetSceneCollection,
   writeSceneCollectionToDisk,
   type CollectionRequest,
@@ -74,7 +75,7 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     managedState: managedScenesState(baseDir),
   });
   const saved = sceneSource === 'model' && { last: readLastCollection(baseDir) };
-  if (sceneSource !== 'authoritative') resetSceneCollection(baseDir);
+  if (!flags.diskLoad) resetSceneCollection(baseDir);
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   return {
     sceneSource,
@@ -87,8 +88,12 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
 async function putScenesOnDisk(sceneSource: SceneSource, request: ScenesRequest): Promise<boolean> {
   try {
     if (sceneSource === 'authoritative') console.log('[studio] disk-load: OBS opens its own saved collections');
-    else if (sceneSource === 'copy-local') copyLocalObsScenesToDisk(request.baseDir);
-    else await writeSceneCollectionToDisk(request.baseDir, request);
+    else if (sceneSource === 'copy-local') reimportLocalObsScenes(request.baseDir);
+    else {
+      await writeSceneCollectionToDisk(request.baseDir, request);
+      // Not before: a full disk would cost the streamer all that they have set in OBS.
+      resetSceneCollection(request.baseDir, COLLECTION_FILE);
+    }
     return true;
   } catch (error) {
     console.warn(`[studio] disk-load failed, the scenes are built in the running OBS: ${errorText(error)}`);

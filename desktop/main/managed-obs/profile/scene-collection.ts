@@ -25,6 +25,7 @@ import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './v
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
 const COLLECTION = 'VeskStream';
+export const COLLECTION_FILE = `${COLLECTION}.json`;
 const VERTICAL = { width: 1080, height: 1920 };
 
 export interface CollectionRequest extends SceneCompiler {
@@ -63,7 +64,7 @@ export async function writeSceneCollectionToDisk(
   const vertical = canvases.vertical.map((row) => compile(row, VERTICAL));
   const active = canvases.main.find(({ id }) => id === activeId) ?? canvases.main[0];
   const activeObsName = active ? sceneNameForId(active.id) : '';
-  const path = join(scenesDir(baseDir), `${COLLECTION}.json`);
+  const path = join(scenesDir(baseDir), COLLECTION_FILE);
   const [firstVertical] = vertical;
   if (firstVertical) await writeVerticalCanvasConfig(baseDir, firstVertical.obsName);
   const collection = buildCollection({
@@ -116,10 +117,10 @@ export async function writeVerticalCanvasConfig(
   }
 }
 
-/** OBS then opens an empty collection, or the one that is written next. What can't be deleted stays. */
-export function resetSceneCollection(baseDir: string): void {
+/** OBS then opens the collection that is kept, or an empty one. What can't be deleted stays. */
+export function resetSceneCollection(baseDir: string, kept?: string): void {
   const dir = scenesDir(baseDir);
-  for (const name of listNames(dir)) if (isCollectionOrBackup(name)) discard(join(dir, name));
+  for (const name of listNames(dir)) if (isCollectionOrBackup(name) && name !== kept) discard(join(dir, name));
 }
 
 export const isCollectionOrBackup = (name: string): boolean => isCollection(name) || /\.bak$/i.test(name);
