@@ -144,12 +144,15 @@ test('a request that waits for its card does not give way to one that is refused
   expect(await early).toMatchObject({ ok: true, targetSec: 60 });
 });
 
-test('a request that waits for its card gives way to a cut', async () => {
+test.each([
+  ['a cut', () => delay.cutDelay(), ['cut']],
+  ['the end of the delay', () => delay.drainDelay(), []],
+])('a request that waits for its card gives way to %s', async (_what, end, expected) => {
   const early = delay.setDelay(60);
-  delay.cutDelay();
+  end();
   host.fit();
   expect(await early).toMatchObject({ ok: false });
-  expect([asked, delay.targetSec]).toEqual([['cut'], 0]);
+  expect([asked, delay.targetSec]).toEqual([expected, 0]);
 });
 
 test('a delay that is lowered before it is built has a wait of its own to count down', async () => {

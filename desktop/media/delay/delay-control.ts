@@ -235,6 +235,11 @@ export class StreamDelay implements DelayControl {
   }
 
   drainDelay(): DelayReply {
+    this.#latestRequest++;
+    return this.#drain();
+  }
+
+  #drain(): DelayReply {
     this.stopFullCountdown();
     this.#endsWhenDrained = true;
     const reply = this.#host?.drainDelay();
@@ -322,7 +327,7 @@ export class StreamDelay implements DelayControl {
     if (!this.#drainsOnStop || !isWatched || !host?.delayActive()) return false;
     const { activeSec } = host.delayState();
     this.#stopAt = Date.now();
-    if (!this.drainDelay().ok) {
+    if (!this.#drain().ok) {
       this.#stopAt = undefined;
       return false;
     }
