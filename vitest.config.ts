@@ -16,8 +16,8 @@ export default defineConfig({
       {
         test: {
           name: 'end-to-end',
-          // Real encoders and browsers want a core each, and what is timed wants them undisturbed.
-          maxWorkers: 4,
+          // They often wait, but real encoders and browsers want a core each, and what is timed wants them undisturbed.
+          maxWorkers: 5,
           sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
