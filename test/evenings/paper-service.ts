@@ -90,7 +90,8 @@ export class PaperService {
     if (mood === 'breaking off' && isRead) return { status: answer.status, body: text.slice(0, text.length / 2) };
     if (answer.ok) this.answers.set(path, text);
     if (path !== RELAY_STATUS || !this.#delay) return { status: answer.status, body: text };
-    this.delayReadAt ??= steadyNow();
+    // An answer that another one overtakes is left out.
+    if (mood !== 'uneven') this.delayReadAt ??= steadyNow();
     return { status: answer.status, body: JSON.stringify({ ...recordOf(JSON.parse(text)), delay: this.#delay }) };
   }
 
