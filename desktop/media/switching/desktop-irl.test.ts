@@ -142,6 +142,25 @@ test('a studio that was stopped leaves nothing behind for the next one, which ma
   expect(host.active).toBe(true);
 });
 
+test('the last pictures of a phone that has left are not taken for a phone by the next session', () => {
+  const { host, studio, play } = createHost(true);
+  host.onRolePublish('studio', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  play(['studio', 'phone'], 1);
+  studio.isActive = false;
+  host.sourceATurnedOff();
+  host.stop();
+  host.onRolePublish('obs', 'B');
+  host.onRolePublish('phone', 'A', 'health');
+  play(['obs', 'phone'], 1);
+  host.onRoleDone('phone', 'A');
+  play('obs', 5);
+  studio.isActive = true;
+  host.onRolePublish('studio again', 'A', 'content');
+  play('studio again', 10);
+  expect(host.activeSlot()).toBe('A');
+});
+
 test('slot A is judged by the phone, also when the composite began before the studio was known', () => {
   const { host, studio, told, play } = createHost(false);
   host.onRolePublish('composite', 'A');

@@ -76,7 +76,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   readonly #slots = new Map<string, Feed>();
   /** The phone's own feed, by which the studio's slot A is judged. */
   #phone: Feed | undefined;
-  #phoneJudge = new PhoneJudge();
+  readonly #phoneJudge = new PhoneJudge();
   /** The streamer has turned source A off, the phone or the studio: its end is no lost connection. */
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
@@ -138,7 +138,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
 
   #createSession(): IrlSession {
     const { options } = this;
-    this.#phoneJudge = new PhoneJudge();
+    this.#phoneJudge.forget();
     this.#delaySpool = this.#newDelaySpool();
     this.#card = options.card.builtIn;
     this.#fitting = undefined;

@@ -20,12 +20,17 @@ export class PhoneJudge {
     return this.#isListenedTo;
   }
 
+  /** Another session begins, with or without a phone. */
+  forget(): void {
+    this.#isListenedTo = false;
+  }
+
   /**
    * The streamer has ended the phone's part. Only a phone that stays connected counts again: judged by the silence of
    * one that has left, the studio would stay dark for the next Go Live.
    */
   dismiss(now: number): void {
-    this.#isListenedTo = false;
+    this.forget();
     this.#countsFrom = now + LAST_PICTURES_MS;
   }
 }
