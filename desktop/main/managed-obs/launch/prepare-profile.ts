@@ -20,7 +20,7 @@ import {
   writeSceneCollectionToDisk,
   type CollectionRequest,
 } from '../profile/scene-collection.ts';
-import { readLastCollection } from '../profile/tuned-inputs.ts';
+import { readLastCollection } from '../profile/last-collection.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
 import { armSceneSource, type SceneSource } from './scene-source.ts';

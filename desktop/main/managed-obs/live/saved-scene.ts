@@ -6,7 +6,7 @@ import type { ObsData } from '../connection/obs-client.ts';
 import { activeCollectionPath } from '../profile/active-collection.ts';
 import { readText } from '../profile/files.ts';
 import { isInternalProbe } from '../scene-name.ts';
-import { type LiveItem, type LiveScene, shapeItem } from './read-scene.ts';
+import { type ObsItem, type ObsScene, shapeItem } from './read-scene.ts';
 
 export interface SavedSceneRequest {
   readonly sceneName: string;
@@ -16,7 +16,7 @@ export interface SavedSceneRequest {
 }
 
 /** Nothing unless the file tells all of the scene. */
-export function readSavedScene(baseDir: string, request: SavedSceneRequest): LiveScene | undefined {
+export function readSavedScene(baseDir: string, request: SavedSceneRequest): ObsScene | undefined {
   const { sceneName, canvas, editedAt } = request;
   const path = activeCollectionPath(baseDir);
   if (path === undefined || statSync(path).mtimeMs <= editedAt) return undefined;
@@ -39,9 +39,9 @@ export function readSavedScene(baseDir: string, request: SavedSceneRequest): Liv
 }
 
 /** The native size of most sources is known to the running OBS alone. */
-const hasSize = ({ boundsType, browserSize }: LiveItem) => boundsType > 0 || Boolean(browserSize?.w && browserSize.h);
+const hasSize = ({ boundsType, browserSize }: ObsItem) => boundsType > 0 || Boolean(browserSize?.w && browserSize.h);
 
-function shapeSavedItem(item: ObsData, source: ObsData): LiveItem {
+function shapeSavedItem(item: ObsData, source: ObsData): ObsItem {
   const { id, versioned_id: versionedId = id } = source;
   const settings = recordOf(source.settings);
   const [pos, bounds, scale] = [item.pos, item.bounds, item.scale].map(recordOf);

@@ -14,7 +14,7 @@ import {
 import { writeFiles } from './files.ts';
 import { ensureObsConfig } from './pins.ts';
 import { resetSceneCollection, writeSceneCollectionToDisk } from './scene-collection.ts';
-import { readLastCollection } from './tuned-inputs.ts';
+import { readLastCollection } from './last-collection.ts';
 import { writeTwitchEbProfile } from './twitch.ts';
 import { sanitizeVideo } from './video.ts';
 import { seedWebsocketConfig } from './websocket-seed.ts';

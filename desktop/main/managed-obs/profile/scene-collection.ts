@@ -20,7 +20,7 @@ import {
   withActiveCollection,
   writeFiles,
 } from './files.ts';
-import { formerNames, isTuned, type LastCollection, NO_COLLECTION, withLastCollection } from './tuned-inputs.ts';
+import { formerNames, isTuned, type LastCollection, NO_COLLECTION, withLastCollection } from './last-collection.ts';
 import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './vertical-canvas.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 

@@ -1,9 +1,9 @@
 /** Reads a scene that was edited in OBS: from OBS itself, or else from what it has saved since the edit. */
 import { errorText } from '#shared/error-text.ts';
-import { type ObsControls, type LiveScene, readSavedScene } from '../../managed-obs/index.ts';
+import { type ObsControls, type ObsScene, readSavedScene } from '../../managed-obs/index.ts';
 
 export interface ReadScene {
-  readonly live: LiveScene;
+  readonly current: ObsScene;
   readonly path: 'live' | 'disk';
 }
 
@@ -19,7 +19,7 @@ export async function readEdited(
   editedAt: number,
 ): Promise<ReadScene> {
   try {
-    return { live: await obs.readScene(sceneName), path: 'live' };
+    return { current: await obs.readScene(sceneName), path: 'live' };
   } catch (error) {
     console.warn(`[studio] reverse-sync: live read failed, falling back to disk: ${errorText(error)}`);
   }
@@ -28,7 +28,7 @@ export async function readEdited(
   const { baseWidth, baseHeight } = await obs.ask('GetVideoSettings');
   const canvas = { w: Number(baseWidth), h: Number(baseHeight) };
   const isThere = scenes.some(({ name }) => name === sceneName);
-  const live = isThere && readSavedScene(await obsBaseDir(), { sceneName, canvas, editedAt });
-  if (!live) throw new Error('OBS has not saved it since the edit');
-  return { live, path: 'disk' };
+  const current = isThere && readSavedScene(await obsBaseDir(), { sceneName, canvas, editedAt });
+  if (!current) throw new Error('OBS has not saved it since the edit');
+  return { current, path: 'disk' };
 }
