@@ -106,6 +106,18 @@ function setUp() {
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
+test('a Go Live is not lost with a warm start that is refused in the same moment', async () => {
+  for (let moment = 0; moment < 10; moment++) {
+    const { keeper, obs, shadow } = setUp();
+    shadow.streamerObs = 'publishing';
+    void keeper.arm();
+    for (let turn = 0; turn < moment; turn++) await Promise.resolve();
+    void keeper.arm({ goLive: never });
+    await pass(LAUNCH_MS);
+    expect([moment, obs.running, shadow.isGoLiveOrdered]).toEqual([moment, 1, true]);
+  }
+});
+
 test('whoever asks for a studio meanwhile joins the launch, and a Go Live among them stands', async () => {
   const { keeper, obs, shadow } = setUp();
   const first = keeper.arm();

@@ -122,8 +122,11 @@ export function createKeeper(world: KeeperWorld): Keeper {
     try {
       return await run(launch);
     } finally {
-      if (launching === launch) launching = undefined;
+      forget(launch);
     }
+  };
+  const forget = (launch: Launch) => {
+    if (launching === launch) launching = undefined;
   };
   const join = (launch: Launch, goLive: AbortSignal) => {
     launch.join(goLive);
@@ -195,6 +198,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     if (running) return isGoLive ? putOnAir(running, launch) : { ok: true, already: true };
     if (isTaken(isGoLive)) {
       hasMadeWay ||= launch.isWarm;
+      forget(launch); // A Go Live of this very moment would join it in vain.
       return refusal(BROADCAST_RUNS);
     }
     launch.isUnderWay = true;
