@@ -159,6 +159,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
       const isInterrupted = steadyNow() < interruptedUntil;
       if (wish === 'live' && !isInterrupted) refused = `Go Live is refused: ${String(error)}`;
       if (before === 'none') broadcastEnds();
+      else if (isDark()) wish = 'open'; // It has overtaken the Go Live before it.
     });
   };
   /** A page takes a moment to open. */
