@@ -115,7 +115,9 @@ export class Streamer {
 
   pressGoLive(): boolean {
     return this.#inApp(({ ask }) => {
-      this.goLive = this.#isEndUnread ? 'open' : 'ordered';
+      // Another press on an OBS that is on air again says nothing new, unless that has gone meanwhile.
+      const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
+      this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
       this.#followedAt = steadyNow();
       ask('golive.start', { mode: 'local' });
     });
@@ -285,7 +287,7 @@ export class Streamer {
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
     if (feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.delayReadAt, delayTargetSec);
-    const isFollowed = this.app?.streaming.shadow.isGoLiveOrdered !== false;
+    const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
       this.stopped();
