@@ -236,8 +236,11 @@ export class Streamer {
   slept(ms: number): void {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
+    this.#followedAt += ms;
     this.delay.wait();
-    if (ms <= GRACE_SEC * 1000) return;
+    // A nap right after a night belongs to it.
+    const isStillWaking = steadyNow() - ms - this.#wokeAt <= HANG_MS;
+    if (ms <= GRACE_SEC * 1000 && !isStillWaking) return;
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();

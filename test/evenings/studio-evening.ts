@@ -299,8 +299,10 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     },
     'the clock is put back': () => clock.putBack(random.pick([60_000, 3_600_000])),
     'the PC sleeps overnight': () => {
+      // An app that starts in this very moment begins in the morning.
+      const isAwake = inApp(() => true);
       clock.sleep(NIGHT_MS);
-      if (app) stop();
+      if (isAwake) stop();
       wokeAt = steadyNow();
     },
     'the PC sleeps for a while': interruption(() => {
