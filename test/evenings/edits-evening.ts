@@ -151,7 +151,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
           wishes.allow(`${id} ${tag} there`, wasThere);
           wishes.allow(`${id} ${tag} x`, xInFrame(item));
           wishes.allow(`${id} ${tag} visible`, item.isEnabled);
-          wishes.allow(`${id} ${tag} w`, (Number(boundsWidth) * FRAME_W) / CANVAS.width);
+          if (boundsWidth) wishes.allow(`${id} ${tag} w`, (Number(boundsWidth) * FRAME_W) / CANVAS.width);
           wishes.allow(`${id} ${tag} level`, Number(level));
           wishes.allow(`${id} ${tag} url`, String(url));
           undo();

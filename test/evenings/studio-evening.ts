@@ -307,6 +307,7 @@ async function play(surroundings: Surroundings, random: Random, tell: (what: str
     },
     'the PC sleeps for a while': interruption(() => {
       const ms = random.pick([15_000, 120_000]);
+      if (pressedAt === steadyNow()) pressedAt += ms; // The app hears of it when the PC wakes up.
       clock.sleep(ms);
       stoppedAt += ms; // What still plays out goes on afterwards.
     }),

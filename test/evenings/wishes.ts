@@ -42,10 +42,17 @@ export class Wishes {
     });
   }
 
-  /** It may also be so. */
-  allow(key: string, value: Value | undefined): void {
-    const wish = this.#wishes.get(key);
-    if (wish && value !== undefined) this.#wishes.set(key, { ...wish, others: [...wish.others, value] });
+  /** It may also be so, even if somebody says something else of it before that is written. */
+  allow(key: string, value: Value): void {
+    if (Number.isNaN(value)) return;
+    const { others, ...wish } = this.#wishes.get(key) ?? {
+      device: 'OBS',
+      value,
+      at: Date.now(),
+      others: [],
+      earlier: [],
+    };
+    this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
   /** Nobody has seen what was last edited in OBS. */
