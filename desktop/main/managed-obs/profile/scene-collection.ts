@@ -8,7 +8,7 @@ import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { AITUM_CANVAS_NAME, buildCollection } from '#shared/obs-import/to-collection.ts';
 import { filledText, finiteNumber, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
-import { compileWithHidden, splitByCanvas, type SceneCompiler } from '../build/compile-for-obs.ts';
+import { compileWithHidden, formerInputNames, splitByCanvas, type SceneCompiler } from '../build/compile-for-obs.ts';
 import type { SceneLike } from '../launch/service-reads.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import {
@@ -20,7 +20,7 @@ import {
   withActiveCollection,
   writeFiles,
 } from './files.ts';
-import { formerNames, isTuned, type LastCollection, NO_COLLECTION, withLastCollection } from './last-collection.ts';
+import { isTuned, type LastCollection, NO_COLLECTION, withLastCollection } from './last-collection.ts';
 import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './vertical-canvas.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
@@ -57,7 +57,8 @@ export async function writeSceneCollectionToDisk(
       '[studio] vertical: every scene is portrait — synthesizing the default landscape scene so Main keeps a program',
     );
   }
-  const former = formerNames(list);
+  // Scene by scene: another one may give such a name to an input of its own.
+  const former = new Map(list.flatMap((row) => [...formerInputNames([row])]));
   const compile = (row: SceneLike, canvas: typeof VERTICAL) =>
     compileWithHidden(row, canvas, request, (name) => isTuned(last, sceneNameForId(row.id), [name, former.get(name)]));
   const main = canvases.main.map((row) => compile(row, { width, height }));
@@ -75,7 +76,7 @@ export async function writeSceneCollectionToDisk(
     ...(firstVertical && { vertical: { scenes: vertical, canvasUuid: savedCanvasUuid(path) ?? CANVAS_UUID_FALLBACK } }),
   });
   await writeFiles([
-    { path, content: `${JSON.stringify(withLastCollection(collection, last, request), null, 2)}\n` },
+    { path, content: `${JSON.stringify(withLastCollection(collection, last, { ...request, former }), null, 2)}\n` },
     ...withActiveCollection(baseDir, COLLECTION, COLLECTION),
   ]);
   const verticalNote = firstVertical ? ` + ${vertical.length} vertical scene(s)` : '';
