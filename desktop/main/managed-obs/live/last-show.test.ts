@@ -1,17 +1,21 @@
 import { expect, test, vi } from 'vitest';
+import { recordOf } from '#shared/outside-data.ts';
 import type { ObsEvent } from '../connection/obs-client.ts';
 import { LastShow } from './last-show.ts';
+import { itemsOf, type Saved } from '../profile/sources-of-obs.ts';
+import { asLeft } from './open-as-left.ts';
 
 const never = { retries: 0 };
 
 /** An OBS that has shown scene 1, was told to show 2, and was switched to a scene of the streamer's own. */
-function leave(): LastShow {
+function leave(more: Readonly<Record<string, ObsEvent['eventData']>> = {}): LastShow {
   const show = new LastShow();
   const listeners: ((event: ObsEvent) => void)[] = [];
   const tell = (eventType: string, eventData: ObsEvent['eventData']) =>
     listeners.forEach((listener) => listener({ eventType, eventData }));
   show.follow({ activeId: 1, askedAt: 1 });
   show.watch({
+    request: async () => ({ currentProgramSceneName: 'Credits' }),
     onEvent(listener) {
       listeners.push(listener);
       return () => undefined;
@@ -25,8 +29,46 @@ function leave(): LastShow {
   tell('InputMuteStateChanged', { inputName: 'Mic', inputMuted: true });
   tell('InputMuteStateChanged', { inputName: 'Game', inputMuted: false });
   tell('InputNameChanged', { oldInputName: 'Mic', inputName: 'Microphone' });
+  for (const [eventType, eventData] of Object.entries(more)) tell(eventType, eventData);
   return show;
 }
+
+const holding = (id: string, name: string) => {
+  return { id, name, settings: { items: [1, 2, 3].map((item) => ({ id: item, visible: item < 3 })) } };
+};
+const item = (sceneName: string, sceneItemId: number) => ({ sceneName, sceneItemId });
+const collection = {
+  current_scene: 'Game',
+  sources: [holding('scene', 'Pause')],
+  groups: [holding('group', 'Faces')],
+};
+
+test.each<[string, Parameters<typeof leave>[0], string]>([
+  ['hidden', { SceneItemEnableStateChanged: { ...item('Pause', 1), sceneItemEnabled: false } }, 'Pause 2, Faces 12'],
+  ['shown', { SceneItemEnableStateChanged: { ...item('Pause', 3), sceneItemEnabled: true } }, 'Pause 123, Faces 12'],
+  ['removed from a group', { SceneItemRemoved: item('Faces', 2) }, 'Pause 12, Faces 1'],
+  ['brought back', { SceneItemRemoved: item('Pause', 2), SceneItemCreated: item('Pause', 2) }, 'Pause 12, Faces 12'],
+  [
+    'hidden in another collection',
+    { SceneItemRemoved: item('Pause', 1), CurrentSceneCollectionChanging: {} },
+    'Pause 12, Faces 12',
+  ],
+])("the next OBS opens the streamer's own scenes with what was %s", (_what, events, shown) => {
+  const show = leave(events);
+  const { sources, groups, ...opened } = asLeft(collection, show, true);
+  const shownIn = ({ name, settings }: Saved) => {
+    const items = itemsOf({ settings }).filter(({ visible }) => visible);
+    return `${String(name)} ${items.map(({ id }) => id).join('')}`;
+  };
+  expect([sources, groups].flat().map(recordOf).map(shownIn).join(', ')).toBe(shown);
+  expect(opened).toMatchObject({ current_scene: 'Pause', current_program_scene: 'Pause' });
+});
+
+test('a scene that still fades in counts as shown, and none that the collection lacks', async () => {
+  const show = leave({ SceneTransitionStarted: {} });
+  await vi.waitFor(() => expect(show.program).toBe('Credits'));
+  expect(asLeft(collection, show, true)).toMatchObject({ current_scene: 'Game' });
+});
 
 test.each([
   ['says the same', { activeId: 2, askedAt: 30 }, false, 2],

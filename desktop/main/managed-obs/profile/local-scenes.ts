@@ -52,7 +52,8 @@ function valueOf(ini: string, key: string): string | undefined {
   return new RegExp(`^[ \\t]*${key}[ \\t]*=[ \\t]*(.*?)[ \\t\\r]*$`, 'im').exec(ini)?.[1];
 }
 
-const stemOf = (name: string) => name.replace(/\.json$/i, '');
+/** The file's name as OBS notes it. */
+export const stemOf = (name: string) => name.replace(/\.json$/i, '');
 
 /** Only while no managed OBS runs: it would write its own collections over the copies when it ends. */
 export function copyLocalObsScenesToDisk(baseDir: string): CopiedCollections {

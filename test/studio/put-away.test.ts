@@ -1,0 +1,95 @@
+/** What the streamer has put away stays away when OBS dies: viewers see and hear nothing that they hadn't before. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { startSink } from '../../dev/sinks/sink.ts';
+import { eventually } from '../support/eventually.ts';
+import { platformsAt } from '../support/platforms.ts';
+import { temporaryFolder } from '../support/temporary-folder.ts';
+import { readLoudness } from '../support/tones.ts';
+import { isWarm, pidOf, remoteControl, startWithStudio } from './app-with-studio.ts';
+import { readFrames } from './colours.ts';
+
+const TONES = { elsewhere: 400, game: 1000, mic: 2500, music: 4000 };
+
+const sounding = (name: string, tone: number) => ({ id: 'wasapi_input_capture', name, settings: { tone } });
+const scene = (name: string, ...items: string[]) => {
+  return {
+    id: 'scene',
+    name,
+    settings: { items: items.map((item, index) => ({ name: item, id: index + 1, visible: true })) },
+  };
+};
+
+/** Two collections of the streamer's OBS, of which the first is open. Each picture has a colour of its own. */
+function layCollections(folder: string): void {
+  const profile = join(folder, 'obs-studio');
+  const scenes = join(profile, 'basic/scenes');
+  mkdirSync(scenes, { recursive: true });
+  const lay = (name: string, current: string, sources: readonly object[]) => {
+    const transition = { current_transition: 'Fade', transition_duration: 3000 };
+    writeFileSync(
+      join(scenes, `${name}.json`),
+      JSON.stringify({ name, current_scene: current, ...transition, sources }),
+    );
+  };
+  lay('Elsewhere', 'Room', [
+    scene('Room', 'Cyan', 'Room mic'),
+    { id: 'window_capture', name: 'Cyan', settings: {} },
+    sounding('Room mic', TONES.elsewhere),
+  ]);
+  lay('Evening', 'Game', [
+    scene('Game', 'Magenta', 'Game sound'),
+    scene('Break', 'Red', 'Camera', 'Mic', 'Music', 'Clock'),
+    { id: 'monitor_capture', name: 'Magenta', settings: {} },
+    { id: 'game_capture', name: 'Red', settings: {} },
+    { id: 'dshow_input', name: 'Camera', settings: {} },
+    { id: 'text_ft2_source_v2', name: 'Clock', settings: { text: '0' } },
+    sounding('Game sound', TONES.game),
+    sounding('Mic', TONES.mic),
+    sounding('Music', TONES.music),
+  ]);
+  writeFileSync(join(profile, 'global.ini'), '[Basic]\nSceneCollection=Elsewhere\nSceneCollectionFile=Elsewhere\n');
+}
+
+test('a camera, microphones, a scene and another collection', { timeout: 120_000 }, async () => {
+  const folder = temporaryFolder();
+  layCollections(folder);
+  const running = await startWithStudio({ studioDesired: true }, folder);
+  const { service, app, obs } = running;
+  const platform = await startSink({ recordTo: temporaryFolder() });
+  onTestFinished(() => platform.kill());
+  service.state.destinations = platformsAt([platform]);
+  await isWarm(app);
+  const ask = await remoteControl(running);
+  await ask('SetCurrentSceneCollection', { sceneCollectionName: 'Evening' });
+  await ask('SetCurrentProgramScene', { sceneName: 'Break' });
+  const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
+  await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
+  await ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
+  const clock = setInterval(() => {
+    const text = '1'.repeat(1 + (Math.floor(Date.now() / 1000) % 9));
+    ask('SetInputSettings', { inputName: 'Clock', inputSettings: { text } }).catch(() => clearInterval(clock)); // OBS has died.
+  }, 1000);
+  await sleep(4000); // The break has faded in.
+
+  await app.ask('zorv.golive.start()');
+  await eventually(() => platform.isReceiving);
+  await sleep(8000);
+  const [first] = obs();
+  process.kill(pidOf(first), 'SIGKILL');
+  await eventually(() => app.log().includes('FB → A'), { timeoutMs: 30_000 });
+  await sleep(5000);
+  await app.ask('zorv.golive.stop()');
+  await eventually(() => platform.latest?.end !== undefined);
+  const { file = '' } = platform.latest ?? {};
+
+  // The card is black.
+  const seen = new Set((await readFrames(file)).map((frame) => frame.at(0.9, 0.9)));
+  expect([...seen]).toEqual(['red', 'black']);
+  const { music, ...silent } = TONES;
+  const loudness = (hz: number) => readLoudness(file, hz);
+  expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
+  expect(await loudness(music)).toBeGreaterThan(0);
+});
