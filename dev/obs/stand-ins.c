@@ -3,7 +3,8 @@
  * tone stand for what they would capture), a virtual camera that starts, and an end by SIGINT that always succeeds.
  *
  * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent), and a game capture `video`, a file. One
- * with the setting `hangs` never gets ready, and OBS waits for it.
+ * with the setting `hangs` never gets ready, and OBS waits for it; one that gets `stalls` lets OBS draw nothing for so many
+ * seconds.
  */
 #include <math.h>
 #include <pthread.h>
@@ -57,6 +58,7 @@ struct input {
   const struct kind *kind;
   obs_source_t *source;
   uint32_t width, height;
+  uint32_t stalls;     /* seconds */
   double dark;         /* seconds until a camera shows something: it starts anew with each change of its settings */
   double tone;         /* Hz */
   double phase;        /* of the tone, in radians */
@@ -121,6 +123,7 @@ static void input_update(void *data, obs_data_t *settings)
   input->width = (uint32_t)obs_data_get_int(settings, "width");
   input->height = (uint32_t)obs_data_get_int(settings, "height");
   input->tone = obs_data_get_double(settings, "tone");
+  input->stalls = (uint32_t)obs_data_get_int(settings, "stalls");
   if (strcmp(input->kind->id, "dshow_input") == 0)
     input->dark = 0.5;
   if (strcmp(input->kind->id, "browser_source") == 0 && getenv("VESK_DRAWS_PAGES"))
@@ -213,6 +216,8 @@ static void input_tick(void *data, float seconds)
 {
   static float samples[SAMPLE_RATE]; /* every input ticks on the one graphics thread */
   struct input *input = data;
+  os_sleep_ms(input->stalls * 1000);
+  input->stalls = 0;
   input->dark -= seconds;
   if (input->tone <= 0)
     return;

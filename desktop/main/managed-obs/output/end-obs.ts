@@ -5,10 +5,11 @@ import { saveScenes } from '../live/save-scenes.ts';
 import { stopRecording } from './recording.ts';
 import { stopStream } from './stream.ts';
 
-/** Never fails. Completes when OBS is gone. */
-export async function endObs(program: ObsProgram, obs: ObsClient): Promise<void> {
+/** Never fails. Completes when OBS is gone; false when it could not save its scenes before. */
+export async function endObs(program: ObsProgram, obs: ObsClient): Promise<boolean> {
   program.watchdog?.kill('SIGKILL');
-  await Promise.all([saveScenes(obs, program.baseDir), stopRecording(obs), stopStream(obs)]);
+  const [hasSaved] = await Promise.all([saveScenes(obs, program.baseDir), stopRecording(obs), stopStream(obs)]);
   obs.close();
   await program.end();
+  return hasSaved;
 }
