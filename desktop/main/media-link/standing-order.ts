@@ -56,14 +56,16 @@ export class StandingOrder {
   }
 
   /** What the next media process has to hear. Takes the last word of the one before. */
-  recall({ isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec }: ShadowState): Call[] {
+  recall(shadow: ShadowState): Call[] {
+    const { isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec } = shadow;
     // A Stop that waits for the delay to play out is a Stop.
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
     if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
-    else if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
+    if (order === 'go live' && this.isLive(shadow)) calls.push(['resumeBroadcast', []]);
+    if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
     if (this.#sleep && performance.now() < this.#sleep.until) calls.push(this.#sleep.call);
     return calls;
   }

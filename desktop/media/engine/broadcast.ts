@@ -31,6 +31,8 @@ export interface BroadcastWorld extends Pick<
 
 /** The switcher publishes its program anew within a second, also after a lost connection. */
 const PROGRAM_BACK_MS = 5000;
+/** Once the ingest is open again, a studio that runs has published by then. */
+const SOURCE_BACK_MS = 10_000;
 
 /** The stream that is on air, or waits for its permit. */
 interface Program {
@@ -248,6 +250,19 @@ export class Broadcast {
     }
     // The main process repeats the order to the next media process until it hears that this one has followed it.
     this.world.emitStatus({ reason: isForObs ? 'obs-released' : 'progress' });
+  }
+
+  /** The media process before this one has died on air. Unless a source is back soon, viewers see the card. */
+  resume(): void {
+    const showCard = () => {
+      const { switcher, delay } = this.world.parts;
+      const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
+      // A delay is only in force once there is a picture.
+      if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
+      this.permit.expectCard();
+      switcher.beginWithCard();
+    };
+    setTimeout(showCard, SOURCE_BACK_MS).unref();
   }
 
   /** The program shows the streamer's OBS, whose own broadcast was stopped, and there is nothing else to go live with. */

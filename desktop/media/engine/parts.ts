@@ -19,6 +19,8 @@ export interface SwitcherHost {
   activeSource(): string | null;
   onRolePublish(id: string, role: string, channel?: 'combined' | 'content' | 'health'): void;
   onRoleDone(id: string, role: string): void;
+  /** Begins with the connection-lost card, which holds the broadcast as if its sources had just gone. */
+  beginWithCard(): void;
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;

@@ -156,6 +156,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     if (this.#sleep.isJustOver) this.#endAfterSleep();
   }
 
+  resumeBroadcast(): void {
+    this.broadcast.resume();
+  }
+
   broadcastIntent(): boolean {
     return this.broadcast.permit.isGiven;
   }

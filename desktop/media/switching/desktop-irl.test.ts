@@ -205,6 +205,20 @@ test('turning the phone off ends the phone alone, and the program only when noth
   expect(told.at(-1)).toBe('program ended');
 });
 
+test('a broadcast that begins with the card ends with its grace, unless a source comes', () => {
+  const { host, told, play } = createHost(true);
+  host.setReconnectCardConfig(true, 10);
+  host.beginWithCard();
+  vi.advanceTimersByTime(9000);
+  host.onRolePublish('1', 'A', 'content');
+  play('1', 20);
+  expect(told).toEqual(['both dark', 'FB both_disconnected', 'A recover_to_mobile', 'commit A']);
+  host.stop();
+  host.beginWithCard();
+  vi.advanceTimersByTime(10_000);
+  expect(told.at(-1)).toBe('studio grace_expired');
+});
+
 test('a source that is back within a short grace has time to show its picture', () => {
   const { host, told, play } = createHost(true);
   host.setReconnectCardConfig(true, 1);

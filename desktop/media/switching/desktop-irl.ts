@@ -136,6 +136,12 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#lostEverySource('source(s) gone');
   }
 
+  beginWithCard(): void {
+    this.#session ??= this.#createSession();
+    if (this.#reconnectCardEnabled) this.#session.forceFallback();
+    this.#lostEverySource('no source is back');
+  }
+
   #createSession(): IrlSession {
     const { options } = this;
     this.#phoneJudge.forget();

@@ -21,6 +21,7 @@ const noSwitcher: SwitcherHost = {
   activeSource: () => null,
   onRolePublish: nothing,
   onRoleDone: nothing,
+  beginWithCard: nothing,
   applySwitcherState: nothing,
   setReconnectCardConfig: nothing,
   forceEnd: nothing,
