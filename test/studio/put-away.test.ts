@@ -92,4 +92,18 @@ test('a camera, microphones, a scene and another collection', { timeout: 120_000
   const loudness = (hz: number) => readLoudness(file, hz);
   expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
   expect(await loudness(music)).toBeGreaterThan(0);
+
+  // A crash of the app ends OBS too, which saves no other scene by itself.
+  const askNext = await remoteControl(running);
+  await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
+  await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }));
+  app.process.kill('SIGKILL');
+  const next = await startWithStudio({ studioDesired: true }, folder);
+  await isWarm(next.app);
+  const askLast = await remoteControl(next);
+  expect(await askLast('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: 'Game' });
+  expect(await askLast('GetInputMute', { inputName: 'Mic' })).toEqual({ inputMuted: true });
+  expect(await askLast('GetSceneItemEnabled', { sceneName: 'Break', sceneItemId })).toEqual({
+    sceneItemEnabled: false,
+  });
 });

@@ -14,6 +14,8 @@ export interface Prefs {
   /** The sources that hung the managed OBS; its next start builds their scenes in a way that doesn't. */
   quarantinedSources: readonly object[];
   obsWebsocketSecret: string;
+  /** Of the studio, for as long as its OBS runs: one that dies with the app has not saved it. */
+  sceneOnProgram: string | null;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;
   /** When the app last ran with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */

@@ -61,7 +61,7 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pi
   /** All scenes of the service. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
-  readonly lastShow: Pick<LastShow, 'chosen' | 'choose'>;
+  readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'saved'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
@@ -100,7 +100,7 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     endRecording: () => sound.endRecording(),
     // At once: what still waits for its turn fails on the closed connection.
     stop: async () => {
-      await endObs(program, client);
+      if (await endObs(program, client)) studio.lastShow.saved();
       await studio.onStopped();
     },
   };

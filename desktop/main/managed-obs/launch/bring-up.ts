@@ -70,7 +70,8 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   }
   scenes ??= new Map();
   await showActiveScene(launch, scenes);
-  await launch.lastShow.mute(obs, formerInputNames(launch.list), budget.timeoutMs, { retries: budget.retries, until });
+  const { timeoutMs, retries } = budget;
+  await launch.lastShow.putAway.mute(obs, formerInputNames(launch.list), timeoutMs, { retries, until });
   const streamsToTwitch = prepared.streamsToTwitch && (await goLiveOnTwitch(launch));
   if (!streamsToTwitch) await startStream(obs, publishUrl);
   console.log(`[studio] OBS streaming -> ${streamsToTwitch ? 'Twitch' : publishUrl}`);

@@ -82,7 +82,7 @@ test.each([
   expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
 });
 
-test('the next OBS is as muted, and an ordinary start forgets it', async () => {
+test('the next OBS is as muted, until one has saved that and ended in order', async () => {
   const show = leave();
   const asked: unknown[] = [];
   const request = async (_type: string, data = {}) => {
@@ -94,13 +94,18 @@ test('the next OBS is as muted, and an ordinary start forgets it', async () => {
     ['s1-mic', 'Microphone'],
     ['s1-chat', 'Chat'],
   ]);
-  await show.mute({ request }, former, 1000, never);
+  await show.putAway.mute({ request }, former, 1000, never);
   expect(asked).toEqual([
     ['Game', false],
     ['Microphone', true],
     ['s1-mic', true],
   ]);
+  // An ordinary start: the streamer's own collection goes on where it was left, and the service's scenes don't.
   show.forget();
-  await show.mute({ request }, former, 1000, never);
-  expect([asked.length, show.program]).toEqual([3, undefined]);
+  await show.putAway.mute({ request }, former, 1000, never);
+  expect([asked.length, show.program, show.isOvertaken]).toEqual([6, 'Pause', true]);
+  show.saved();
+  show.forget();
+  await show.putAway.mute({ request }, former, 1000, never);
+  expect([asked.length, show.program]).toEqual([6, undefined]);
 });

@@ -11,7 +11,8 @@ import type { LastShow } from './last-show.ts';
 
 /** Never fails: without it, what can be put right in the running OBS is put right there. */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean): void {
-  const saved = show.isUnknown ? undefined : readActiveCollection(baseDir);
+  const isKnown = show.program !== undefined || !show.putAway.isNothingHidden;
+  const saved = isKnown ? readActiveCollection(baseDir) : undefined;
   if (!saved?.ok) return;
   const { path, collection } = saved;
   const opened = asLeft(collection, show, isOurs);
@@ -32,7 +33,8 @@ export function asLeft(collection: Saved, show: LastShow, isOurs: boolean): Save
     const settings = recordOf(holder.settings);
     if (!Array.isArray(settings.items) || (isOurs && isManagedSceneName(holder.name))) return holder;
     const items = settings.items.map(recordOf).map((item) => {
-      return { ...item, visible: show.isShown(holder.name, item.id) ?? item.visible };
+      const isHidden = show.putAway.isHidden(holder.name, item.id);
+      return isHidden === undefined ? item : { ...item, visible: !isHidden };
     });
     return { ...holder, settings: { ...settings, items } };
   };

@@ -65,10 +65,10 @@ export function saveAfterEdits(obs: Obs & Pick<ObsClient, 'onEvent'>, baseDir: s
   if (isEdited) edited();
 }
 
-/** Completes when OBS has written the file, with all edits and without that scene. Never fails. */
-export const saveScenes = (obs: Obs, baseDir: string): Promise<void> => inTurn(obs, () => saveOnce(obs, baseDir));
+/** Completes when OBS has written the file, with all edits and without that scene; false when it has not. Never fails. */
+export const saveScenes = (obs: Obs, baseDir: string): Promise<boolean> => inTurn(obs, () => saveOnce(obs, baseDir));
 
-async function saveOnce(obs: Obs, baseDir: string): Promise<void> {
+async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
   const steps = [
     ['CreateScene', true],
     // Not before the scene was seen in the file: one that OBS was writing already has neither it nor the latest edits.
@@ -76,14 +76,16 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<void> {
   ] as const;
   // A full disk takes neither.
   let canSave = true;
+  let hasSaved = false;
   try {
     for (const [request, isThere] of steps) {
       const before = latestSave(baseDir);
       const hasChanged = await call(obs, request, { sceneName: PROBE_SCENE }).then(() => true, unlessRefused);
-      if (hasChanged && canSave) canSave = await isSaved(obs, baseDir, { before, isThere });
+      if (hasChanged && canSave) canSave = hasSaved = await isSaved(obs, baseDir, { before, isThere });
     }
+    return hasSaved;
   } catch {
-    // OBS is gone or hangs.
+    return false; // OBS is gone or hangs.
   }
 }
 
