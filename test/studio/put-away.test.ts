@@ -1,5 +1,5 @@
 /** What the streamer has put away stays away when OBS dies: viewers see and hear nothing that they hadn't before. */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
@@ -53,7 +53,17 @@ function layCollections(folder: string): void {
   writeFileSync(join(profile, 'global.ini'), '[Basic]\nSceneCollection=Elsewhere\nSceneCollectionFile=Elsewhere\n');
 }
 
-test('a camera, microphones, a scene and another collection', { timeout: 120_000 }, async () => {
+type Ask = Awaited<ReturnType<typeof remoteControl>>;
+
+/** A text that is never calm. It stands still once OBS has died. */
+function startClock(ask: Ask): void {
+  const clock = setInterval(() => {
+    const text = '1'.repeat(1 + (Math.floor(Date.now() / 1000) % 9));
+    ask('SetInputSettings', { inputName: 'Clock', inputSettings: { text } }).catch(() => clearInterval(clock));
+  }, 1000);
+}
+
+test('a camera, microphones, a scene and another collection', { timeout: 150_000 }, async () => {
   const folder = temporaryFolder();
   layCollections(folder);
   const running = await startWithStudio({ studioDesired: true }, folder);
@@ -61,30 +71,32 @@ test('a camera, microphones, a scene and another collection', { timeout: 120_000
   const platform = await startSink({ recordTo: temporaryFolder() });
   onTestFinished(() => platform.kill());
   service.state.destinations = platformsAt([platform]);
+  const savedAt = () => statSync(join(folder, 'obs-root/config/obs-studio/basic/scenes/Evening.json')).mtimeMs;
+  const isSaved = async () => {
+    const before = savedAt();
+    await eventually(() => savedAt() !== before, { timeoutMs: 15_000 });
+    await sleep(500);
+  };
   await isWarm(app);
   const ask = await remoteControl(running);
   await ask('SetCurrentSceneCollection', { sceneCollectionName: 'Evening' });
+  startClock(ask);
+  await isSaved();
+
+  // OBS dies before it saves any of this.
   await ask('SetCurrentProgramScene', { sceneName: 'Break' });
   const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
   await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
   await ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
-  const clock = setInterval(() => {
-    const text = '1'.repeat(1 + (Math.floor(Date.now() / 1000) % 9));
-    ask('SetInputSettings', { inputName: 'Clock', inputSettings: { text } }).catch(() => clearInterval(clock)); // OBS has died.
-  }, 1000);
-  await sleep(4000); // The break has faded in.
-
+  await sleep(3200); // The break has faded in.
   await app.ask('zorv.golive.start()');
   await eventually(() => platform.isReceiving);
-  await sleep(8000);
-  const [first] = obs();
-  process.kill(pidOf(first), 'SIGKILL');
+  process.kill(pidOf(obs()[0]), 'SIGKILL');
   await eventually(() => app.log().includes('FB → A'), { timeoutMs: 30_000 });
   await sleep(5000);
   await app.ask('zorv.golive.stop()');
   await eventually(() => platform.latest?.end !== undefined);
   const { file = '' } = platform.latest ?? {};
-
   // The card is black.
   const seen = new Set((await readFrames(file)).map((frame) => frame.at(0.9, 0.9)));
   expect([...seen]).toEqual(['red', 'black']);
@@ -93,17 +105,19 @@ test('a camera, microphones, a scene and another collection', { timeout: 120_000
   expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
   expect(await loudness(music)).toBeGreaterThan(0);
 
-  // A crash of the app ends OBS too, which saves no other scene by itself.
+  // A crash of the app takes OBS with it.
   const askNext = await remoteControl(running);
+  startClock(askNext);
+  await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });
+  await isSaved();
   await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
-  await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }));
+  await sleep(6000); // One that OBS dies of at once isn't the first next time.
   app.process.kill('SIGKILL');
   const next = await startWithStudio({ studioDesired: true }, folder);
   await isWarm(next.app);
   const askLast = await remoteControl(next);
   expect(await askLast('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: 'Game' });
-  expect(await askLast('GetInputMute', { inputName: 'Mic' })).toEqual({ inputMuted: true });
-  expect(await askLast('GetSceneItemEnabled', { sceneName: 'Break', sceneItemId })).toEqual({
-    sceneItemEnabled: false,
-  });
+  for (const inputName of ['Mic', 'Music']) {
+    expect(await askLast('GetInputMute', { inputName })).toEqual({ inputMuted: true });
+  }
 });

@@ -91,8 +91,12 @@ export function createManagedObs(world: ManagedObsWorld) {
   let port = usualPort;
   const hangs = new HangRecovery();
   const lastShow = new LastShow({
-    program: filledText(preferences.readPrefs().sceneOnProgram),
-    keep: (program) => preferences.writePref('sceneOnProgram', program ?? null),
+    get program() {
+      return filledText(preferences.readPrefs().sceneOnProgram);
+    },
+    set program(name) {
+      preferences.writePref('sceneOnProgram', name ?? null);
+    },
   });
 
   const publishUrl = `rtmp://${config.rtmpListenHost}:${config.rtmpListenPort}${SOURCE_A}`;

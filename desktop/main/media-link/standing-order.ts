@@ -63,9 +63,12 @@ export class StandingOrder {
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
-    if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
-    if (order === 'go live' && this.isLive(shadow)) calls.push(['resumeBroadcast', []]);
-    if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
+    if (order === 'go live') {
+      calls.push(['setBroadcastIntent', [true]]);
+      if (this.isLive(shadow)) calls.push(['resumeBroadcast', []]);
+    } else if (order === 'stop' || streamerObs === 'stopped') {
+      calls.push(['stopFanOutOnly', []]);
+    }
     if (this.#sleep && performance.now() < this.#sleep.until) calls.push(this.#sleep.call);
     return calls;
   }

@@ -95,6 +95,12 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [GO_LIVE, RESUME],
   ],
   [
+    'a Go Live counts that the dead process, which held a stopped OBS, never read',
+    { ...STOPPED, streamerObs: 'stopped' },
+    (streaming) => streaming.setBroadcastIntent(true),
+    [EXPECT_OBS, GO_LIVE],
+  ],
+  [
     'a night of sleep that nobody has judged yet still counts',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.forgiveStall(9 * 3_600_000),

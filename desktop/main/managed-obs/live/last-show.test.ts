@@ -8,14 +8,20 @@ import { asLeft } from './open-as-left.ts';
 const never = { retries: 0 };
 
 /** An OBS that has shown scene 1, was told to show 2, and was switched to a scene of the streamer's own. */
-function leave(more: Readonly<Record<string, ObsEvent['eventData']>> = {}): LastShow {
-  const show = new LastShow();
+function leave(
+  more: Readonly<Record<string, ObsEvent['eventData']>> = {},
+  { now = 'Pause', livesMs = 0 } = {},
+): LastShow {
+  const show = new LastShow({ program: 'Game' });
+  const gone = new AbortController();
+  setTimeout(() => gone.abort(), livesMs);
   const listeners: ((event: ObsEvent) => void)[] = [];
   const tell = (eventType: string, eventData: ObsEvent['eventData']) =>
     listeners.forEach((listener) => listener({ eventType, eventData }));
   show.follow({ activeId: 1, askedAt: 1 });
   show.watch({
-    request: async () => ({ currentProgramSceneName: 'Credits' }),
+    gone: gone.signal,
+    request: async () => ({ currentProgramSceneName: now }),
     onEvent(listener) {
       listeners.push(listener);
       return () => undefined;
@@ -65,7 +71,7 @@ test.each<[string, Parameters<typeof leave>[0], string]>([
 });
 
 test('a scene that still fades in counts as shown, and none that the collection lacks', async () => {
-  const show = leave({ SceneTransitionStarted: {} });
+  const show = leave({ SceneTransitionStarted: {} }, { now: 'Credits' });
   await vi.waitFor(() => expect(show.program).toBe('Credits'));
   expect(asLeft(collection, show, true)).toMatchObject({ current_scene: 'Game' });
 });
@@ -80,6 +86,19 @@ test.each([
   // The next try of the same start.
   show.follow(said);
   expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
+});
+
+test.each([
+  ['a moment', 4000, 'Game'],
+  ['a while', 6000, 'Pause'],
+])('an ordinary start after OBS has died of a scene that it showed for %s', (_how, livesMs, program) => {
+  vi.useFakeTimers();
+  const show = leave({}, { livesMs });
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  show.forget();
+  // The service's scenes begin with the one that it says.
+  expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 
 test('the next OBS is as muted, until one has saved that and ended in order', async () => {
@@ -100,10 +119,9 @@ test('the next OBS is as muted, until one has saved that and ended in order', as
     ['Microphone', true],
     ['s1-mic', true],
   ]);
-  // An ordinary start: the streamer's own collection goes on where it was left, and the service's scenes don't.
   show.forget();
   await show.putAway.mute({ request }, former, 1000, never);
-  expect([asked.length, show.program, show.isOvertaken]).toEqual([6, 'Pause', true]);
+  expect(asked).toHaveLength(6);
   show.saved();
   show.forget();
   await show.putAway.mute({ request }, former, 1000, never);

@@ -14,11 +14,14 @@ export interface ActiveScene {
   readonly askedAt: number;
 }
 
+/** Outlives the app. */
 export interface ShowMemory {
-  /** The scene on program, where an OBS has died with it, and the app too. */
-  readonly program: string | undefined;
-  readonly keep: (program: string | undefined) => void;
+  /** The scene on program, until OBS has ended in order. */
+  program: string | undefined;
 }
+
+/** One that OBS has died of must not be the first that the next one shows, start after start. */
+const PROVEN_MS = 5000;
 
 export class LastShow {
   /** The service's scene that was chosen last, here or elsewhere. The streamer may show another one in OBS. */
@@ -26,13 +29,13 @@ export class LastShow {
   #chosenAt = -Infinity;
   #program: string | undefined;
   #isOvertaken = false;
-  /** The last OBS has, before it ended. */
-  #isSaved = false;
   readonly putAway = new PutAway();
+  /** The last OBS has saved all that, and ended in order. */
+  #isSaved = false;
 
-  constructor(private readonly memory?: ShowMemory) {
-    this.#program = memory?.program;
-  }
+  #proof: NodeJS.Timeout | undefined;
+
+  constructor(private readonly memory: ShowMemory = { program: undefined }) {}
 
   get chosen(): SceneId | undefined {
     return this.#chosen;
@@ -48,6 +51,11 @@ export class LastShow {
     return this.#isOvertaken;
   }
 
+  /** The next OBS has to. */
+  get isUnsaved(): boolean {
+    return !this.#isSaved && !this.putAway.isEmpty;
+  }
+
   /**
    * For an ordinary start, which begins with the service's scene. The streamer's own collection begins as it was left, also by
    * an OBS that has died.
@@ -55,20 +63,20 @@ export class LastShow {
   forget(): void {
     this.#chosenAt = -Infinity;
     this.#isOvertaken = true;
-    if (!this.#isSaved) return;
-    this.#program = undefined;
-    this.putAway.forget();
+    this.#program = this.memory.program;
+    if (this.#isSaved) this.putAway.forget();
   }
 
   /** OBS has ended in order, and its files tell how it was left. */
   saved(): void {
     this.#isSaved = true;
-    this.memory?.keep(undefined);
+    this.memory.program = undefined;
   }
 
   #show(program: string | undefined): void {
     this.#program = program;
-    this.memory?.keep(program);
+    clearTimeout(this.#proof);
+    this.#proof = setTimeout(() => (this.memory.program = program), PROVEN_MS).unref();
   }
 
   /** For each start. What the service said before the latest choice is no news. */
@@ -86,10 +94,12 @@ export class LastShow {
     this.#show(sceneName);
   }
 
-  watch(obs: Pick<ObsClient, 'onEvent' | 'request'>): void {
+  watch(obs: Pick<ObsClient, 'onEvent' | 'request' | 'gone'>): void {
     if (this.#isOvertaken) this.#program = undefined;
     this.#isOvertaken = false;
     this.#isSaved = false;
+    void this.#askForProgram(obs);
+    obs.gone.addEventListener('abort', () => clearTimeout(this.#proof));
     obs.onEvent((event) => {
       const { eventType, eventData } = event;
       const sceneName = filledText(eventData.sceneName);

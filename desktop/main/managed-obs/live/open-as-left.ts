@@ -11,7 +11,7 @@ import type { LastShow } from './last-show.ts';
 
 /** Never fails: without it, what can be put right in the running OBS is put right there. */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean): void {
-  const isKnown = show.program !== undefined || !show.putAway.isNothingHidden;
+  const isKnown = show.program !== undefined || !show.putAway.isEmpty;
   const saved = isKnown ? readActiveCollection(baseDir) : undefined;
   if (!saved?.ok) return;
   const { path, collection } = saved;

@@ -11,8 +11,8 @@ export class PutAway {
   /** Of the items in scenes and groups. */
   readonly #hidden = new Map<string, boolean>();
 
-  get isNothingHidden(): boolean {
-    return this.#hidden.size === 0;
+  get isEmpty(): boolean {
+    return this.#muted.size + this.#hidden.size === 0;
   }
 
   /** Nothing for an item that is as OBS found it. */
