@@ -3,6 +3,7 @@
  * program out when, and only when, the streamer has asked for it.
  */
 import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
+import { FALLBACK } from '#shared/irl/source-policy.ts';
 import { endsBroadcast, type CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { FanOut, type FanOutWorld } from '../fan-out/fan-out.ts';
 import { OnAirPermit } from './on-air-permit.ts';
@@ -54,6 +55,8 @@ export class Broadcast {
   #hasEndedAsleep = false;
   /** What the service has said of the relay since a Stop whose delay still plays out. */
   #relayAfterwards: CloudRelayConfig | undefined;
+  /** The next program shows nothing else yet, and goes on with a broadcast that was on air. */
+  #isCardDue = false;
 
   constructor(private readonly world: BroadcastWorld) {
     this.fanOut = new FanOut({
@@ -162,8 +165,10 @@ export class Broadcast {
     } else {
       parts.delay.armForward(program.publishId);
     }
+    const isResumed = this.#isCardDue && source === FALLBACK && this.permit.isGoLiveOrdered;
+    this.#isCardDue = false;
     // A Stop that was still playing out has taken the permit with it.
-    if (this.permit.covers(source)) {
+    if (isResumed || this.permit.covers(source)) {
       this.#putOnAir();
       return;
     }
@@ -250,19 +255,6 @@ export class Broadcast {
     }
     // The main process repeats the order to the next media process until it hears that this one has followed it.
     this.world.emitStatus({ reason: isForObs ? 'obs-released' : 'progress' });
-  }
-
-  /** The media process before this one has died on air. Unless a source is back soon, viewers see the card. */
-  resume(): void {
-    const showCard = () => {
-      const { switcher, delay } = this.world.parts;
-      const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
-      // A delay is only in force once there is a picture.
-      if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
-      this.permit.expectCard();
-      switcher.beginWithCard();
-    };
-    setTimeout(showCard, SOURCE_BACK_MS).unref();
   }
 
   /** The program shows the streamer's OBS, whose own broadcast was stopped, and there is nothing else to go live with. */
@@ -353,6 +345,19 @@ export class Broadcast {
     const isUntold = parts.switcher.active && mode() !== 'studio';
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();
+  }
+
+  /** The media process before this one has died on air. Unless a source is back soon, viewers see the card. */
+  resume(): void {
+    const showCard = () => {
+      const { switcher, delay } = this.world.parts;
+      const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
+      // A delay is only in force once there is a picture.
+      if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
+      this.#isCardDue = true;
+      switcher.beginWithCard();
+    };
+    setTimeout(showCard, SOURCE_BACK_MS).unref();
   }
 
   /** The PC was asleep for longer than a lost source is waited for. Answers whether the streamer has to know. */

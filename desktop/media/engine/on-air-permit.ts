@@ -3,7 +3,6 @@
  * OBS gives it to OBS's own picture, for that one broadcast, and never to the studio's.
  */
 import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
-import { FALLBACK } from '#shared/irl/source-policy.ts';
 
 /** How long the streamer's OBS may take to connect again after a crash or a lost connection. */
 const RECONNECT_MS = 60_000;
@@ -21,7 +20,6 @@ interface ObsPublish {
 export class OnAirPermit {
   #isGoLiveOrdered = false;
   #isOwnBroadcast = false;
-  #isCardDue = false;
   /** The publishes of the streamer's OBS, each until its end. */
   readonly #publishes = new Map<string, ObsPublish>();
   /** The publish that lost its connection; the next one carries on its broadcast. */
@@ -98,17 +96,8 @@ export class OnAirPermit {
     if (this.#all.length === 0 && performance.now() < this.#newUntil) this.expectStreamerObs();
   }
 
-  /** A broadcast goes on that has no source yet. */
-  expectCard(): void {
-    this.#isCardDue = true;
-  }
-
-  /**
-   * Whether the program may go on air while it shows `source`: "A", the streamer's OBS, "B", or the card of a broadcast that
-   * was on air before.
-   */
+  /** Whether the program may go on air while it shows `source`. Only "A" and the streamer's OBS, "B", ever can. */
   covers(source: string | null): boolean {
-    if (source === FALLBACK) return this.#isCardDue && this.#isGoLiveOrdered;
     if (source === 'B') {
       return this.#isGoLiveOrdered || [...this.#publishes.values()].some(({ isStopped }) => !isStopped);
     }
@@ -117,7 +106,6 @@ export class OnAirPermit {
 
   /** A permitted program is on air; from here on its breaks and restarts belong to the same broadcast. */
   broadcastBegan(): void {
-    this.#isCardDue = false;
     this.#isOwnBroadcast = !this.#isGoLiveOrdered;
   }
 
