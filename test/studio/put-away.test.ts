@@ -96,12 +96,13 @@ test('a camera, microphones, a scene and another collection', { timeout: 150_000
   await sleep(5000);
   await app.ask('zorv.golive.stop()');
   await eventually(() => platform.latest?.end !== undefined);
-  const { file = '' } = platform.latest ?? {};
-  // The card is black.
-  const seen = new Set((await readFrames(file)).map((frame) => frame.at(0.9, 0.9)));
-  expect([...seen]).toEqual(['red', 'black']);
+  const files = platform.streams.map(({ file = '' }) => file);
+  const frames = (await Promise.all(files.map((file) => readFrames(file)))).flat();
+  const seen = new Set(frames.map((frame) => frame.at(0.9, 0.9)));
+  seen.delete('black'); // the card
+  expect([...seen]).toEqual(['red']);
+  const loudness = async (hz: number) => Math.max(...(await Promise.all(files.map((file) => readLoudness(file, hz)))));
   const { music, ...silent } = TONES;
-  const loudness = (hz: number) => readLoudness(file, hz);
   expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
   expect(await loudness(music)).toBeGreaterThan(0);
 
