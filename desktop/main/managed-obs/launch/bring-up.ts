@@ -71,7 +71,7 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   scenes ??= new Map();
   await showActiveScene(launch, scenes);
   const { timeoutMs, retries } = budget;
-  await launch.lastShow.putAway.mute(obs, formerInputNames(launch.list), timeoutMs, { retries, until });
+  await launch.lastShow.putAway.turnDown(obs, formerInputNames(launch.list), timeoutMs, { retries, until });
   const streamsToTwitch = prepared.streamsToTwitch && (await goLiveOnTwitch(launch));
   if (!streamsToTwitch) await startStream(obs, publishUrl);
   console.log(`[studio] OBS streaming -> ${streamsToTwitch ? 'Twitch' : publishUrl}`);

@@ -33,7 +33,7 @@ function leave(
   tell('CurrentProgramSceneChanged', { sceneName: 'Break' });
   tell('SceneNameChanged', { oldSceneName: 'Break', sceneName: 'Pause' });
   tell('InputMuteStateChanged', { inputName: 'Mic', inputMuted: true });
-  tell('InputMuteStateChanged', { inputName: 'Game', inputMuted: false });
+  tell('InputVolumeChanged', { inputName: 'Game', inputVolumeMul: 0.5 });
   tell('InputNameChanged', { oldInputName: 'Mic', inputName: 'Microphone' });
   for (const [eventType, eventData] of Object.entries(more)) tell(eventType, eventData);
   return show;
@@ -51,7 +51,7 @@ const collection = {
 
 test.each<[string, Parameters<typeof leave>[0], string]>([
   ['hidden', { SceneItemEnableStateChanged: { ...item('Pause', 1), sceneItemEnabled: false } }, 'Pause 2, Faces 12'],
-  ['shown', { SceneItemEnableStateChanged: { ...item('Pause', 3), sceneItemEnabled: true } }, 'Pause 123, Faces 12'],
+  ['shown', { SceneItemEnableStateChanged: { ...item('Pause', 3), sceneItemEnabled: true } }, 'Pause 12, Faces 12'],
   ['removed from a group', { SceneItemRemoved: item('Faces', 2) }, 'Pause 12, Faces 1'],
   ['brought back', { SceneItemRemoved: item('Pause', 2), SceneItemCreated: item('Pause', 2) }, 'Pause 12, Faces 12'],
   [
@@ -101,7 +101,7 @@ test.each([
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 
-test('the next OBS is as muted, until one has saved that and ended in order', async () => {
+test('the next OBS sounds the same, until one has saved that and ended in order', async () => {
   const show = leave();
   const asked: unknown[] = [];
   const request = async (_type: string, data = {}) => {
@@ -113,17 +113,17 @@ test('the next OBS is as muted, until one has saved that and ended in order', as
     ['s1-mic', 'Microphone'],
     ['s1-chat', 'Chat'],
   ]);
-  await show.putAway.mute({ request }, former, 1000, never);
+  await show.putAway.turnDown({ request }, former, 1000, never);
   expect(asked).toEqual([
-    ['Game', false],
+    ['Game', 0.5],
     ['Microphone', true],
     ['s1-mic', true],
   ]);
   show.forget();
-  await show.putAway.mute({ request }, former, 1000, never);
+  await show.putAway.turnDown({ request }, former, 1000, never);
   expect(asked).toHaveLength(6);
   show.saved();
   show.forget();
-  await show.putAway.mute({ request }, former, 1000, never);
+  await show.putAway.turnDown({ request }, former, 1000, never);
   expect([asked.length, show.program]).toEqual([6, undefined]);
 });

@@ -32,10 +32,9 @@ export function asLeft(collection: Saved, show: LastShow, isOurs: boolean): Save
   const withItems = (holder: Saved) => {
     const settings = recordOf(holder.settings);
     if (!Array.isArray(settings.items) || (isOurs && isManagedSceneName(holder.name))) return holder;
-    const items = settings.items.map(recordOf).map((item) => {
-      const isHidden = show.putAway.isHidden(holder.name, item.id);
-      return isHidden === undefined ? item : { ...item, visible: !isHidden };
-    });
+    const items = settings.items
+      .map(recordOf)
+      .map((item) => (show.putAway.isHidden(holder.name, item.id) ? { ...item, visible: false } : item));
     return { ...holder, settings: { ...settings, items } };
   };
   const { sources, groups } = collection;
