@@ -33,6 +33,7 @@ export class LastShow {
   /** The last OBS has saved all that, and ended in order. */
   #isSaved = false;
 
+  /** Of the scene on program, since this OBS shows it. */
   #proof: NodeJS.Timeout | undefined;
 
   constructor(private readonly memory: ShowMemory = { program: undefined }) {}
@@ -74,6 +75,8 @@ export class LastShow {
   }
 
   #show(program: string | undefined): void {
+    // It is told when it begins to fade in, and once it has.
+    if (program === this.#program && this.#proof) return;
     this.#program = program;
     clearTimeout(this.#proof);
     this.#proof = setTimeout(() => (this.memory.program = program), PROVEN_MS).unref();
@@ -99,7 +102,10 @@ export class LastShow {
     this.#isOvertaken = false;
     this.#isSaved = false;
     void this.#askForProgram(obs);
-    obs.gone.addEventListener('abort', () => clearTimeout(this.#proof));
+    obs.gone.addEventListener('abort', () => {
+      clearTimeout(this.#proof);
+      this.#proof = undefined;
+    });
     obs.onEvent((event) => {
       const { eventType, eventData } = event;
       const sceneName = filledText(eventData.sceneName);
