@@ -29,12 +29,11 @@ export class LastShow {
   #chosenAt = -Infinity;
   #program: string | undefined;
   #isOvertaken = false;
+  /** Runs from when this OBS shows the scene on program. */
+  #proof: NodeJS.Timeout | undefined;
   readonly putAway = new PutAway();
   /** The last OBS has saved all that, and ended in order. */
   #isSaved = false;
-
-  /** Of the scene on program, since this OBS shows it. */
-  #proof: NodeJS.Timeout | undefined;
 
   constructor(private readonly memory: ShowMemory = { program: undefined }) {}
 
@@ -52,7 +51,7 @@ export class LastShow {
     return this.#isOvertaken;
   }
 
-  /** The next OBS has to. */
+  /** The last OBS died with something put away, which the next one has to save. */
   get isUnsaved(): boolean {
     return !this.#isSaved && !this.putAway.isEmpty;
   }
@@ -120,7 +119,7 @@ export class LastShow {
   async #askForProgram(obs: Pick<ObsClient, 'request'>): Promise<void> {
     try {
       const { currentProgramSceneName } = await call(obs, 'GetCurrentProgramScene');
-      this.#show(filledText(currentProgramSceneName) ?? this.#program);
+      this.#show(filledText(currentProgramSceneName));
     } catch {
       // It tells by itself a moment later, or has died.
     }

@@ -55,7 +55,7 @@ export class PutAway {
     if (sound) this.#sound.set(after, sound);
   }
 
-  /** Before anybody hears the new OBS. `former`: the names that inputs had in the last one, by those in this one. */
+  /** To be called before anybody hears the new OBS. `former`: the names that inputs had in the last one, by those in this one. */
   async turnDown(
     obs: Pick<ObsClient, 'request'>,
     former: ReadonlyMap<string, string>,
