@@ -50,6 +50,7 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
       const wasLive = streaming.detach();
       if (isQuitting) return;
       console.log(`[media] respawning media process (was live=${wasLive})`);
+      if (wasLive) streaming.resumeBroadcast();
       setTimeout(() => void restart(), RESPAWN_MS);
     });
   }

@@ -56,19 +56,14 @@ export class StandingOrder {
   }
 
   /** What the next media process has to hear. Takes the last word of the one before. */
-  recall(shadow: ShadowState): Call[] {
-    const { isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec } = shadow;
+  recall({ isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec }: ShadowState): Call[] {
     // A Stop that waits for the delay to play out is a Stop.
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
-    if (order === 'go live') {
-      calls.push(['setBroadcastIntent', [true]]);
-      if (this.isLive(shadow)) calls.push(['resumeBroadcast', []]);
-    } else if (order === 'stop' || streamerObs === 'stopped') {
-      calls.push(['stopFanOutOnly', []]);
-    }
+    if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
+    else if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
     if (this.#sleep && performance.now() < this.#sleep.until) calls.push(this.#sleep.call);
     return calls;
   }

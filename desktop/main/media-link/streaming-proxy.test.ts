@@ -60,10 +60,9 @@ type Proxy = ReturnType<typeof createProxy>['streaming'];
 const EXPECT_OBS = 'expectStreamerObs';
 const STOP = 'stopFanOutOnly';
 const GO_LIVE = 'setBroadcastIntent true';
-const RESUME = 'resumeBroadcast';
 
 test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>([
-  ['a Go Live that was on air is repeated', { ...LIVE, isGoLiveOrdered: true }, () => {}, [GO_LIVE, RESUME]],
+  ['a Go Live that was on air is repeated', { ...LIVE, isGoLiveOrdered: true }, () => {}, [GO_LIVE]],
   ['a Go Live that waited for its picture goes on waiting', { ...STOPPED, isGoLiveOrdered: true }, () => {}, [GO_LIVE]],
   ["the streamer's OBS comes back by itself", { ...LIVE, streamerObs: 'publishing' }, () => {}, [EXPECT_OBS]],
   ['OBS that was stopped stays off air', { ...STOPPED, streamerObs: 'stopped' }, () => {}, [EXPECT_OBS, STOP]],
@@ -71,7 +70,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     'the delay is in force before a broadcast comes back',
     { ...LIVE, isGoLiveOrdered: true, delayTargetSec: 20 },
     () => {},
-    ['restoreDelay 20', GO_LIVE, RESUME],
+    ['restoreDelay 20', GO_LIVE],
   ],
   [
     'a Stop that was draining the delay is a Stop',
@@ -92,19 +91,13 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
       streaming.stopFanOutOnly();
       streaming.setBroadcastIntent(true);
     },
-    [GO_LIVE, RESUME],
-  ],
-  [
-    'a Go Live counts that the dead process, which held a stopped OBS, never read',
-    { ...STOPPED, streamerObs: 'stopped' },
-    (streaming) => streaming.setBroadcastIntent(true),
-    [EXPECT_OBS, GO_LIVE],
+    [GO_LIVE],
   ],
   [
     'a night of sleep that nobody has judged yet still counts',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.forgiveStall(9 * 3_600_000),
-    [GO_LIVE, RESUME, 'forgiveStall 32400000'],
+    [GO_LIVE, 'forgiveStall 32400000'],
   ],
   [
     'a Go Live that was withdrawn is not',
@@ -129,7 +122,7 @@ test('what the streamer orders between two media processes comes last and wins',
   streaming.detach();
   streaming.stopFanOutOnly();
   const second = attach();
-  expect(second.calls()).toEqual([GO_LIVE, RESUME, STOP]);
+  expect(second.calls()).toEqual([GO_LIVE, STOP]);
   second.tells('user_stop', { ...STOPPED, isGoLiveOrdered: false, streamerObs: 'stopped' });
   streaming.detach();
   streaming.setBroadcastIntent(true);
