@@ -4,8 +4,14 @@ import { join } from 'node:path';
 import { buildAll } from './build.mjs';
 import { installNpmPackages, root, run } from './setup.mjs';
 
-if (!existsSync(join(root, 'vendor/ffmpeg.exe'))) {
-  console.error('vendor/ffmpeg.exe is missing: without it the app could send nothing.');
+/** The programs that the installer brings, and what streamers' PCs would miss. The builder only warns. */
+const programs = {
+  'vendor/ffmpeg.exe': 'without it the app could send nothing.',
+  'vendor/obs/bin/64bit/obs64.exe': 'without it the app would have no studio.',
+};
+for (const [path, loss] of Object.entries(programs)) {
+  if (existsSync(join(root, path))) continue;
+  console.error(`${path} is missing: ${loss}`);
   process.exit(1);
 }
 installNpmPackages();

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../test/support/temporary-folder.ts';
@@ -15,23 +15,27 @@ function copyScripts(): string {
   return copy;
 }
 
+/** The npm that it finds only says that it was called. */
+function runScript(script: string, copy = copyScripts()) {
+  writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
+  const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}` };
+  return spawnSync(process.execPath, [`scripts/${script}.mjs`], { cwd: copy, env, encoding: 'utf8' });
+}
+
 test.each(['start', 'bench', 'build', 'smoke-windows'])(
   '%s installs its packages first, on a machine that has none',
-  (script) => {
-    const copy = copyScripts();
-    writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
-    const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}` };
-    const { status, stdout } = spawnSync(process.execPath, [`scripts/${script}.mjs`], {
-      cwd: copy,
-      env,
-      encoding: 'utf8',
-    });
-    expect([status, stdout]).toEqual([7, 'npm ci\n']);
-  },
+  (script) => expect(runScript(script)).toMatchObject({ status: 7, stdout: 'npm ci\n' }),
 );
 
-test('no installer is built without the ffmpeg that it has to bring', () => {
-  const options = { cwd: copyScripts(), encoding: 'utf8' } as const;
-  const { status, stderr } = spawnSync(process.execPath, ['scripts/installer.mjs'], options);
-  expect([status, stderr]).toEqual([1, expect.stringContaining('vendor/ffmpeg.exe is missing')]);
+test.each([
+  ['vendor/ffmpeg.exe', 'vendor/obs/bin/64bit/obs64.exe'],
+  ['vendor/obs/bin/64bit/obs64.exe', 'vendor/ffmpeg.exe'],
+])('no installer is built without %s, which it has to bring', (missing, present) => {
+  const copy = copyScripts();
+  mkdirSync(join(copy, dirname(present)), { recursive: true });
+  writeFileSync(join(copy, present), '');
+  expect(runScript('installer', copy)).toMatchObject({
+    status: 1,
+    stderr: expect.stringContaining(`${missing} is missing`),
+  });
 });
