@@ -61,9 +61,15 @@ export function createDesktop(electron: Electron): ShellDesktop {
     unregisterShortcut: (accelerator) => globalShortcut.unregister(accelerator),
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin(args) {
-      const { openAtLogin, executableWillLaunchAtLogin } = app.getLoginItemSettings({ args: [...args] });
+      const registered = app.getLoginItemSettings({ args: [...args] });
+      // Electron looks up only what stands before a path's first blank, unless it is in quotes. So both must be as they were
+      // registered, and nobody promises which way that is.
+      const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
       // The user can also disable it in the Task Manager. Elsewhere than on Windows this is undefined.
-      return openAtLogin && (executableWillLaunchAtLogin as boolean | undefined) !== false;
+      const isEnabled = [registered, inQuotes].some(
+        ({ executableWillLaunchAtLogin }) => (executableWillLaunchAtLogin as boolean | undefined) !== false,
+      );
+      return registered.openAtLogin && isEnabled;
     },
     setOpensAtLogin: (isOn, args) => app.setLoginItemSettings({ openAtLogin: isOn, args: isOn ? [...args] : [] }),
   };
