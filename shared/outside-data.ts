@@ -77,6 +77,12 @@ function memberText(member: unknown): string {
   return isRecord(member) ? '[an object]' : asText(member);
 }
 
+/** Whether lists and records lie in each other on more levels than these. */
+export function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
+}
+
 /** Nothing when the text isn't JSON. */
 export function parseJson(text: string): unknown {
   try {

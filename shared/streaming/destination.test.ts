@@ -5,6 +5,8 @@ test('the destination list is read row by row, and what is not ours to read stay
   const rows = parseDestinations([
     { id: 7, isEnabled: true, platform: 'kick', label: 'Main', resolution: '1280x720', fps: '60', color: 'red' },
     { id: 'b', isEnabled: 'yes', platform: 5, canvasId: 'portrait' },
+    // Nested so deep, no process can pass it on to another.
+    { id: 3, isEnabled: true, colors: ['red'], theme: JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)) },
     { id: '', isEnabled: true },
     { isEnabled: true },
     null,
@@ -21,6 +23,7 @@ test('the destination list is read row by row, and what is not ours to read stay
       color: 'red',
     },
     { id: 'b', isEnabled: false, platform: '', label: '', canvasId: 'portrait' },
+    { id: 3, isEnabled: true, platform: '', label: '', canvasId: null, colors: ['red'] },
   ]);
   expect(parseDestinations({ error: 'signed out' })).toEqual([]);
 });

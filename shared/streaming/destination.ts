@@ -1,6 +1,6 @@
 /** A place the program is sent to: how the service lists it, and what the fan-out adds to it. */
 import type { AudioPlan } from '../audio/audio-matrix.ts';
-import { filledText, isRecord, listOf } from '../outside-data.ts';
+import { filledText, isDeeperThan, isRecord, listOf } from '../outside-data.ts';
 
 /** A row of the service's destination list. Fields beyond these are carried along untouched. */
 export interface DestinationRecord extends PictureWishes {
@@ -44,12 +44,16 @@ export interface ResolvedDestination extends DestinationRecord {
   readonly renditionSourceUrl?: string;
 }
 
+/** Far more than any real row has. What is nested in thousands can't be sent from one process to another. */
+const MOST_LEVELS = 100;
+
 /** Reads the service's destination list. A row without an id can't be asked for its key and is left out. */
 export function parseDestinations(list: unknown): DestinationRecord[] {
   return listOf(list).flatMap((row) => {
     if (!isRecord(row) || !isDestinationId(row.id)) return [];
+    const sendable = Object.entries(row).filter(([, value]) => !isDeeperThan(MOST_LEVELS, value));
     return {
-      ...row,
+      ...Object.fromEntries(sendable),
       id: row.id,
       isEnabled: row.isEnabled === true,
       platform: filledText(row.platform) ?? '',

@@ -17,7 +17,7 @@ const STOPPED: Partial<ShadowState> = { state: 'listening', effectiveState: 'lis
 /** A proxy whose media processes are played by the test. */
 function createProxy() {
   const streaming = createStreamingProxy({
-    fetchKeys: () => null,
+    fetchKeys: () => JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)),
     lastKeys: () => null,
     cloudPickServer: () => null,
     cloudProbe: () => Promise.reject(new Error('no network')),
@@ -31,7 +31,10 @@ function createProxy() {
   const attach = () => {
     const heard: MediaMessage[] = [];
     let listener: (message: unknown) => void = () => undefined;
-    const port: MediaPort = { post: (message) => void heard.push(message), onMessage: (listen) => (listener = listen) };
+    const port: MediaPort = {
+      post: (message) => void heard.push(structuredClone(message)),
+      onMessage: (listen) => (listener = listen),
+    };
     streaming.attach(port);
     const says = (message: MediaMessage) => listener(message);
     const tells = (reason: string, shadow: Partial<ShadowState>) =>
@@ -165,17 +168,19 @@ test('a question is answered once, or fails with its media process', async () =>
   says(reply('m2', 'B'));
 });
 
-test("the engine's calls are answered, even those that fail or are unknown", async () => {
+test("the engine's calls are answered, also when they fail or their answer can't be sent", async () => {
   const { heard, says } = createProxy().attach();
   says(hostCall('irlGuard', [], 's1'));
   says(hostCall('cloudProbe', ['a', 1935], 's2'));
   says(hostCall('constructor', [], 's3'));
   says(hostCall('irlGuard'));
-  await eventually(() => expect(heard).toHaveLength(3));
+  says(hostCall('fetchKeys', ['__list__'], 's4'));
+  await eventually(() => expect(heard).toHaveLength(4));
   for (const answer of [
     { reqId: 's1', result: true },
     { reqId: 's2', error: 'no network' },
     { reqId: 's3', error: 'unknown hostCall: constructor' },
+    { reqId: 's4', error: 'the answer could not be sent' },
   ]) {
     expect(heard).toContainEqual({ t: 'hostReply', ...answer });
   }

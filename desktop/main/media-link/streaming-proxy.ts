@@ -21,6 +21,7 @@ import {
   type CallMessage,
   type MediaMessage,
   type MediaPort,
+  type ReplyMessage,
 } from '#protocol/media-protocol.ts';
 import { RemoteCalls } from '#protocol/remote-calls.ts';
 import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
@@ -140,7 +141,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   async #answerHostCall(port: MediaPort, { method, args, reqId }: CallMessage): Promise<void> {
-    let answer: { result?: unknown; error?: string };
+    let answer: Pick<ReplyMessage, 'result' | 'error'>;
     try {
       const known = HOST_METHODS.find((name) => name === method);
       if (!known) throw new Error(`unknown hostCall: ${method}`);
@@ -151,10 +152,13 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
       if (!reqId) console.error(`[streaming-proxy] hostCall ${method} threw (fire-and-forget): ${answer.error}`);
     }
     if (!reqId) return;
-    try {
-      port.post(hostReply(reqId, answer.result, answer.error));
-    } catch (error) {
-      console.error(`[streaming-proxy] hostReply ${method} post failed: ${errorText(error)}`);
+    // Without an answer the engine would wait for ever, so one that can't be sent is followed by one that says so.
+    for (const { result, error } of [answer, { error: 'the answer could not be sent' }]) {
+      try {
+        return port.post(hostReply(reqId, result, error));
+      } catch (failure) {
+        console.error(`[streaming-proxy] hostReply ${method} post failed: ${errorText(failure)}`);
+      }
     }
   }
 }
