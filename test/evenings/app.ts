@@ -38,6 +38,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     startUtilityProcess: pc.startMediaProcess,
     pushToPages: () => {},
     pageOrigin: API,
+    ingestPort: 1935,
     beforeListening: () => Promise.resolve(),
     onStudioEnd: (reason) => goLive.onStudioEnd(reason),
     onStudioBothDark: () => {},

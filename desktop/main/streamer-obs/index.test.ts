@@ -97,6 +97,20 @@ test('writes our entry into the list of services again when OBS has lost it or t
   expect(list()).toBe(first?.replace('1935', '1936'));
 });
 
+test('a connected profile follows the ingest to another port, and those that publish elsewhere stay', async () => {
+  const otherPc = `{"settings":{"key":"rerududi","server":"rtmp://192.168.0.2:1935/live"},"type":"rtmp_custom"}`;
+  const streamlabs = 'slobs-client/node-obs/plugin_config/obs-studio/basic/profiles';
+  const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '', [`${streamlabs}/B/basic.ini`]: '' });
+  await configureObs();
+  await configureStreamlabs();
+  layRoamingFolder({ [`${PROFILES}/C/service.json`]: otherPc, [`${PROFILES}/D/service.json`]: TWITCH }, folder);
+  const before = filesIn(folder);
+  openStreamerObs({ rtmpListenPort: 2035 }).followIngest();
+  const connected = [`${PROFILES}/A/service.json`, `${streamlabs}/B/service.json`];
+  const moved = connected.map((path) => [path, before[path]?.replace('1935', '2035')]);
+  expect(filesIn(folder)).toEqual({ ...before, ...Object.fromEntries(moved) });
+});
+
 test('a Simple profile is found wanting, and then has all that a broadcast needs', async () => {
   const folder = layRoamingFolder({
     [`${PROFILES}/A/basic.ini`]: '',

@@ -6,7 +6,7 @@ import { runSteps } from '../app/steps.ts';
 import { answering } from '../bridge/answers.ts';
 import { applyObsOutput, checkObs } from './apply-output.ts';
 import { rollbackObs } from './backups.ts';
-import { configureObs, configureStreamlabs } from './configure.ts';
+import { configureObs, configureStreamlabs, followIngest } from './configure.ts';
 import { detect } from './folders.ts';
 import { importHandlers, type ImportHandlers, type ImportWorld } from './import-handlers.ts';
 import { createStreamerObsProcess, type StreamerObsProcess } from './running.ts';
@@ -47,7 +47,12 @@ export function createStreamerObs(world: StreamerObsWorld): StreamerObs {
     whenReady: {
       '[startup] startUserObsWatch threw': () => startUserObsWatch(quitting),
       '[startup] OBS reinjection failed': () =>
-        void listening.then(() => runSteps({ '[main] OBS reinjection check failed': reinjectService })),
+        void listening.then(() =>
+          runSteps({
+            '[main] OBS reinjection check failed': reinjectService,
+            '[main] OBS still publishes to the old port': () => followIngest(ingest),
+          }),
+        ),
     },
     handlers: {
       ...importHandlers(importWorld),

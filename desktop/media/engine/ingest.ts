@@ -1,7 +1,6 @@
 /** Opens the local ingest: the RTMP listener and, when its port is free, the HTTP-FLV previews. */
-import { once } from 'node:events';
-import { createServer } from 'node:net';
 import type { Config } from '#platform/os/config.ts';
+import { probeRtmpPort } from '#platform/os/probe-port.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
 import { errorText } from '#shared/error-text.ts';
 import { isCount } from '#shared/outside-data.ts';
@@ -52,21 +51,4 @@ async function isFlvPortFree(port: number): Promise<boolean> {
     );
   }
   return !taken;
-}
-
-/** The reason why the port can't be listened on; undefined when it is free. */
-export async function probeRtmpPort(
-  port: number,
-  host = '0.0.0.0',
-): Promise<{ code?: string; message: string } | undefined> {
-  const probe = createServer();
-  try {
-    await once(probe.listen(port, host), 'listening');
-  } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
-    return code ? { code, message } : { message };
-  }
-  probe.close();
-  await once(probe, 'close');
-  return undefined;
 }

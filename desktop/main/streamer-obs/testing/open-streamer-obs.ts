@@ -1,5 +1,6 @@
 /** Asks about the streamer's OBS as pages do, but without a page. */
 import { createStreamerObs } from '../index.ts';
+import { followIngest } from '../configure.ts';
 import { reinjectObsServiceIfMissing } from '../service-entry.ts';
 
 export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
@@ -12,9 +13,11 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
     listening: new Promise(() => {}),
     quitting: new AbortController().signal,
   });
+  const server = `rtmp://127.0.0.1:${rtmpListenPort}/live`;
   const asker = { window: { id: 1 } };
   return {
-    reinjectService: () => reinjectObsServiceIfMissing(`rtmp://127.0.0.1:${rtmpListenPort}/live`),
+    reinjectService: () => reinjectObsServiceIfMissing(server),
+    followIngest: () => followIngest({ server, key: 'rerududi' }),
     detect: () => handlers['streamingSoftware.detect'](undefined, asker),
     configureObs: () => handlers['streamingSoftware.configureObs'](undefined, asker),
     configureStreamlabs: () => handlers['streamingSoftware.configureStreamlabs'](undefined, asker),
