@@ -149,6 +149,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     apiFetch,
     pushToPages,
     publishUrl: managedObs.publishUrl,
+    obsBaseDir: managedObs.baseDir,
     showsObsWindow: flags.managedObs.showsWindow,
     isOnAir: isLive,
     onMainWindowFocus: (listener) => windows.onMainWindow('focus', listener),

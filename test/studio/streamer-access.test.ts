@@ -1,13 +1,27 @@
 /** The streamer opens the hidden OBS and changes what carries the broadcast. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import { createStreamerAccess } from '../../desktop/main/managed-obs/index.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { camera, sceneOf } from './scenes.ts';
-import { prepareStudio, scenesWorld } from './start-studio.ts';
+import { prepareStudio, scenesWorld, STUDIO_KEY, type StudioBench } from './start-studio.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+
+const VIDEO = { width: 854, height: 480, fps: 30 };
+
+const openAccess = (bench: StudioBench, publishUrl: string, pushToPages: (event: string) => void = () => undefined) =>
+  createStreamerAccess({
+    ...scenesWorld(bench),
+    publishUrl,
+    pushToPages,
+    showsObsWindow: false,
+    isOnAir: () => false,
+    onMainWindowFocus: () => undefined,
+  });
 
 test('an OBS that was sent to another server has its picture in the ingest again within 8 s', async () => {
   const bench = await prepareStudio();
@@ -17,16 +31,8 @@ test('an OBS that was sent to another server has its picture in the ingest again
   const publishUrl = `rtmp://127.0.0.1:${ingest.port}/irl/A`;
   const handle = await bench.start({ publishUrl });
   const pushed: string[] = [];
-  const access = createStreamerAccess({
-    ...scenesWorld(bench),
-    publishUrl,
-    pushToPages: (event) => pushed.push(event),
-    showsObsWindow: false,
-    isOnAir: () => false,
-    onMainWindowFocus: () => undefined,
-  });
-  const video = { width: 854, height: 480, fps: 30 };
-  access.began({ handle, video });
+  const access = openAccess(bench, publishUrl, (event) => pushed.push(event));
+  access.began({ handle, video: VIDEO });
 
   const ask = (type: string, data = {}) => call(handle.ws, type, data);
   await ask('StopStream');
@@ -52,4 +58,33 @@ test('an OBS that was sent to another server has its picture in the ingest again
   await eventually(async () => expect(await ask('GetVirtualCamStatus')).toMatchObject({ outputActive: false }));
   await handle.stop();
   access.ended();
+});
+
+test('the log of OBS, which its Help menu puts on a public page, holds no key while that menu can be seen', async () => {
+  const bench = await prepareStudio();
+  const { deviceId: _deviceId, ...feed } = camera();
+  bench.service.state.scenes = [sceneOf(1, [{ ...feed, type: 'studio-input' }])];
+  const ingest = await startSink();
+  onTestFinished(() => ingest.kill());
+  const publishUrl = `rtmp://127.0.0.1:${ingest.port}/irl/A`;
+  const handle = await bench.start({ publishUrl });
+  const access = openAccess(bench, publishUrl);
+  access.began({ handle, video: VIDEO });
+
+  const logs = join(bench.world.install.baseDir, 'config/obs-studio/logs');
+  const log = () => readFileSync(join(logs, readdirSync(logs)[0] ?? ''), 'utf8');
+  const feedIn = (text: string) => text.match(/input: +rtmp:.*/g) ?? [];
+  const before = log();
+  expect(before).toContain(STUDIO_KEY);
+  expect(await access.handlers['studio.openAdvanced']()).toEqual({ ok: true });
+  const masked = before.replaceAll(STUDIO_KEY, '*'.repeat(STUDIO_KEY.length));
+  expect(log().slice(0, before.length)).toBe(masked);
+
+  const inputSettings = { reconnect_delay_sec: 7 };
+  await call(handle.ws, 'SetInputSettings', { inputName: 'studio-cam', inputSettings });
+  await eventually(() => expect(feedIn(log()).length).toBeGreaterThan(feedIn(before).length));
+  await eventually(() => expect(log()).not.toContain(STUDIO_KEY), { timeoutMs: 1000 });
+  expect(log().slice(0, before.length)).toBe(masked);
+  access.ending();
+  await handle.stop();
 });

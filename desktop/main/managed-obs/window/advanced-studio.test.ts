@@ -9,11 +9,14 @@ vi.spyOn(console, 'log').mockReturnValue();
 function setUp() {
   const runs: string[] = [];
   const told: boolean[] = [];
+  /** For each time that the log was masked, how often the window had been shown or hidden by then. */
+  const maskedAfter: number[] = [];
   const studio = { pid: 7 as number | undefined };
   const [show, minimize] = [buildShowPsArgs(7), buildMinimizePsArgs(7)].map(String);
   const window = createAdvancedStudio({
     pid: () => studio.pid,
     onChange: (isOpen) => told.push(isOpen),
+    maskLog: async () => void maskedAfter.push(runs.length),
     platform: 'win32',
     async spawnImpl(args) {
       runs.push(String(args) === show ? 'show' : String(args) === minimize ? 'minimize' : 'other');
@@ -21,7 +24,7 @@ function setUp() {
     },
   });
   const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-  return { window, runs, told, studio, pass };
+  return { window, runs, told, maskedAfter, studio, pass };
 }
 
 test('OBS is hidden when the streamer comes back, but not by the focus that opening it moves', async () => {
@@ -46,4 +49,16 @@ test('closed while it opens, also by the end of the studio, the window doesn’t
   await pass(2000);
   expect([window.isOpen(), runs]).toEqual([false, ['show', 'minimize']]);
   expect(await window.open()).toBe(false);
+});
+
+test("OBS's log holds no key before its Help menu can be seen, nor until it is out of sight", async () => {
+  const { window, maskedAfter, pass } = setUp();
+  void window.open();
+  await pass(5000);
+  void window.hide('explicit close');
+  await pass(20_000);
+  const { length } = maskedAfter;
+  await pass(5000);
+  expect(maskedAfter).toHaveLength(length);
+  expect([...new Set(maskedAfter)]).toEqual([0, 1, 2]);
 });
