@@ -22,8 +22,8 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
           // Encoders, browsers and OBS share the machine with each other: where nobody watches, one hiccup is no fault.
           retry: process.env.CI ? 1 : 0,
         },

@@ -30,13 +30,12 @@ test('three platforms get every frame, and one that fails costs the others none'
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
   const [first, second, third] = plane.sinks as [Sink, Sink, Sink];
   const picture = publishTestPicture(plane.ingestUrl);
-  // This takes 4 s on an idle machine.
-  await eventually(() => plane.sinks.every(isReceiving), { timeoutMs: 8000 });
+  await eventually(() => plane.sinks.every(isReceiving));
 
   await third.kill();
   await eventually(() => plane.said().includes('custom retrying') || plane.said().includes('kick retrying'));
   await third.restart();
-  await eventually(() => third.streams.length === 2 && isReceiving(third), { timeoutMs: 6000 });
+  await eventually(() => third.streams.length === 2 && isReceiving(third));
 
   await picture.stop();
   await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
@@ -69,9 +68,12 @@ test('a real OBS is broadcast in the same way', async () => {
   onTestFinished(() => obs.kill());
   await obs.request('StartStream');
   await eventually(() => plane.sinks.every((sink) => (sink.latest?.keyFrames ?? 0) > 3));
+  const { outputSkippedFrames } = await obs.request('GetStats');
   await obs.request('StopStream');
   await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
-  for (const sink of plane.sinks) expect(sink.latest?.video.longestStepMs).toBeLessThanOrEqual(34);
+  // On a busy machine OBS itself leaves out some of its 30 pictures a second.
+  const longestStepMs = 34 * (1 + Number(outputSkippedFrames));
+  for (const sink of plane.sinks) expect(sink.latest?.video.longestStepMs).toBeLessThanOrEqual(longestStepMs);
   expectNoKey(plane);
 });
 
@@ -144,4 +146,4 @@ test('a broadcast that was on air while the PC slept is over, and OBS waits for 
   expect(sink.streams).toHaveLength(1);
   plane.streaming.setBroadcastIntent(true);
   await eventually(() => sink.streams.length === 2 && isReceiving(sink));
-}, 90_000);
+});

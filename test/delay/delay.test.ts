@@ -13,7 +13,7 @@ import { startDelayedPlane, type DelayedPlane, type Way } from './delayed-plane.
 vi.spyOn(console, 'log').mockReturnValue();
 
 /** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 1, timeout: 180_000 };
+const TIMED = { retry: 1 };
 const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
 const PICTURE = { size: '640x360', fps: FPS, refs: 4 };

@@ -11,7 +11,7 @@ import { canMount, mountSlowDrive, mountSmallDrive } from './drives.ts';
 vi.spyOn(console, 'log').mockReturnValue();
 
 /** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 1, timeout: 120_000 };
+const TIMED = { retry: 1 };
 const PATIENT = { timeoutMs: 30_000 };
 /** Viewers don't notice a shorter silence. */
 const UNNOTICED_MS = 300;

@@ -43,7 +43,7 @@ test('each request waits for the end of a song, plays in silence, and gives the 
   expect(service.state.queueHeldUntil).toBe(0);
   const pushed = service.requests.findLast(({ path }) => path === '/api/media/local/state');
   expect(pushed?.body).toMatchObject({ sessionId: 'mpv', active: false });
-}, 120_000);
+});
 
 test('with "duck" the music plays on quietly, and is as loud as before afterwards, also after a quit', async () => {
   const { music, service, app } = await start('duck');
@@ -61,7 +61,7 @@ test('with "duck" the music plays on quietly, and is as loud as before afterward
   expect(await music.isPlaying()).toBe(true);
   await app.quit();
   expect(await music.volume()).toBe(80);
-}, 60_000);
+});
 
 test('the page shows what plays, cover included, and steers the player', async () => {
   const { music, app } = await start('finish-current-first');

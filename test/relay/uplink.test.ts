@@ -1,10 +1,9 @@
 /** The studio's program with every audio track: on its way to the relay or to a cloud studio, and nowhere else. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { SOURCE_A } from '../../shared/ingest/local-ingest.ts';
@@ -47,6 +46,12 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
   });
   onTestFinished(() => picture.stop());
   return plane;
+}
+
+/** To connect would be to take the place of the uplink. */
+function isListenedOn(port: number): boolean {
+  const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
+  return readFileSync('/proc/net/tcp', 'latin1').includes(`${address} 00000000:0000 0A`);
 }
 
 const tracksOf = async (file: string) => {
@@ -96,7 +101,7 @@ test('a cloud studio gets all tracks, and gets them again when it was gone', asy
     return tracksOf(file);
   };
   const received = receive();
-  await sleep(200);
+  await eventually(() => isListenedOn(rtspPort));
   const plane = await goLive({ pod: true, rtspPort });
   expect(await received).toEqual([1, 3]);
   expect(await receive()).toEqual([1, 3]);

@@ -49,7 +49,7 @@ test('a Stop lets the delay play out over the relay that it turns off, and no pl
   expect(Date.now() - stoppedAt).toBeGreaterThan(12_000);
   await sleep(3000);
   expect([relay.streams.map(({ end }) => end?.how), platform.streams]).toEqual([['unpublished'], []]);
-}, 120_000);
+});
 
 test("the streamer's OBS reaches the relay, and after a Stop nobody", async () => {
   const { service, relay, platform, app } = await goLiveOverRelay();

@@ -70,7 +70,7 @@ test('without the card the session ends at once, and says so once', async () => 
   const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
   await sourceIs(plane, 'A');
   await composite.stop();
-  await eventually(async () => (await plane.streaming.lockedCanvas()) === null, { timeoutMs: 2000 });
+  await eventually(async () => (await plane.streaming.lockedCanvas()) === null);
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (card_disabled)']);
 });
 

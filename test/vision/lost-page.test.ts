@@ -44,7 +44,7 @@ async function openVision() {
   return { vision, shots: () => shots, window: () => shell.windows.all()[0] as ChromiumWindow };
 }
 
-test('a lost page comes back, and one that missed the end of the game rests', { timeout: 90_000 }, async () => {
+test('a lost page comes back, and one that missed the end of the game rests', async () => {
   const { vision, shots, window } = await openVision();
   const watch = () => {
     vision.ensureVisionWindow();
