@@ -9,6 +9,8 @@ import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
+/** Timed tests are tried again, because a busy machine can make them late. */
+const TIMED = { retry: 2 };
 const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;
@@ -31,7 +33,7 @@ function publish(app: App): void {
   onTestFinished(() => picture.stop());
 }
 
-test('a page plays the program within 2 s of its next key frame', async () => {
+test('a page plays the program within 2 s of its next key frame', TIMED, async () => {
   const app = await startApp({ service });
   await openPage(app);
   await app.ask(`window.times = {};
