@@ -11,6 +11,7 @@ import type { ProgramSource } from '../../desktop/media/fan-out/send-plan.ts';
 import { plainProgram } from '../../desktop/media/testing/plain-program.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
+import { freeze } from '../support/freeze.ts';
 import { freePort } from '../support/free-port.ts';
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 
@@ -107,7 +108,7 @@ test('a frozen ffmpeg is interrupted after 1.2 s and killed after 3 s', async ()
   const { record, exits, pids } = start({ port: sink.port });
   await eventually(() => record.status === 'active');
   const pid = pids[0]!;
-  process.kill(pid, 'SIGSTOP');
+  await freeze(pid);
 
   const stoppedAt = performance.now();
   record.stop();
