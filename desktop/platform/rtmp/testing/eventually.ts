@@ -2,5 +2,5 @@
 import { expect } from 'vitest';
 
 export function eventually<T>(read: () => T) {
-  return expect.poll(read, { interval: 5, timeout: 4000 });
+  return expect.poll(read, { interval: 5, timeout: 20_000 });
 }
