@@ -26,7 +26,7 @@ async function drawGame(folder: string, words: string): Promise<string> {
     promisify(execFile)('ffmpeg', [...args, '-preset', 'ultrafast', '-crf', '18', file]);
   const { fps } = PICTURE;
   const [minute, game] = [join(folder, 'minute.mp4'), join(folder, 'game.mp4')];
-  const select = `select='${SCENES}',setpts=N/${fps}/TB,scale=1920:1080`;
+  const select = `select='${SCENES}',setpts=N/${fps}/TB,scale=1280:720`;
   const play = playArgs({ words, ground: 'life', seconds: 60, squash: 0.9 });
   await encode([...play, '-r', String(fps)], minute);
   await encode(['-v', 'error', '-i', minute, '-vf', select], game);
@@ -43,7 +43,7 @@ async function startPlaying() {
   state.packs.set('apex', await drawnPack(words));
   state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
   state.scenes = [sceneOf(1, [text('t', '#ff0000', { w: 20, h: 20 })])];
-  state.relayStatus = { enabled: false, shared: { width: 1920, height: 1080, fps: 30 } };
+  state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
   const resources = temporaryFolder();
   installObs(join(resources, 'obs'));
   const pc = layWindows(folder);
