@@ -19,7 +19,7 @@ export async function chooseIngestPort(
   { rtmpListenHost: host, rtmpListenPort: usual }: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort'>,
   probe = probeRtmpPort,
 ): Promise<number> {
-  for (let port = usual; port <= usual + STEPS * STEP; port += STEP) {
+  for (let port = usual; port <= Math.min(usual + STEPS * STEP, 65_535); port += STEP) {
     const isRefused = (await probe(port, host))?.code === 'EACCES';
     // Windows refuses it also when another program has it for itself.
     if (isRefused && !(await canConnect(host, port, ANSWER_MS))) continue;
