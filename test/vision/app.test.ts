@@ -81,7 +81,7 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
   );
   const capture = (name: string, overrides = {}) =>
     ask(`zorv.obs.live.addInput(${JSON.stringify({ inputKind: 'game_capture', name, overrides })})`);
-  expect(await capture('Apex')).toMatchObject({ ok: true });
+  expect(await capture('Apex', { width: 1280, height: 720 })).toMatchObject({ ok: true });
   const played = pc.run('r5apex.exe');
   onTestFinished(() => void played.kill());
   await eventually(() => app.log().includes('[vision] game capture source: "Apex"'), PATIENTLY);

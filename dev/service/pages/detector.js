@@ -79,7 +79,9 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     const scan = calibSearch.wideScan(picture, template);
     const sighting = calibSearch.scanToTransform(scan, region, place, template, frame.w, frame.h);
     sightings = [...sightings, sighting].slice(-calibSearch.LOCK_SIGHTINGS);
-    lock = calibSearch.lockCriterion(sightings, signal).transform;
+    const { transform } = calibSearch.lockCriterion(sightings, signal);
+    // "FACTORY" is found again and again where "VICTORY" was seen too briefly, and its place would hide that for good.
+    if (transform && transform.rAtLock >= threshold) lock = transform;
     return scan.r;
   }
 
