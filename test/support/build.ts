@@ -1,8 +1,12 @@
-/** Bundles the program once, for all tests that start it. */
+/** Bundles the program once, for all tests that start it. Each project that has some asks for it, with a module of its own. */
 import { build } from 'esbuild';
 import { buildAll, forNode } from '../../scripts/build.mjs';
 
+const run = globalThis as { isBuilt?: boolean };
+
 export default async function buildForTests(): Promise<void> {
+  if (run.isBuilt) return;
+  run.isBuilt = true;
   await buildAll();
   await build({
     ...forNode,
