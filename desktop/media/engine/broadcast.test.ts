@@ -506,6 +506,45 @@ test('a Go Live that waits for its picture is told, and a Stop takes it back', a
   expect(running.size).toBe(0);
 });
 
+test.each<[when: string, awayMs: number, receivers: number, isCardOver?: true]>([
+  ['within the time of the card', 299_000, 2],
+  ['a little later', 301_000, 0],
+  ['right after the card has ended', 0, 0, true],
+])('without the studio, a phone that comes back %s is on air only if it is still waited for', async (...row) => {
+  const [, awayMs, receivers, isCardOver] = row;
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  const connect = async (id: string) => {
+    broadcast.publishBegan(id, '/irl/A');
+    world.activeSource = 'A';
+    broadcast.publishBegan(`program of ${id}`, '/mixed/1');
+    await settled();
+  };
+  broadcast.orderGoLive(true);
+  await connect('phone');
+  expect(running.size).toBe(2);
+  broadcast.publishEnded('phone');
+  if (isCardOver) broadcast.cardEnded();
+  world.activeSource = null;
+  broadcast.publishEnded('program of phone');
+  await vi.advanceTimersByTimeAsync(awayMs);
+  await connect('phone again');
+  expect(running.size).toBe(receivers);
+});
+
+test.each([
+  ['minutes', 9, 2],
+  ['hours', 12 * 60, 0],
+])('a Go Live waits for its first picture, though not for %s', async (_long, minutes, receivers) => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  broadcast.orderGoLive(true);
+  await vi.advanceTimersByTimeAsync(minutes * 60_000);
+  world.activeSource = 'A';
+  broadcast.publishBegan('phone', '/irl/A');
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  expect(running.size).toBe(receivers);
+});
+
 test.each([
   ['before', ['stop', 'lose']],
   ['while', ['lose', 'stop']],

@@ -6,6 +6,7 @@ import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
 import { FALLBACK } from '#shared/irl/source-policy.ts';
 import { endsBroadcast, type CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { FanOut, type FanOutWorld } from '../fan-out/fan-out.ts';
+import { GoLiveLimit } from './go-live-limit.ts';
 import { OnAirPermit } from './on-air-permit.ts';
 import type { Parts } from './parts.ts';
 import { routePublish, type PublishRoute } from './publish-route.ts';
@@ -28,6 +29,8 @@ export interface BroadcastWorld extends Pick<
   /** The program itself publishes it. */
   readonly isOwnPublish: (publishId: string) => boolean;
   readonly reject: (publishId: string) => void;
+  /** How long viewers wait for sources that are gone. */
+  readonly graceSec: () => number;
 }
 
 /** The switcher publishes its program anew within a second, also after a lost connection. */
@@ -46,6 +49,13 @@ interface Program {
 export class Broadcast {
   readonly fanOut: FanOut;
   readonly permit = new OnAirPermit(() => this.world.emitStatus({ reason: 'progress' }));
+  readonly #limit = new GoLiveLimit({
+    graceSec: () => this.world.graceSec(),
+    isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
+    // The studio has a patience of its own, and what the relay gets isn't seen here.
+    isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
+    onOver: () => this.#endGoLive(),
+  });
   readonly #publishes = new Map<string, { path: string; route: PublishRoute }>();
   #program: Program | undefined;
   /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
@@ -233,6 +243,7 @@ export class Broadcast {
     if (isForObs) this.permit.takeBackObsStop();
     else this.permit.orderGoLive(isOrdered);
     if (isOrdered) {
+      this.#limit.expectFirstPicture();
       this.#hasEndedAsleep = false;
       this.#resumeSwitching();
       this.#isObsNext = false;
@@ -299,9 +310,8 @@ export class Broadcast {
 
   /** Source A is the studio's picture from now on, no longer the phone's. */
   studioBegan(): void {
-    const isAnySource = [...this.#publishes.values()].some(({ route }) => route.to === 'switcher');
     // What is left of an earlier broadcast would hold the studio's picture to that one's size.
-    if (!isAnySource && !this.fanOut.isSending) this.world.parts.switcher.stop();
+    if (!this.#isAnySource && !this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.#program && this.#sourceOf(this.#program);
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
@@ -337,6 +347,16 @@ export class Broadcast {
     if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
     // A warm studio makes way for it only now.
     this.world.emitStatus({ reason: 'progress' });
+  }
+
+  /** Outside the studio, viewers have seen the Connection Lost card for long enough. */
+  cardEnded(): void {
+    if (this.permit.isGoLiveOrdered && this.fanOut.isSending) this.#endGoLive();
+  }
+
+  #endGoLive(): void {
+    console.log('[streaming] every source has been gone for too long — the Go Live is over');
+    this.orderGoLive(false);
   }
 
   /** "End for everyone", wherever it was pressed. Outside the studio the switcher ends too, and tells nobody. */
@@ -473,11 +493,16 @@ export class Broadcast {
 
   #endFanOut(reason: BroadcastEndReason): void {
     const { delay, session, previews } = this.world.parts;
+    if (this.fanOut.isSending) this.#limit.expectReturn();
     this.fanOut.stopAll(reason);
     if (!this.#program) delay.disarmForward(reason);
     if (!this.fanOut.hasProcesses) delay.broadcastEnded();
     session.finalize(reason, this.fanOut.records);
     previews.stop();
+  }
+
+  get #isAnySource(): boolean {
+    return [...this.#publishes.values()].some(({ route }) => route.to === 'switcher');
   }
 
   /** The source that a program shows: the streamer's OBS when there is no switcher in between. */

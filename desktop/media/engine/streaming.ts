@@ -76,6 +76,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       reject: (publishId) => this.#server?.getSession(publishId)?.reject(),
       emitStatus: (meta) => this.emitStatus(meta),
       setLastError: (message) => this.setLastError(message),
+      graceSec: () => this.#sleep.graceSec,
     });
   }
 

@@ -41,6 +41,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
     onStudioEnd: (reason) => told.push(`studio ${reason}`),
+    onCardEnd: () => told.push('card ended'),
     onStudioBothDark: () => told.push('both dark'),
   });
   const send = (id: string, kind: 'audio' | 'video') => {
@@ -235,7 +236,7 @@ test('a source that is back within a short grace has time to show its picture', 
 
 test.each([
   [true, ['program ended', 'studio grace_expired']],
-  [false, ['program ended']],
+  [false, ['card ended', 'program ended']],
 ])('a source without a picture does not keep the card there for good (studio: %s)', (isStudio, end) => {
   const { host, told, play } = createHost(isStudio);
   host.setReconnectCardConfig(true, 10);

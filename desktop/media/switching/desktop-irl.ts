@@ -47,6 +47,8 @@ export interface DesktopIrlOptions {
   readonly onCommit: (slot: string) => void;
   /** Only in studio mode: the broadcast has to end. */
   readonly onStudioEnd: (reason: StudioEndReason) => void;
+  /** Only outside studio mode: viewers have seen the card for long enough, and the broadcast is over. */
+  readonly onCardEnd: () => void;
   /** Only in studio mode: every source is dark and the card holds the broadcast. */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
@@ -257,6 +259,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // The broadcast was that of the streamer's OBS alone, and the studio goes on composing.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
+    // A picture in another size has only waited for the end of this program.
+    if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }

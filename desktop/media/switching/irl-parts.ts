@@ -41,6 +41,7 @@ export function createIrlParts(
       engine.broadcast.endStudioBroadcast(reason);
       tell('end handler', host.onStudioEnd(reason));
     },
+    onCardEnd: () => engine.broadcast.cardEnded(),
     onStudioBothDark: () => tell('both-dark hook', host.onStudioBothDark()),
   });
   return { switcher, phone: createPhonePulls(engine, switcher, rtmpListenPort) };

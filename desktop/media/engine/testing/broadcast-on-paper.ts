@@ -39,6 +39,7 @@ export function createBroadcastOnPaper({
     audioMatrix: () => null,
     isOwnPublish: () => true,
     reject: () => undefined,
+    graceSec: () => 300,
     startFfmpeg,
   });
   return { broadcast, running };

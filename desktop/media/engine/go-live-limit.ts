@@ -1,0 +1,37 @@
+/** Ends a Go Live that has had nothing to show for too long: a phone that connects hours later would be on air unasked. */
+
+/** For the first picture: the phone may still be in the streamer's pocket. */
+const FIRST_PICTURE_MS = 10 * 60_000;
+
+export interface GoLiveLimitWorld {
+  /** How long viewers wait for sources that are gone. */
+  readonly graceSec: () => number;
+  /** Go Live stands, and nothing is on air. */
+  readonly isWaiting: () => boolean;
+  readonly isPictureDue: () => boolean;
+  readonly onOver: () => void;
+}
+
+export class GoLiveLimit {
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly world: GoLiveLimitWorld) {}
+
+  expectFirstPicture(): void {
+    this.#wait(FIRST_PICTURE_MS);
+  }
+
+  /** What was on air has ended, and may come back. */
+  expectReturn(): void {
+    this.#wait(this.world.graceSec() * 1000);
+  }
+
+  #wait(ms: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      if (!this.world.isWaiting()) return;
+      if (this.world.isPictureDue()) this.expectFirstPicture();
+      else this.world.onOver();
+    }, ms).unref();
+  }
+}
