@@ -82,6 +82,8 @@ export interface ShadowState {
   /** The delay that every broadcast gets. */
   readonly delayTargetSec: number;
   readonly isGoLiveOrdered: boolean;
+  /** The next Go Live means the streamer's own OBS, which was on air before: the studio would take its place. */
+  readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObs;
   /** The streamer's OBS sends its picture now, on air or not. */
   readonly isObsSending: boolean;

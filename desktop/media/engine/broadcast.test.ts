@@ -487,9 +487,69 @@ test('so does one after an "End for everyone", with which the program has ended 
   Object.assign(world, { isSwitcherActive: false, activeSource: null });
   broadcast.publishEnded('mix');
   broadcast.orderGoLive(true);
-  expect(reasons).toContain('obs-released');
   world.activeSource = 'B';
   broadcast.publishBegan('next mix', '/mixed/1');
+  expect(reasons).toContain('obs-released');
+  await settled();
+  expect(running.size).toBe(2);
+});
+
+type OnPaper = ReturnType<typeof createBroadcast>;
+/** The switcher shows another source. */
+const show = (source: string) => (onPaper: OnPaper) => {
+  Object.assign(onPaper.world, { isSwitcherActive: true, activeSource: source });
+  onPaper.broadcast.sourceCommitted(source);
+};
+const stop = ({ broadcast }: OnPaper) => broadcast.stopFanOutOnly();
+const endForEveryone = ({ broadcast, world }: OnPaper) => {
+  broadcast.forceEnd();
+  Object.assign(world, { isSwitcherActive: false, activeSource: null });
+  broadcast.publishEnded('mix');
+};
+const goLive = ({ broadcast }: OnPaper) => broadcast.orderGoLive(true);
+const turnStudio =
+  (how: 'on' | 'off') =>
+  ({ world, broadcast }: OnPaper) => {
+    world.mode = how === 'on' ? 'studio' : '2b';
+    if (how === 'on') broadcast.studioBegan();
+    else broadcast.studioEnded();
+  };
+const reconnect = ({ broadcast }: OnPaper) => {
+  broadcast.publishEnded('obs', true);
+  broadcast.publishBegan('obs again', '/live/rerududi');
+};
+
+test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) => unknown)[]]>([
+  ['an OBS that is on air by itself', false, []],
+  ['one that was stopped', true, [stop]],
+  ['one that "End for everyone" has stopped', true, [endForEveryone]],
+  ['one that an earlier Go Live has put on air again', true, [stop, goLive]],
+  ['one behind the picture of the phone', false, [show('A'), stop]],
+  ['one behind the studio', false, [turnStudio('on'), show('A'), stop, turnStudio('off')]],
+  ['one that was stopped before the studio came', false, [stop, turnStudio('on')]],
+  ['one that is held, of which the streamer was told', true, [stop, turnStudio('on'), reconnect]],
+])('Go Live means %s: %s', (_what, isForObs, story) => {
+  const onPaper = createBroadcast('2b');
+  const { broadcast } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('B')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  for (const happen of story) happen(onPaper);
+  expect(broadcast.isGoLiveForObs).toBe(isForObs);
+});
+
+test("a Go Live for the streamer's OBS is also one for a phone whose picture comes first", async () => {
+  const onPaper = createBroadcast('2b');
+  const { broadcast, running, settled } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('B')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  endForEveryone(onPaper);
+  await settled();
+  goLive(onPaper);
+  broadcast.publishBegan('phone', '/irl/A');
+  broadcast.publishBegan('next mix', '/mixed/1');
+  show('A')(onPaper);
   await settled();
   expect(running.size).toBe(2);
 });

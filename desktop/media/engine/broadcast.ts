@@ -58,6 +58,8 @@ export class Broadcast {
   });
   readonly #publishes = new Map<string, { path: string; route: PublishRoute }>();
   #program: Program | undefined;
+  /** The latest whose picture the program has shown. The card doesn't count. */
+  #lastSource: string | null = null;
   /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
   #isStopRequested = false;
   /** The streamer's OBS was started while the last broadcast still played out. Its own comes next. */
@@ -168,6 +170,7 @@ export class Broadcast {
     // A program without a permit never replaces the one on air; it waits for its end.
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
+    this.#lastSource = source;
     parts.relay.resetEpisode();
     if (program.isSwitched) {
       parts.delay.disarmForward('publisher_done');
@@ -238,10 +241,7 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    const isForObs = isOrdered && this.#isObsStoppedAlone;
-    // The order would outlive the broadcast, and put on air whatever comes next.
-    if (isForObs) this.permit.takeBackObsStop();
-    else this.permit.orderGoLive(isOrdered);
+    this.permit.orderGoLive(isOrdered, this.isGoLiveForObs);
     if (isOrdered) {
       this.#limit.expectFirstPicture();
       this.#hasEndedAsleep = false;
@@ -255,7 +255,7 @@ export class Broadcast {
     const path = this.programPath;
     if (this.fanOut.isSending) {
       // Without Go Live, a program that shows the streamer's OBS goes on as OBS's own broadcast.
-      if (this.permit.covers(source)) this.permit.broadcastBegan();
+      if (this.permit.covers(source)) this.#showOnAir(source);
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
       this.#putOnAir();
@@ -265,17 +265,30 @@ export class Broadcast {
       );
     }
     // The main process repeats the order to the next media process until it hears that this one has followed it.
-    this.world.emitStatus({ reason: isForObs ? 'obs-released' : 'progress' });
+    this.world.emitStatus({ reason: 'progress' });
   }
 
-  /** The program shows the streamer's OBS, whose own broadcast was stopped, and there is nothing else to go live with. */
-  get #isObsStoppedAlone(): boolean {
+  /** Go Live means the streamer's OBS as it is, which was on air before. The studio would take its place. */
+  get isGoLiveForObs(): boolean {
     const { permit, world } = this;
-    const isStopped = permit.streamerObs === 'stopped' || (world.parts.delay.isDraining && !permit.isGoLiveOrdered);
-    // "End for everyone" has ended the program too, and the next one will show it.
-    const isShown = this.#program ? this.#sourceOf(this.#program) === 'B' : permit.isObsSending;
-    const isAlone = [...this.#publishes.values()].every(({ route }) => route.to !== 'switcher' || route.role === 'B');
-    return isStopped && isShown && isAlone && world.mode() !== 'studio';
+    if (permit.isObsHeld) return true; // The streamer has been told so.
+    const isStopWaiting = world.parts.delay.isDraining && permit.isObsSending && this.#isObsShown;
+    return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
+  }
+
+  /** Also an OBS whose first picture has yet to come. */
+  get #isObsShown(): boolean {
+    const source = this.#program && this.#lastSource;
+    return this.world.mode() === 'studio' ? source === 'B' : source !== 'A';
+  }
+
+  /** The program goes out, or on, with the picture of this source. */
+  #showOnAir(source: string | null): void {
+    const isPhoneThere = [...this.#publishes.values()].some(
+      ({ route }) => route.to === 'switcher' && route.role === 'A',
+    );
+    const isLeftToObs = this.permit.broadcastBegan({ isObsAlone: source === 'B' && !isPhoneThere });
+    if (isLeftToObs) this.world.emitStatus({ reason: 'obs-released' });
   }
 
   /**
@@ -290,9 +303,10 @@ export class Broadcast {
   /** The switcher shows another source from now on. */
   sourceCommitted(source: string): void {
     if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;
+    this.#lastSource = source;
     const { isSending } = this.fanOut;
     if (this.permit.covers(source)) {
-      if (isSending) return this.permit.broadcastBegan();
+      if (isSending) return this.#showOnAir(source);
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#putOnAir();
     } else if (!isSending) {
@@ -478,13 +492,13 @@ export class Broadcast {
     this.#isStopRequested = false;
     this.#isObsNext = false;
     this.#hasEndedAsleep = false;
-    this.permit.broadcastBegan();
+    this.#showOnAir(this.#program ? this.#sourceOf(this.#program) : null);
     this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();
   }
 
   #withdraw(reason: BroadcastEndReason): void {
-    this.permit.stop();
+    this.permit.stop({ isObsShown: this.#isObsShown });
     this.world.parts.relay.resetEpisode();
     this.#isStopRequested = true;
     this.#isObsNext = false;

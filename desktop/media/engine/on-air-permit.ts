@@ -13,12 +13,15 @@ interface ObsPublish {
   /** It reached this process, not only one before. */
   readonly hasCome: boolean;
   isStopped: boolean;
+  /** Its own picture was stopped last, or is held, and the next Go Live is for it. */
+  isGoLiveFor: boolean;
   /** OBS came back to a broadcast that had been stopped before, or that had ended without the streamer. */
   isHeld: boolean;
 }
 
 export class OnAirPermit {
-  #isGoLiveOrdered = false;
+  /** For OBS: for the streamer's own alone, until a picture goes out. */
+  #goLive: 'none' | 'for OBS' | 'for all' = 'none';
   #isOwnBroadcast = false;
   /** The publishes of the streamer's OBS, each until its end. */
   readonly #publishes = new Map<string, ObsPublish>();
@@ -32,12 +35,12 @@ export class OnAirPermit {
   constructor(private readonly onObsGone: () => void) {}
 
   get isGoLiveOrdered(): boolean {
-    return this.#isGoLiveOrdered;
+    return this.#goLive !== 'none';
   }
 
   /** Go Live is ordered, or the streamer's OBS began this broadcast by itself. */
   get isGiven(): boolean {
-    return this.#isGoLiveOrdered || this.#isOwnBroadcast;
+    return this.isGoLiveOrdered || this.#isOwnBroadcast;
   }
 
   get streamerObs(): StreamerObs {
@@ -50,14 +53,19 @@ export class OnAirPermit {
     return this.#publishes.size > 0;
   }
 
+  /** Also once that Go Live has put it on air again. */
+  get isGoLiveForObs(): boolean {
+    return [...this.#publishes.values()].some(({ isGoLiveFor }) => isGoLiveFor);
+  }
+
   /** OBS publishes and says LIVE itself, and the streamer has to be told that nobody sees it. */
   get isObsHeld(): boolean {
     return [...this.#publishes.values()].some(({ isHeld }) => isHeld);
   }
 
   /** Go Live, which undoes an earlier Stop, or its withdrawal. */
-  orderGoLive(isOrdered: boolean): void {
-    this.#isGoLiveOrdered = isOrdered;
+  orderGoLive(isOrdered: boolean, isForObs = false): void {
+    this.#goLive = !isOrdered ? 'none' : isForObs ? 'for OBS' : 'for all';
     if (!isOrdered) return;
     this.#isOwnBroadcast = false;
     this.#releaseObs();
@@ -75,7 +83,7 @@ export class OnAirPermit {
     const isStopped = this.#returning?.isStopped ?? false;
     this.#expect(undefined);
     this.#newUntil = 0;
-    this.#publishes.set(publishId, { hasCome: true, isStopped, isHeld: isStopped });
+    this.#publishes.set(publishId, { hasCome: true, isStopped, isGoLiveFor: isStopped, isHeld: isStopped });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
     return isNew;
   }
@@ -88,7 +96,7 @@ export class OnAirPermit {
 
   /** The streamer's OBS published to the media process before this one, and connects again by itself. */
   expectStreamerObs(): void {
-    this.#expect({ hasCome: false, isStopped: false, isHeld: false });
+    this.#expect({ hasCome: false, isStopped: false, isGoLiveFor: false, isHeld: false });
   }
 
   /** Lets a Stop also cover an OBS that could not connect yet. */
@@ -99,14 +107,21 @@ export class OnAirPermit {
   /** Whether the program may go on air while it shows `source`. Only "A" and the streamer's OBS, "B", ever can. */
   covers(source: string | null): boolean {
     if (source === 'B') {
-      return this.#isGoLiveOrdered || [...this.#publishes.values()].some(({ isStopped }) => !isStopped);
+      return this.isGoLiveOrdered || [...this.#publishes.values()].some(({ isStopped }) => !isStopped);
     }
-    return source === 'A' && this.#isGoLiveOrdered;
+    return source === 'A' && this.isGoLiveOrdered;
   }
 
-  /** A permitted program is on air; from here on its breaks and restarts belong to the same broadcast. */
-  broadcastBegan(): void {
-    this.#isOwnBroadcast = !this.#isGoLiveOrdered;
+  /**
+   * A permitted program is on air; from here on its breaks and restarts belong to the same broadcast. True when a Go Live
+   * is over with that: it was for the streamer's OBS alone, and would outlive its broadcast.
+   */
+  broadcastBegan({ isObsAlone }: { readonly isObsAlone: boolean }): boolean {
+    const isLeftToObs = this.#goLive === 'for OBS' && isObsAlone;
+    if (isLeftToObs) this.#goLive = 'none';
+    else if (this.#goLive === 'for OBS') this.#goLive = 'for all';
+    this.#isOwnBroadcast = !this.isGoLiveOrdered;
+    return isLeftToObs;
   }
 
   broadcastEnded(): void {
@@ -114,10 +129,10 @@ export class OnAirPermit {
   }
 
   /** Nothing goes out again before the next Go Live or a new publish of the streamer's OBS. */
-  stop(): void {
-    this.#isGoLiveOrdered = false;
+  stop({ isObsShown = true } = {}): void {
+    this.#goLive = 'none';
     this.#isOwnBroadcast = false;
-    for (const publish of this.#all) publish.isStopped = true;
+    for (const publish of this.#all) Object.assign(publish, { isStopped: true, isGoLiveFor: isObsShown });
     if (this.#returning) this.#expect(this.#returning);
   }
 

@@ -312,7 +312,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   snapshot(): StreamingSnapshot {
     const { config } = this.world;
     const { relay, delay, session, phone } = this.#parts;
-    const { fanOut, permit, isLive, isStopRequested, hasEndedAsleep, programPath } = this.broadcast;
+    const { fanOut, permit, isLive, isStopRequested, hasEndedAsleep, programPath, isGoLiveForObs } = this.broadcast;
     const endedAsleep = hasEndedAsleep ? ENDED_ASLEEP : null;
     const isObsUnreadable = this.#obsCodec.isForeign && this.mode() !== null;
     const obsTrouble = isObsUnreadable ? OBS_SENDS_OTHER_CODEC : null;
@@ -345,6 +345,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         delayDraining: delay.isDraining,
         delayTargetSec: delay.targetSec,
         isGoLiveOrdered: permit.isGoLiveOrdered,
+        isGoLiveForObs,
         streamerObs: permit.streamerObs,
         isObsSending: permit.isObsSending,
         obsHeldBecause,
