@@ -137,6 +137,18 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
     { 1: RELAY_ON, 15: ENDED, 20: 'Go Live', 21: 'nobody is signed in', 25: ENDED },
   ],
 
+  // A service of several machines, of which one is behind
+  [
+    'a relay turned off before Go Live, which the next status does not know yet',
+    true,
+    { 1: RELAY_ON, 15: RELAY_OFF, 16: 'Go Live', 20: RELAY_ON, 25: RELAY_OFF },
+  ],
+  [
+    'an end for everyone before Go Live, which the next status does not know yet',
+    true,
+    { 1: RELAY_ON, 15: ENDED, 16: 'Go Live', 20: RELAY_ON, 25: ENDED },
+  ],
+
   // The phone
   ['a Go Live on the phone', true, { 15: RELAY_OFF, 20: PHONE_LIVE }],
   ['one after a Stop here', true, { 15: RELAY_OFF, 20: 'Stop', 45: RELAY_OFF, 51: PHONE_LIVE }],
