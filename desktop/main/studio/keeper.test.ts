@@ -182,6 +182,16 @@ test('a Go Live that was told the studio is coming gets the next one, and the st
   expect([other.obs.launches, other.shadow.isGoLiveOrdered, other.missed]).toEqual([1, false, [other.obs.fails]]);
 });
 
+test('a Go Live whose answer nobody hears is tried again, too', async () => {
+  const { keeper, obs, shadow } = setUp();
+  obs.fails = 'OBS websocket did not come up';
+  void keeper.arm({ goLive: never, isElsewhere: true });
+  await pass(LAUNCH_MS);
+  obs.fails = '';
+  await pass(LAUNCH_MS);
+  expect([keeper.running() !== undefined, shadow.isGoLiveOrdered]).toEqual([true, true]);
+});
+
 test('no OBS is started while the ingest is closed', async () => {
   const { keeper, obs, ingest } = setUp();
   ingest.isOpen = false;
