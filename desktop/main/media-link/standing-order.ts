@@ -2,7 +2,7 @@
  * The streamer's Go Live or Stop, for as long as it stands. The engine says whether it does; a new media process is told
  * it again, so that a crash neither ends a broadcast nor begins one.
  */
-import { SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
+import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
 
@@ -13,19 +13,22 @@ type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
 
 export class StandingOrder {
   /** The latest order, until a status shows that the engine has followed it. */
-  #latest: 'go live' | 'withdrawal' | 'stop' | undefined;
+  #latest: 'go live' | 'withdrawal' | 'stop' | 'end for everyone' | undefined;
 
-  /** How long the PC has slept, which a media process that dies of it can't judge: after a night no order stands. */
-  #sleep: { readonly call: Call; readonly until: number } | undefined;
+  /** The PC has slept, which a media process that dies of it can't judge: after a night no earlier order stands. */
+  #sleep: { readonly ms: number; readonly endedAt: number } | undefined;
 
   note(method: keyof EngineCommands, args: readonly unknown[]): void {
     if (method === 'forgiveStall' && Number(args[0]) >= SHORTEST_SLEEP_MS) {
-      this.#sleep = { call: [method, args], until: performance.now() + JUDGED_MS };
+      this.#sleep = { ms: Number(args[0]), endedAt: performance.now() - Number(args[1] ?? 0) };
     }
     if (method === 'stopFanOutOnly' || method === 'stop') this.#latest = 'stop';
+    if (method === 'forceEndDesktopIrl' && this.#latest !== 'stop') this.#latest = 'end for everyone';
     if (method !== 'setBroadcastIntent') return;
-    if (args[0] === true) this.#latest = 'go live';
-    else if (this.#latest !== 'stop') this.#latest = 'withdrawal';
+    if (args[0] === true) {
+      this.#latest = 'go live';
+      if (this.#awakeMs > JUST_AWAKE_MS) this.#sleep = undefined;
+    } else if (!this.#isStop) this.#latest = 'withdrawal';
   }
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
@@ -33,15 +36,25 @@ export class StandingOrder {
       // One that has only taken back the Stop of the streamer's OBS doesn't stand: OBS goes on by itself.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
+      // It may find nothing to stop.
+      'end for everyone': !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };
     if (this.#latest && isFollowed[this.#latest]) this.#latest = undefined;
   }
 
+  get #awakeMs(): number {
+    return Math.round(performance.now() - (this.#sleep?.endedAt ?? 0));
+  }
+
+  get #isStop(): boolean {
+    return this.#latest === 'stop' || this.#latest === 'end for everyone';
+  }
+
   /** How the streamer's OBS stands once the engine has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObs {
     // It also covers an OBS that has begun to publish in this moment.
-    if (this.#latest === 'stop') return 'stopped';
+    if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }
 
@@ -63,8 +76,8 @@ export class StandingOrder {
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
     if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
-    else if (order === 'stop' || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
-    if (this.#sleep && performance.now() < this.#sleep.until) calls.push(this.#sleep.call);
+    else if (order === 'stop' || this.#isStop || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
+    if (this.#sleep && this.#awakeMs < JUDGED_MS) calls.push(['forgiveStall', [this.#sleep.ms, this.#awakeMs]]);
     return calls;
   }
 }

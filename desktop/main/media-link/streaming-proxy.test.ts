@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   event,
   hostCall,
@@ -88,6 +88,15 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [STOP],
   ],
   [
+    'and so does an end for everyone',
+    { ...LIVE, isGoLiveOrdered: true },
+    (streaming) => {
+      streaming.forceEndDesktopIrl();
+      streaming.setBroadcastIntent(false);
+    },
+    [STOP],
+  ],
+  [
     'and so does a Go Live after it',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => {
@@ -100,7 +109,17 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     'a night of sleep that nobody has judged yet still counts',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.forgiveStall(9 * 3_600_000),
-    [GO_LIVE, 'forgiveStall 32400000'],
+    [GO_LIVE, 'forgiveStall 32400000 0'],
+  ],
+  [
+    'but not against a Go Live that was pressed since',
+    { ...LIVE, isGoLiveOrdered: true },
+    (streaming) => {
+      streaming.forgiveStall(9 * 3_600_000);
+      vi.advanceTimersByTime(5000);
+      streaming.setBroadcastIntent(true);
+    },
+    [GO_LIVE],
   ],
   [
     'a Go Live that was withdrawn is not',
@@ -109,6 +128,8 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [],
   ],
 ])('after a crash %s', (_, shadow, lastOrders, repeated) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const { streaming, attach } = createProxy();
   attach().tells('progress', shadow);
   lastOrders(streaming);
@@ -145,11 +166,11 @@ test("a Go Live that only took back the Stop of the streamer's OBS does not stan
   expect(attach().calls()).toEqual([EXPECT_OBS]);
 });
 
-test('a Stop and a Go Live count for OBS before the engine has followed them', () => {
+test.each(['stopFanOutOnly', 'forceEndDesktopIrl'] as const)('%s and a Go Live count at once for OBS', (stop) => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();
   tells('progress', { ...LIVE, streamerObs: 'publishing' });
-  streaming.stopFanOutOnly();
+  streaming[stop]();
   expect(streaming.streamerObs).toBe('stopped');
   tells('user_stop', { ...STOPPED, streamerObs: 'stopped' });
   streaming.setBroadcastIntent(true);

@@ -183,6 +183,13 @@ test.each([
   expect(running.size).toBe(sent);
 });
 
+test("an OBS that only a Stop has expected is in nobody's way after the next Go Live", () => {
+  const { broadcast } = createBroadcast('studio');
+  broadcast.stopFanOutOnly();
+  broadcast.orderGoLive(true);
+  expect(broadcast.permit.streamerObs).toBe('absent');
+});
+
 test('after a Stop only a Go Live or a new publish of OBS goes out', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   world.activeSource = 'B';

@@ -379,6 +379,7 @@ export class Broadcast {
     const isUntold = parts.switcher.active && mode() !== 'studio';
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();
+    else if (this.permit.isGoLiveOrdered) this.orderGoLive(false);
   }
 
   /** The media process before this one has died on air. Unless a source is back soon, viewers see the card. */

@@ -2,11 +2,8 @@
  * Notices a sleep of the PC that lasted longer than a lost source is waited for: every broadcast from before it is over.
  * Sleep shows in a timer that comes too late. The wall clock may only have been corrected.
  */
-import { SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
+import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
-
-/** Nobody who has just woken the PC presses anything so soon. */
-const JUST_AWAKE_MS = 3000;
 
 export class LongSleep {
   /** The longest sleep that a broadcast outlives. */
@@ -21,8 +18,8 @@ export class LongSleep {
   }
 
   /** The main process stood still. Of a sleep that began before this process, only that one can tell. */
-  hear(stallMs: number): void {
-    if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs);
+  hear(stallMs: number, agoMs: number): void {
+    if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs, agoMs);
   }
 
   /** True for a moment after it: what reaches this process now was begun before the PC fell asleep. */
@@ -30,10 +27,10 @@ export class LongSleep {
     return performance.now() - this.#wokeAt < JUST_AWAKE_MS;
   }
 
-  #judge(sleptMs: number): void {
+  #judge(sleptMs: number, agoMs = 0): void {
     if (sleptMs <= this.graceSec * 1000) return;
     console.log(`[streaming] the PC was asleep for ${Math.round(sleptMs / 1000)} s — every broadcast is over`);
-    this.#wokeAt = performance.now();
+    this.#wokeAt = performance.now() - agoMs;
     this.onWake();
   }
 }

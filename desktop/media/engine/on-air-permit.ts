@@ -143,6 +143,8 @@ export class OnAirPermit {
   }
 
   #releaseObs(): void {
+    // Expected only for the sake of the Stop, it may not exist.
+    if (this.#returning?.hasCome === false && this.#returning.isStopped) this.#expect(undefined);
     for (const publish of this.#all) Object.assign(publish, { isStopped: false, isHeld: false });
   }
 

@@ -46,6 +46,13 @@ test('a PC that has slept for longer than the reconnect grace ends what was live
   expect(told.at(-1)?._shadow.obsHeldBecause).toMatch(/asleep/);
 });
 
+test('a media process that begins some time after a night takes no Go Live for an older one', async () => {
+  const { streaming } = await startEngine();
+  streaming.forgiveStall(9 * 3_600_000, 6000);
+  streaming.setBroadcastIntent(true);
+  expect(streaming.snapshot()._shadow.isGoLiveOrdered).toBe(true);
+});
+
 test('an OBS that comes back to a stopped broadcast hears why it is off air, until Go Live', async () => {
   const { streaming } = await startEngine();
   streaming.expectStreamerObs();

@@ -136,6 +136,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       this.#lastError = null;
       this.emitStatus({ reason: 'ended-asleep' });
     }
+    // Whatever the main process has begun since then goes on.
+    if (!this.#sleep.isJustOver) return;
     this.world.host
       .onStudioEnd('asleep')
       .catch((error: unknown) => console.warn(`[streaming] the end was not heard: ${errorText(error)}`));
@@ -228,8 +230,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   // Answered by the features
 
   applySwitcherState = (state: SwitcherState): void => this.#parts.switcher.applySwitcherState(state);
-  forgiveStall = (stallMs: number): void => {
-    this.#sleep.hear(stallMs);
+  forgiveStall = (stallMs: number, agoMs = 0): void => {
+    this.#sleep.hear(stallMs, agoMs);
     this.#parts.switcher.forgiveStall(stallMs);
   };
   liveSlots = () => this.#parts.switcher.liveSlots();
