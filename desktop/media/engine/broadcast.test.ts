@@ -532,7 +532,7 @@ test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) 
   ['one that "End for everyone" has stopped', true, [endForEveryone]],
   ['one that an earlier Go Live has put on air again', true, [stop, goLive]],
   ['one behind the picture of the phone', false, [show('A'), stop]],
-  ['one behind the studio', false, [turnStudio('on'), show('A'), stop, turnStudio('off')]],
+  ['one behind the studio', false, [turnStudio('on'), show('A'), stop, turnStudio('off'), endForEveryone, stop]],
   ['one that was stopped before the studio came', false, [stop, turnStudio('on')]],
   ['one that is held, of which the streamer was told', true, [stop, turnStudio('on'), reconnect]],
 ])('Go Live means %s: %s', (_what, isForObs, story) => {

@@ -132,7 +132,8 @@ export class OnAirPermit {
   stop({ isObsShown = true } = {}): void {
     this.#goLive = 'none';
     this.#isOwnBroadcast = false;
-    for (const publish of this.#all) Object.assign(publish, { isStopped: true, isGoLiveFor: isObsShown });
+    const going = this.#all.filter(({ isStopped }) => !isStopped);
+    for (const publish of going) Object.assign(publish, { isStopped: true, isGoLiveFor: isObsShown });
     if (this.#returning) this.#expect(this.#returning);
   }
 
