@@ -229,7 +229,8 @@ export function createGoLive(world: GoLiveWorld) {
       if (studioTurned?.isOn && !shared.cloudStudioEnabled) studioTurnedOn(studioTurned);
       if (!desiredStudio.isOn() && !cloudStudio.isEngaged()) cloudStudio.endSession();
       void cloudStudio.follow(status);
-      studio.follow(status, desiredStudio.isOn());
+      // A Go Live that reads the status first still needs the studio that it has found.
+      studio.follow(status, desiredStudio.isOn() || (studio.isUp() && waysLive.isUnderWay()));
     },
     isRelayOn: relay.isOn,
     onSignedOut() {

@@ -17,7 +17,7 @@ afterEach(() => {
 function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> = {}) {
   const taps = new Map<string, Tap>();
   const told: string[] = [];
-  const studio = { isActive: isStudio };
+  const studio = { isActive: isStudio, isOnAir: true };
   const barred = { slot: '' };
   const host = new DesktopIrl({
     rtmpListenPort: 1935,
@@ -38,6 +38,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     studioMode: () => studio.isActive,
     card: { path: '', builtIn: [], fitTo: () => Promise.resolve([]) },
     mayShow: (slot) => slot !== barred.slot,
+    isOnAir: () => studio.isOnAir,
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
     onStudioEnd: (reason) => told.push(`studio ${reason}`),
@@ -125,6 +126,19 @@ test('when the streamer has ended the broadcast on the phone, the studio is read
   host.forceEnd();
   play('composite', 2);
   expect(told.slice(-3)).toEqual(['studio force_end', 'A recover_to_mobile', 'commit A']);
+});
+
+test('a phone that leaves after a Stop is not missed in the next broadcast', () => {
+  const { host, studio, play } = createHost(true);
+  host.onRolePublish('composite', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  play(['phone', 'composite'], 2);
+  studio.isOnAir = false;
+  host.onRoleDone('phone', 'A');
+  play('composite', 1);
+  studio.isOnAir = true;
+  play('composite', 10);
+  expect(host.activeSource()).toBe('A');
 });
 
 test('a studio that was stopped leaves nothing behind for the next one, which may be of another size', () => {
