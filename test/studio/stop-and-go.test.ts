@@ -1,51 +1,68 @@
 /** The streamer stops a broadcast, here or elsewhere, and goes live again a second later. The latest word counts. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { recordOf } from '#shared/outside-data.ts';
 import { type Sink, startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
+import { readFrames } from './colours.ts';
 
 /** The service's status is read every 5 s, and a launch of the studio or a delay may come on top. */
 const PATIENCE = { timeoutMs: 30_000 };
 
+/** What viewers see at a platform now. The stand-in for OBS's browser is blue. */
+async function colourAt({ port, latest }: Sink) {
+  const frames = await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-t', '0.5']);
+  return frames.at(-1)?.at(0.5, 0.5);
+}
+
 test.each([
-  ['the studio', 0],
-  ["the streamer's OBS", 3],
+  ['the studio', 'blue', 0],
+  ['the studio', 'blue', 3],
+  ["the streamer's OBS", 'red', 0],
+  ["the streamer's OBS", 'red', 3],
 ])(
-  'a Go Live a second after any Stop has %s on air again, with %i s of delay',
-  async (source, delaySec) => {
+  'a Go Live a second after any Stop shows %s again (%s), with %i s of delay',
+  async (source, colour, delaySec) => {
     const relay = await startSink();
     onTestFinished(() => relay.kill());
-    const { service, sinks: platforms, app } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
+    const { service, sinks: platforms, app, obs } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
     await isWarm(app);
     const isOnAir = (at: readonly Sink[]) => eventually(() => at.every(({ isReceiving }) => isReceiving), PATIENCE);
     const { state } = service;
-    const change = (more: object) => (state.relayStatus = { ...state.relayStatus, ...more });
+    const change = (more: object, shared = {}) =>
+      (state.relayStatus = {
+        ...state.relayStatus,
+        ...more,
+        shared: { ...recordOf(state.relayStatus.shared), ...shared },
+      });
     const goLive = async () => expect(await app.ask('zorv.golive.start()')).toEqual({ ok: true, mode: 'local' });
 
-    if (source !== 'the studio') {
-      const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+    if (source === 'the studio') {
+      await goLive();
+    } else {
+      const picture = publishTestPicture(app.ingestUrl, { size: '640x360', colour });
       onTestFinished(() => picture.stop());
-      await isOnAir(platforms);
-      await app.ask('zorv.golive.stop()');
     }
+    await isOnAir(platforms);
+    if (delaySec > 0) {
+      expect(await app.ask(`zorv.delay.set(${delaySec})`)).toMatchObject({ ok: true });
+      await eventually(
+        async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }),
+        PATIENCE,
+      );
+    }
+    const studios = obs();
     const stops = {
       here: () => app.ask('zorv.golive.stop()'),
-      'on the phone': () => change({ forceEnd: true }),
-      'at the service': () => change({ enabled: false, shared: { studioDesired: false, cloudEnabled: false } }),
+      'for everyone': () => change({ forceEnd: true }),
+      'at the service': () => change({ enabled: false }, { studioDesired: false, cloudEnabled: false }),
     };
     for (const [where, stop] of Object.entries(stops)) {
-      const isRelayed = where === 'at the service';
-      if (isRelayed) change({ enabled: true, hostname: '127.0.0.1', rtmpPort: relay.port, key: 'relay' });
-      await goLive();
-      await isOnAir(isRelayed ? [relay] : platforms);
-      if (delaySec > 0) {
-        expect(await app.ask(`zorv.delay.set(${delaySec})`)).toMatchObject({ ok: true });
-        await eventually(
-          async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }),
-          PATIENCE,
-        );
+      if (where === 'at the service') {
+        change({ enabled: true, hostname: '127.0.0.1', rtmpPort: relay.port, key: 'relay' });
+        await isOnAir([relay]);
       }
       await stop();
       await sleep(1000);
@@ -53,10 +70,10 @@ test.each([
       // By then the old broadcast would be over, and every status read.
       await sleep(delaySec * 1000 + 6000);
       await isOnAir(platforms);
-      change({ forceEnd: false });
-      await app.ask('zorv.golive.stop()');
-      await eventually(() => platforms.every(({ isReceiving }) => !isReceiving), PATIENCE);
+      expect([where, await Promise.all(platforms.map(colourAt))]).toEqual([where, platforms.map(() => colour)]);
+      // Another studio would take over as soon as it has started.
+      expect(obs()).toEqual(studios);
     }
   },
-  120_000,
+  180_000,
 );

@@ -13,6 +13,8 @@ const ROW = 1 / 18;
 export interface TestPictureOptions {
   readonly size?: string;
   readonly fps?: number;
+  /** All of one colour but for its number, to tell whose picture it is. */
+  readonly colour?: string;
   /** The number of its first frame, to tell two pictures apart. */
   readonly firstFrame?: number;
   /** The time from key frame to key frame. */
@@ -51,6 +53,7 @@ export function publishTestPicture(
   {
     size = '1280x720',
     fps = 30,
+    colour,
     firstFrame = 0,
     keyframeSec = 1,
     refs = 1,
@@ -59,7 +62,8 @@ export function publishTestPicture(
     soundSec,
   }: TestPictureOptions = {},
 ): TestPicture {
-  const picture = ['-re', '-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
+  const scene = colour === undefined ? 'testsrc2=' : `color=${colour}:`;
+  const picture = ['-re', '-f', 'lavfi', '-i', `${scene}size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const length = soundSec === undefined ? '' : `:duration=${soundSec}`;
   const tone = ['-re', '-f', 'lavfi', '-i', `sine=frequency=440:sample_rate=48000${length}`];
   const video = ['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency', '-pix_fmt', 'yuv420p'];
