@@ -1,4 +1,4 @@
-/** The streamer stops a broadcast, here or elsewhere, and goes live again a second later. The latest word counts. */
+/** The streamer stops a broadcast, here or elsewhere, and goes live again soon after. The latest word counts. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { recordOf } from '#shared/outside-data.ts';
@@ -18,18 +18,19 @@ async function colourAt({ port, latest }: Sink) {
 }
 
 test.each([
-  ['the studio', 'blue', 0],
-  ['the studio', 'blue', 3],
-  ["the streamer's OBS", 'red', 0],
-  ["the streamer's OBS", 'red', 3],
+  ['a second after', 'the studio', 'blue', 0],
+  ['once they have seen', 'the studio', 'blue', 3],
+  ['once they have seen', "the streamer's OBS", 'red', 0],
+  ['a second after', "the streamer's OBS", 'red', 3],
 ])(
-  'a Go Live a second after any Stop shows %s again (%s), with %i s of delay',
-  async (source, colour, delaySec) => {
+  'a Go Live %s any Stop shows viewers %s again (%s), with %i s of delay',
+  async (when, source, colour, delaySec) => {
     const relay = await startSink();
     onTestFinished(() => relay.kill());
     const { service, sinks: platforms, app, obs } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
     await isWarm(app);
     const isOnAir = (at: readonly Sink[]) => eventually(() => at.every(({ isReceiving }) => isReceiving), PATIENCE);
+    const isOffAir = () => eventually(() => [relay, ...platforms].every(({ isReceiving }) => !isReceiving), PATIENCE);
     const { state } = service;
     const change = (more: object, shared = {}) =>
       (state.relayStatus = {
@@ -65,6 +66,7 @@ test.each([
         await isOnAir([relay]);
       }
       await stop();
+      if (when !== 'a second after') await isOffAir();
       await sleep(1000);
       await goLive();
       // By then the old broadcast would be over, and every status read.
