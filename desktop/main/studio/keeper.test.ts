@@ -192,6 +192,18 @@ test('a Go Live whose answer nobody hears is tried again, too', async () => {
   expect([keeper.running() !== undefined, shadow.isGoLiveOrdered]).toEqual([true, true]);
 });
 
+test('a Go Live without the studio that is overtaken while it waits leaves the studio to the next one', async () => {
+  const { keeper, obs, shadow } = setUp();
+  void keeper.arm();
+  await pass(LAUNCH_MS);
+  const press = new AbortController();
+  void keeper.goLiveWithout(press.signal);
+  press.abort();
+  void keeper.arm({ goLive: never });
+  await pass(1000 + LAUNCH_MS);
+  expect([obs.launches, shadow.isGoLiveOrdered]).toEqual([1, true]);
+});
+
 test('no OBS is started while the ingest is closed', async () => {
   const { keeper, obs, ingest } = setUp();
   ingest.isOpen = false;

@@ -358,6 +358,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       launching?.callOff();
       return inTurn(async () => {
         hasMadeWay = true;
+        if (goLive.aborted) return; // The studio may already be that of the next press.
         if (running) await endForGood(running, 'other-source');
         // In the same turn: a warm studio that starts in between would go on air instead.
         if (!goLive.aborted) streaming.setBroadcastIntent(true);
