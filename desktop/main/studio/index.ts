@@ -158,7 +158,7 @@ export function createStudio(world: StudioWorld) {
       return recoverGpu(failure);
     };
     try {
-      return await patiently(() => keeper.arm(), until, isOver);
+      return await patiently(() => keeper.arm({ isUnasked: true }), until, isOver);
     } finally {
       launchLoop = undefined;
     }

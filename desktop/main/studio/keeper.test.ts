@@ -243,6 +243,19 @@ test("a warm studio, also one that is still starting, makes way for the streamer
   }
 });
 
+test("the studio of the app's start waits for the end of a stopped OBS, which the next Go Live means", async () => {
+  const { keeper, obs, shadow } = setUp();
+  Object.assign(shadow, { streamerObs: 'stopped', isObsSending: true });
+  expect(await keeper.arm({ isUnasked: true })).toMatchObject({ ok: false });
+  keeper.look();
+  await pass(LAUNCH_MS);
+  expect(obs.launches).toBe(0);
+  Object.assign(shadow, { streamerObs: 'absent', isObsSending: false });
+  keeper.look();
+  await pass(LAUNCH_MS);
+  expect(obs.running).toBe(1);
+});
+
 test("a stopped studio stays warm beside the streamer's OBS while the delay plays out", async () => {
   const { keeper, obs, order, streamerObs } = setUp();
   void keeper.arm();
