@@ -244,6 +244,7 @@ export class Broadcast {
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs);
     if (isOrdered) {
       this.#limit.expectFirstPicture();
+      if (!this.fanOut.isSending) this.world.parts.switcher.goLiveOrdered();
       this.#hasEndedAsleep = false;
       this.#resumeSwitching();
       this.#isObsNext = false;

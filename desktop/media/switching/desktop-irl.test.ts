@@ -17,7 +17,7 @@ afterEach(() => {
 function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> = {}) {
   const taps = new Map<string, Tap>();
   const told: string[] = [];
-  const studio = { isActive: isStudio, isOnAir: true };
+  const studio = { isActive: isStudio };
   const barred = { slot: '' };
   const host = new DesktopIrl({
     rtmpListenPort: 1935,
@@ -38,7 +38,6 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     studioMode: () => studio.isActive,
     card: { path: '', builtIn: [], fitTo: () => Promise.resolve([]) },
     mayShow: (slot) => slot !== barred.slot,
-    isOnAir: () => studio.isOnAir,
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
     onStudioEnd: (reason) => told.push(`studio ${reason}`),
@@ -128,16 +127,16 @@ test('when the streamer has ended the broadcast on the phone, the studio is read
   expect(told.slice(-3)).toEqual(['studio force_end', 'A recover_to_mobile', 'commit A']);
 });
 
-test('a phone that leaves after a Stop is not missed in the next broadcast', () => {
-  const { host, studio, play } = createHost(true);
+test('a phone that has left since the last broadcast is not missed in the next one', () => {
+  const { host, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
   play(['phone', 'composite'], 2);
-  studio.isOnAir = false;
   host.onRoleDone('phone', 'A');
-  play('composite', 1);
-  studio.isOnAir = true;
-  play('composite', 10);
+  play('composite', 6);
+  expect(host.activeSource()).toBe('FB');
+  host.goLiveOrdered();
+  play('composite', 2);
   expect(host.activeSource()).toBe('A');
 });
 

@@ -43,7 +43,6 @@ export interface DesktopIrlOptions {
   readonly studioMode: () => boolean;
   /** Whether the program may go to this slot now. */
   readonly mayShow: (slot: string) => boolean;
-  readonly isOnAir: () => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
   /** Only in studio mode: the broadcast has to end. */
@@ -208,8 +207,6 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
 
   /** The channel can't tell: the studio's picture begins before this process is told of the studio. */
   #isJudgedByPhone(role: string): boolean {
-    // Between two broadcasts a phone may leave for good, and the next one doesn't wait for it.
-    if (!this.#phone && !this.options.isOnAir()) this.#phoneJudge.forget();
     return role === 'A' && this.#phoneJudge.isListenedTo && this.options.studioMode();
   }
 
@@ -301,6 +298,11 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());
     else if (isOver) this.stop();
     return isOver;
+  }
+
+  /** A broadcast is to begin, for which a phone that has left since the last one is not missed. */
+  goLiveOrdered(): void {
+    if (!this.#phone) this.#phoneJudge.dismiss(steadyNow());
   }
 
   get #unseenMs(): number {

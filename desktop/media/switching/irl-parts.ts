@@ -29,7 +29,6 @@ export function createIrlParts(
     studioMode: () => engine.mode() === 'studio',
     card,
     mayShow: (slot) => engine.broadcast.mayShow(slot),
-    isOnAir: () => engine.broadcast.fanOut.isSending,
     delaySpoolFactory: () => new DiskDelaySpool({ files: new BackgroundFiles() }),
     onDelayDrained,
     onCommit: (slot) => engine.broadcast.sourceCommitted(slot),
