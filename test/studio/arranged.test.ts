@@ -1,7 +1,7 @@
 /** What the streamer arranges in OBS looks the same to viewers after an apply, and when the studio is started again. */
 import { expect, test, vi } from 'vitest';
 import { listOf, recordOf } from '../../shared/outside-data.ts';
-import { camera, sceneOf } from './scenes.ts';
+import { camera, native, sceneOf } from './scenes.ts';
 import { browser, startScenes } from './start-scenes.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -9,65 +9,114 @@ for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockRet
 type Studio = Awaited<ReturnType<Awaited<ReturnType<typeof startScenes>>['start']>>;
 
 const inputName = 'studio-cam';
+const url = 'https://127.0.0.1:9/page';
 
-/** Each item of a scene as viewers see it, the bottom first: its kind, where it lies on the canvas, and how large it is. */
-async function look({ ask }: Studio, id: number): Promise<readonly string[]> {
-  const { sceneItems } = await ask('GetSceneItemList', { sceneName: `VeskStream-${id}` });
+/** The streamer's hands in one scene of OBS. */
+function handsIn({ ask }: Studio, sceneName: string) {
+  return {
+    add: (name: string, inputKind: string, inputSettings = {}) =>
+      ask('CreateInput', { sceneName, inputName: name, inputKind, inputSettings }),
+    paste: (sourceName: string) => ask('CreateSceneItem', { sceneName, sourceName }),
+    async set(what: 'Enabled' | 'Index' | 'Transform', sourceName: string, value: unknown) {
+      const item = { sceneName, ...(await ask('GetSceneItemId', { sceneName, sourceName })) };
+      await ask(`SetSceneItem${what}`, { ...item, [`sceneItem${what}`]: value });
+    },
+  };
+}
+
+interface Arrangement {
+  readonly sources: readonly object[];
+  readonly arrange: (hands: ReturnType<typeof handsIn>) => Promise<unknown>;
+  /** The bottom first: its kind, where it lies on the canvas, and how large it is. */
+  readonly seen: readonly string[];
+}
+
+const PAGE = 'browser_source 0,0,854,480';
+const arrangements: Readonly<Record<string, Arrangement>> = {
+  'a hidden webcam': {
+    sources: [camera(), browser('a')],
+    arrange: ({ set }) => set('Enabled', inputName, false),
+    seen: ['dshow_input hidden', PAGE],
+  },
+  'a webcam above a game': {
+    sources: [camera(), native('game', 'game_capture')],
+    async arrange({ set }) {
+      await set('Index', inputName, 1);
+      await set('Transform', inputName, { positionX: 600, boundsWidth: 240, boundsHeight: 135 });
+    },
+    seen: ['game_capture 0,0,853,480', 'dshow_input 600,0,240,135'],
+  },
+  'the same webcam, pasted into a corner': {
+    sources: [browser('a')],
+    async arrange({ paste, set }) {
+      await paste(inputName);
+      await set('Transform', inputName, { positionX: 600, scaleX: 0.125, scaleY: 0.125 });
+    },
+    seen: [PAGE, 'dshow_input 600,0,240,135'],
+  },
+  'a page that was cut': {
+    sources: [browser('a')],
+    async arrange({ add, set }) {
+      await add('Chat', 'browser_source', { url });
+      await set('Transform', 'Chat', { cropLeft: 200, cropRight: 200, cropTop: 150, cropBottom: 150 });
+    },
+    seen: [PAGE, 'browser_source 0,0,400,300'],
+  },
+  'a logo that stands here twice': {
+    sources: [browser('a')],
+    async arrange({ add, paste }) {
+      await add('Logo', 'browser_source', { url });
+      await paste('Logo');
+    },
+    seen: [PAGE, 'browser_source 0,0,800,600', 'browser_source 0,0,800,600'],
+  },
+  'and in another scene': {
+    sources: [browser('a')],
+    arrange: ({ paste }) => paste('Logo'),
+    seen: [PAGE, 'browser_source 0,0,800,600'],
+  },
+};
+
+async function look({ ask }: Studio, sceneName: string): Promise<readonly string[]> {
+  const { sceneItems } = await ask('GetSceneItemList', { sceneName });
   return listOf(sceneItems)
     .map(recordOf)
     .map(({ inputKind, sceneItemEnabled, sceneItemTransform }) => {
-      if (sceneItemEnabled !== true) return `${String(inputKind)} hidden`;
       const transform = recordOf(sceneItemTransform);
       const of = (key: string) => Number(transform[key]);
       const w = of('sourceWidth') - of('cropLeft') - of('cropRight');
       const h = of('sourceHeight') - of('cropTop') - of('cropBottom');
       const fit = Math.min(of('boundsWidth') / w, of('boundsHeight') / h);
       const [x, y] = transform.boundsType === 'OBS_BOUNDS_NONE' ? [of('scaleX'), of('scaleY')] : [fit, fit];
-      const place = [of('positionX'), of('positionY'), w * x, h * y].map(Math.round);
-      return `${String(inputKind)} ${place.join()}`;
+      const place = [of('positionX'), of('positionY'), w * x, h * y].map(Math.round).join();
+      return `${String(inputKind)} ${sceneItemEnabled === true ? place : 'hidden'}`;
     });
 }
 
-test('a webcam stays hidden, above a game, pasted into a corner, and in the resolution that was chosen', async () => {
-  const { start } = await startScenes([
-    sceneOf(1, [camera()]),
-    sceneOf(2, [camera(), browser('a')]),
-    sceneOf(3, [browser('b')]),
-  ]);
-  const first = await start();
-  const { ask, scenes } = first;
-  const place = (sceneName: string, sceneItemId: unknown, sceneItemTransform: object) =>
-    ask('SetSceneItemTransform', { sceneName, sceneItemId, sceneItemTransform });
-  const [games, pages, others] = ['VeskStream-1', 'VeskStream-2', 'VeskStream-3'] as const;
-
-  const inputSettings = { video_device_id: 'Second Camera:usb-2', resolution: '1280x720' };
-  await ask('SetInputSettings', { inputName, inputSettings });
-  await ask('CreateInput', { sceneName: games, inputName: 'Game', inputKind: 'game_capture' });
-  const above = await ask('GetSceneItemId', { sceneName: games, sourceName: inputName });
-  await ask('SetSceneItemIndex', { sceneName: games, ...above, sceneItemIndex: 1 });
-  await place(games, above.sceneItemId, { positionX: 600, boundsWidth: 240, boundsHeight: 135 });
-  const hidden = await ask('GetSceneItemId', { sceneName: pages, sourceName: inputName });
-  await ask('SetSceneItemEnabled', { sceneName: pages, ...hidden, sceneItemEnabled: false });
-  const pasted = await ask('CreateSceneItem', { sceneName: others, sourceName: inputName });
-  await place(others, pasted.sceneItemId, { positionX: 600, scaleX: 0.25, scaleY: 0.25 });
-
-  const expected = {
-    above: ['game_capture 0,0,1920,1080', 'dshow_input 600,0,240,135'],
-    hidden: ['dshow_input hidden', 'browser_source 0,0,854,480'],
-    pasted: ['browser_source 0,0,854,480', 'dshow_input 600,0,480,270'],
-    settings: expect.objectContaining(inputSettings),
-  };
-  const arranged = async (studio: Studio) => ({
-    above: await look(studio, 1),
-    hidden: await look(studio, 2),
-    pasted: await look(studio, 3),
-    settings: (await studio.ask('GetInputSettings', { inputName })).inputSettings,
+test('what was arranged in OBS is still so after an apply and a start', async () => {
+  const scenes = Object.entries(arrangements).map(([what, arrangement], index) => {
+    return { what, ...arrangement, id: index + 1, sceneName: `VeskStream-${index + 1}` };
   });
-  expect(await arranged(first)).toEqual(expected);
-  for (const id of [1, 2, 3]) await scenes.handlers['studio.applyScene']({ id, activate: false });
-  expect(await arranged(first)).toEqual(expected);
-  await first.stop();
+  const { start } = await startScenes(scenes.map(({ id, sources }) => sceneOf(id, sources)));
+  const studio = await start();
+  const inputSettings = { video_device_id: 'Second Camera:usb-2', resolution: '1280x720' };
+  await studio.ask('SetInputSettings', { inputName, inputSettings });
+  for (const { arrange, sceneName } of scenes) await arrange(handsIn(studio, sceneName));
+
+  const expected = Object.fromEntries(scenes.map(({ what, seen }) => [what, seen]));
+  const expectArranged = async (now: Studio) => {
+    const seen: Record<string, unknown> = {};
+    for (const { what, sceneName } of scenes) seen[what] = await look(now, sceneName);
+    expect(seen).toEqual(expected);
+    expect(await now.ask('GetInputSettings', { inputName })).toMatchObject({ inputSettings });
+  };
+  await expectArranged(studio);
+  for (const { id } of [...scenes, ...scenes]) {
+    await studio.scenes.handlers['studio.applyScene']({ id, activate: false });
+  }
+  await expectArranged(studio);
+  await studio.stop();
   const next = await start();
-  expect(await arranged(next)).toEqual(expected);
+  await expectArranged(next);
   await next.stop();
 });

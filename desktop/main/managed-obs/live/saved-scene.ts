@@ -39,7 +39,7 @@ export function readSavedScene(baseDir: string, request: SavedSceneRequest): Obs
 }
 
 /** The native size of most sources is known to the running OBS alone. */
-const hasSize = ({ boundsType, browserSize }: ObsItem) => boundsType > 0 || Boolean(browserSize?.w && browserSize.h);
+const hasSize = ({ boundsType, browserSize: { w, h } = { w: 0, h: 0 } }: ObsItem) => boundsType > 0 || (w > 0 && h > 0);
 
 function shapeSavedItem(item: ObsData, source: ObsData): ObsItem {
   const { id, versioned_id: versionedId = id } = source;
@@ -62,6 +62,10 @@ function shapeSavedItem(item: ObsData, source: ObsData): ObsItem {
       alignment: item.align,
       sourceWidth: settings.width,
       sourceHeight: settings.height,
+      cropLeft: item.crop_left,
+      cropTop: item.crop_top,
+      cropRight: item.crop_right,
+      cropBottom: item.crop_bottom,
     },
   };
   return shapeItem(told, settings);
