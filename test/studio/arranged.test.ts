@@ -17,7 +17,7 @@ function handsIn({ ask }: Studio, sceneName: string) {
     add: (name: string, inputKind: string, inputSettings = {}) =>
       ask('CreateInput', { sceneName, inputName: name, inputKind, inputSettings }),
     paste: (sourceName: string) => ask('CreateSceneItem', { sceneName, sourceName }),
-    async set(what: 'Enabled' | 'Index' | 'Transform', sourceName: string, value: unknown) {
+    set: async (what: 'Enabled' | 'Index' | 'Transform', sourceName: string, value: unknown) => {
       const item = { sceneName, ...(await ask('GetSceneItemId', { sceneName, sourceName })) };
       await ask(`SetSceneItem${what}`, { ...item, [`sceneItem${what}`]: value });
     },

@@ -27,6 +27,8 @@ export interface ApplySceneOptions {
   readonly activate?: boolean;
   /** Also rebuilds a scene that the streamer edits in OBS itself. */
   readonly fromModel?: boolean;
+  /** Aborted when OBS opens another scene collection, in which the ids of items are those of others. */
+  readonly signal?: AbortSignal;
 }
 
 export interface StudioHandle
@@ -48,7 +50,8 @@ export interface StudioHandle
   readonly setScene: (id: SceneId) => Promise<void>;
   /** Rebuilds a scene, or makes one that is new in the service. The stream never notices. */
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
-  readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean) => Promise<void>;
+  /** `inputName`: as the source is known to show in OBS. */
+  readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean, inputName?: string) => Promise<void>;
   /** Never fails. Completes when OBS is gone and its port is free. */
   readonly stop: () => Promise<void>;
 }
@@ -89,10 +92,10 @@ export function createStudioHandle(studio: Studio): StudioHandle {
         await showScene(studio, id, scene.name);
       }),
     applyScene: (id, scene, options) => inTurn(() => applyScene(studio, id, scene, options)),
-    setOverlay: (id, sourceId, visible) =>
+    setOverlay: (id, sourceId, visible, inputName = `s${id}-${sourceId}`) =>
       inTurn(async () => {
         const sceneName = scenes.get(id)?.name;
-        const item = sceneName && (await findItem(client, sceneName, id, sourceId));
+        const item = sceneName && (await findItem(client, sceneName, inputName, sourceId));
         if (!item) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
         await call(client, 'SetSceneItemEnabled', { ...item, sceneItemEnabled: visible });
       }),
@@ -113,13 +116,13 @@ export function createStudioHandle(studio: Studio): StudioHandle {
 async function findItem(
   client: ObsClient,
   sceneName: string,
-  id: SceneId,
+  name: string,
   sourceId: string,
 ): Promise<ObsData | undefined> {
   const itemIn = async (request: string, container: string) => {
     const items = readSceneItems(await call(client, request, { sceneName: container }));
     const item =
-      items.find(({ inputName }) => inputName === `s${id}-${sourceId}`) ??
+      items.find(({ inputName }) => inputName === name) ??
       items.find(({ inputName }) => slug(inputName, new Set()) === sourceId);
     return {
       groups: items.filter(({ isGroup }) => isGroup),
@@ -139,7 +142,7 @@ async function applyScene(
   studio: Studio,
   id: SceneId,
   given: Scene | undefined,
-  { activate = true, fromModel = false }: ApplySceneOptions = {},
+  { activate = true, fromModel = false, signal }: ApplySceneOptions = {},
 ): Promise<void> {
   const { client, scenes } = studio;
   const scene = given ?? (await fetchScene(studio.apiFetch, id));
@@ -152,21 +155,21 @@ async function applyScene(
     console.log(`[studio] ${name} is edited in OBS: ${activate ? 'shown' : 'ensured'}, not rebuilt`);
     return;
   }
-  const { ops, items } = await buildAnew(studio, name, { id, scene });
+  const { ops, items } = await buildAnew(studio, name, { id, scene }, signal);
   scenes.set(id, { name, items });
   if (activate) await showScene(studio, id, name);
   const camera = ops.find((op) => op.op === 'createInput' && op.inputName === STUDIO_CAMERA);
   await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
 }
 
-async function buildAnew(studio: Studio, sceneName: string, row: SceneLike) {
+async function buildAnew(studio: Studio, sceneName: string, row: SceneLike, signal?: AbortSignal) {
   const { client } = studio;
   const formerNames = formerInputNames([row]);
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
   const there = new Set(items?.map(({ inputName }) => inputName));
   const isThere = (name: string) => there.has(name) || there.has(formerNames.get(name) ?? '');
   const scene = compileForObs(row, await obsCanvas(client), { ...studio, hangs: NO_HANGS }, isThere);
-  return { ops: scene.ops, items: await buildScene(client, scene, { formerNames }) };
+  return { ops: scene.ops, items: await buildScene(client, scene, { formerNames, signal }) };
 }
 
 async function showScene({ client, lastShow }: Studio, id: SceneId, sceneName: string): Promise<void> {
