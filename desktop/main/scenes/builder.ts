@@ -11,6 +11,7 @@ import {
   parseManagedSceneId,
   sceneNameForId,
   type StudioHandle,
+  unlessRefused,
 } from '../managed-obs/index.ts';
 import type { ScenesInObs } from './in-obs.ts';
 import type { SceneRow, ServiceScenes } from './service-scenes.ts';
@@ -76,9 +77,9 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
     const sceneItemId = inObs.itemOf(sceneId, sourceId);
     if (sceneItemId === undefined) return false;
     const item = { sceneName: sceneNameForId(sceneId), sceneItemId };
-    await obs.ask('SetSceneItemEnabled', { ...item, sceneItemEnabled: visible });
-    inObs.setVisible(sceneId, sourceId, visible);
-    return true;
+    const answer = await obs.ask('SetSceneItemEnabled', { ...item, sceneItemEnabled: visible }).catch(unlessRefused);
+    if (answer) inObs.setVisible(sceneId, sourceId, visible);
+    return answer !== undefined;
   };
 
   /** What was hidden when its scene was built isn't in OBS. The scene is built anew with it, and nothing else changes. */

@@ -116,7 +116,8 @@ class SceneInObs {
       return;
     }
     // Settings that are written again, though equal, restart a camera: black for seconds in every scene.
-    if (!this.#keptNames.has(op.inputName) && !hasSettings(input, op)) {
+    const isAsWanted = this.#keptNames.has(op.inputName) || hasSettings(input, op);
+    if (!isAsWanted && !(hasContent(input, op) && (await this.#isElsewhere(inputName)))) {
       await this.#ask('SetInputSettings', { inputName, inputSettings: settings, overlay: false });
     }
     const findItem = () => this.#items.find((item) => item.inputName === inputName && !this.#replaced.has(item));
@@ -131,14 +132,19 @@ class SceneInObs {
     return this.#ask('GetInputSettings', { inputName }).catch(unlessRefused);
   }
 
+  /** Other scenes show it as well, and would shrink or grow with the size of its page. */
+  async #isElsewhere(inputName: string): Promise<boolean> {
+    const places = await placesOf(inputName, this.#ask);
+    return places.some(({ sceneName }) => sceneName !== this.#name);
+  }
+
   /** What was added or renamed in OBS keeps its volume, its mute and its filters. */
   async #takeOver({ inputName: newInputName, kind, settings }: CreateInputOp): Promise<ObsData | undefined> {
     const inputName = this.#formerNames.get(newInputName);
     const isHere = this.#items.some((item) => item.inputName === inputName);
     const isTaken = [...this.#keptNames.values()].includes(inputName ?? '');
     if (inputName === undefined || !isHere || isTaken) return undefined;
-    const places = await placesOf(inputName, this.#ask);
-    if (places.some(({ sceneName }) => sceneName !== this.#name)) {
+    if (await this.#isElsewhere(inputName)) {
       // One that other scenes have as well stays as it is: a camera opens only once, and a mute counts in all of them.
       const input = await this.#readInput(inputName);
       const isSame = input !== undefined && hasContent(input, { kind, settings });
