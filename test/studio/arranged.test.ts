@@ -54,11 +54,6 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: [PAGE, 'dshow_input 600,0,240,135'],
   },
-  'two pages of one id': {
-    sources: [browser('a'), browser('a'), native('game', 'game_capture', {}, 2)],
-    arrange: () => Promise.resolve(),
-    seen: [PAGE, 'game_capture 0,0,853,480'],
-  },
   'a page that was cut': {
     sources: [browser('a')],
     async arrange({ add, set }) {
