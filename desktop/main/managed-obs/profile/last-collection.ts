@@ -84,11 +84,20 @@ const isSamePage = (one: Saved, other: Saved) => isDeepStrictEqual(withoutSize(o
 
 /** The names that inputs had in the same scene. */
 function namesInLast({ sources }: ObsCollection, last: LastCollection, former: ReadonlyMap<string, string>) {
+  const byName = new Map(sources.map((source) => [source.name, source]));
   return new Map(
     sources.flatMap((scene) => {
       const there = namesIn(last.sources.get(scene.name));
+      // A second item of an input gets one of its own.
+      const twice = there.filter((each, index) => there.indexOf(each) !== index);
+      const isCopy = (name: string, each: string) => {
+        const [source, saved] = [byName.get(name), last.sources.get(each)];
+        return isSameKind(source?.id, saved?.id) && isSamePage(recordOf(saved?.settings), recordOf(source?.settings));
+      };
       return namesIn(scene).flatMap((name) => {
-        const lastName = [name, former.get(name)].find((each) => each !== undefined && there.includes(each));
+        const lastName =
+          [name, former.get(name)].find((each) => each !== undefined && there.includes(each)) ??
+          twice.find((each) => isCopy(name, each));
         return lastName === undefined ? [] : [[name, lastName] as const];
       });
     }),
