@@ -1,6 +1,11 @@
+import { utimesSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type ObsEvent, ObsRefusal } from '../connection/obs-client.ts';
-import { saveAfterEdits } from './save-scenes.ts';
+import { sleep } from '#platform/os/sleep.ts';
+import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { type ObsData, type ObsEvent, ObsRefusal } from '../connection/obs-client.ts';
+import { scenesDir } from '../profile/files.ts';
+import { saveAfterEdits, saveScenes } from './save-scenes.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -37,4 +42,19 @@ test.each<[string, Readonly<Record<number, string>>, number, number[]]>([
 ])('%s', async (_what, edits, saveMs, saves) => {
   const beganAt = Math.round(performance.now() / 1000);
   expect((await savesAfter(edits, saveMs)).map((second) => second - beganAt)).toEqual(saves);
+});
+
+test('a save is seen though another collection seems newer, because the clock of the PC was put back', async () => {
+  vi.useRealTimers();
+  const baseDir = temporaryFolder();
+  const fileOf = (name: string) => join(scenesDir(baseDir), `${name}.json`);
+  lay(fileOf('Talk'), '{}');
+  const tomorrow = Date.now() / 1000 + 86_400;
+  utimesSync(fileOf('Talk'), tomorrow, tomorrow);
+  const request = async (type: string, { sceneName }: ObsData = {}) => {
+    await sleep(20);
+    lay(fileOf('Evening'), JSON.stringify(type === 'CreateScene' ? { sceneName } : {}));
+    return {};
+  };
+  expect(await saveScenes({ request, gone: new AbortController().signal }, baseDir)).toBe(true);
 });

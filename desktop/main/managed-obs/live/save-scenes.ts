@@ -10,7 +10,7 @@ import { createTurns } from '#shared/in-turn.ts';
 import { unlessRefused } from '../build/build-scene.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
-import { savedCollections, scenesDir } from '../profile/files.ts';
+import { isCollection, listNames, scenesDir } from '../profile/files.ts';
 import { PROBE_SCENE } from '../scene-name.ts';
 
 type Obs = Pick<ObsClient, 'request' | 'gone'>;
@@ -79,7 +79,7 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
   let hasSaved = false;
   try {
     for (const [request, isThere] of steps) {
-      const before = latestSave(baseDir);
+      const before = savedAt(baseDir);
       const hasChanged = await call(obs, request, { sceneName: PROBE_SCENE }).then(() => true, unlessRefused);
       if (hasChanged && canSave) canSave = hasSaved = await isSaved(obs, baseDir, { before, isThere });
     }
@@ -93,28 +93,31 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
 async function isSaved(
   obs: Obs,
   baseDir: string,
-  { before, isThere }: { before: Save; isThere: boolean },
+  { before, isThere }: { before: SaveTimes; isThere: boolean },
 ): Promise<boolean> {
   const end = performance.now() + SAVE_LIMIT_MS;
-  for (let seen = before; performance.now() < end && !obs.gone.aborted; await sleep(LOOK_EVERY_MS, obs.gone)) {
-    const { path, savedAt } = latestSave(baseDir);
-    if (savedAt === seen.savedAt) continue;
-    const text = await readFile(path, 'utf8').catch(() => undefined);
-    if (text === undefined) continue; // It is just being replaced.
-    if (text.includes(PROBE_SCENE) === isThere) return true;
-    seen = { path, savedAt };
+  const seen = new Map(before);
+  for (; performance.now() < end && !obs.gone.aborted; await sleep(LOOK_EVERY_MS, obs.gone)) {
+    for (const [path, time] of savedAt(baseDir)) {
+      if (time === seen.get(path)) continue;
+      const text = await readFile(path, 'utf8').catch(() => undefined);
+      if (text === undefined) continue; // It is just being replaced.
+      if (text.includes(PROBE_SCENE) === isThere) return true;
+      seen.set(path, time);
+    }
   }
   return false;
 }
 
-interface Save {
-  readonly path: string;
-  readonly savedAt: number | undefined;
-}
+type SaveTimes = ReadonlyMap<string, number | undefined>;
 
-/** Of whichever collection: the streamer may have opened another one since OBS noted which is active. */
-function latestSave(baseDir: string): Save {
-  const [name = ''] = savedCollections(baseDir);
-  const path = join(scenesDir(baseDir), name);
-  return { path, savedAt: statSync(path, { throwIfNoEntry: false })?.mtimeMs };
+/**
+ * Of each collection: the streamer may have opened another one since OBS noted which is active, and which file is the newest
+ * says nothing once the PC's clock was put back.
+ */
+function savedAt(baseDir: string): SaveTimes {
+  const paths = listNames(scenesDir(baseDir))
+    .filter(isCollection)
+    .map((name) => join(scenesDir(baseDir), name));
+  return new Map(paths.map((path) => [path, statSync(path, { throwIfNoEntry: false })?.mtimeMs]));
 }
