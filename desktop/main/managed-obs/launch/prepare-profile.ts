@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { ManagedObsFlags } from '#platform/os/flags.ts';
 import { errorText } from '#shared/error-text.ts';
 import { splitByCanvas } from '../build/compile-for-obs.ts';
-import { profileRoot } from '../profile/files.ts';
+import { COLLECTION_FILE, profileRoot } from '../profile/files.ts';
 import {
   clearSeedMarker,
   hasLocalCollections,
@@ -15,7 +15,6 @@ import {
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { ensureObsConfig, type Pins } from '../profile/pins.ts';
 import {
-  COLLECTION_FILE,
   resetSceneCollection,
   writeSceneCollectionToDisk,
   type CollectionRequest,

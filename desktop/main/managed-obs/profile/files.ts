@@ -8,6 +8,10 @@ import { setManagedIniKey } from '#shared/obs-ini.ts';
 
 export type IniKey = readonly [section: string, key: string, value: string | number | boolean];
 
+/** The collection that the app writes for OBS to open. */
+export const COLLECTION = 'VeskStream';
+export const COLLECTION_FILE = `${COLLECTION}.json`;
+
 export const profileRoot = (baseDir: string): string => join(baseDir, 'config/obs-studio');
 export const scenesDir = (baseDir: string): string => join(profileRoot(baseDir), 'basic/scenes');
 export const profilesDir = (baseDir: string): string => join(profileRoot(baseDir), 'basic/profiles');

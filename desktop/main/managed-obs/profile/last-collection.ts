@@ -11,7 +11,7 @@ import { isSameCamera, isSameKind, withoutSize } from '../build/build-scene.ts';
 import { type SceneCompiler, STUDIO_CAMERA } from '../build/compile-for-obs.ts';
 import type { SceneLike } from '../launch/service-reads.ts';
 import { isManagedSceneName } from '../scene-name.ts';
-import { readText, savedCollections, scenesDir } from './files.ts';
+import { COLLECTION_FILE, readText, savedCollections, scenesDir } from './files.ts';
 import { isOwnScene, itemsOf, namesIn, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
 
 /** As OBS saved it. */
@@ -33,10 +33,12 @@ const OF_BOX = /^bounds_(type|align|crop)$/;
 /** To be called before the collection is deleted. */
 export function readLastCollection(baseDir: string): LastCollection {
   const read = (name: string) => parseJson(readText(join(scenesDir(baseDir), name)) ?? '');
+  // Where the streamer has opened another one since, the app has built its scenes there as well, without all this.
+  const names = [COLLECTION_FILE, ...savedCollections(baseDir)];
   // OBS keeps the one before, for a PC that crashes just after it has saved.
-  const collections = savedCollections(baseDir).map((name) => recordOf(read(name) ?? read(`${name}.bak`)));
+  const collections = names.map((name) => recordOf(read(name) ?? read(`${name}.bak`)));
   const sourcesOf = ({ sources, groups }: Saved) => [...listOf(sources), ...listOf(groups)].filter(isRecord);
-  // The streamer may have opened another one since, or copied those of their own OBS.
+  // Those of the streamer's own OBS may have been copied.
   const saved = collections.find((each) => sourcesOf(each).some(({ name }) => isManagedSceneName(name))) ?? {};
   const sources = sourcesOf(saved).map(withoutTracks);
   const others = Object.entries(saved).filter(([key]) => OTHERS.test(key));

@@ -184,10 +184,11 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
     { name: 'VeskStream-1', id: 'scene', settings: { items } },
     { name: 'VeskStream-2', id: 'scene', settings: { items } },
   ];
-  lay(inProfile('basic/scenes/Old.json'), '{}');
+  // The app has built its scenes in another collection, too, which the streamer has opened since.
+  lay(inProfile('basic/scenes/Other.json'), JSON.stringify({ sources: sources.slice(-2) }));
   lay(inProfile('basic/scenes/VeskStream.json'), 'damaged');
   lay(inProfile('basic/scenes/VeskStream.json.bak'), JSON.stringify({ sources }));
-  utimesSync(inProfile('basic/scenes/Old.json'), 0, 0);
+  utimesSync(inProfile('basic/scenes/Other.json'), 4e9, 4e9);
   const native = (id: string, obsKind: string) => {
     return { ...camera, id, type: 'obs-native', obsKind, nativeSettings: { device: id }, obsName: 'Room' } as const;
   };

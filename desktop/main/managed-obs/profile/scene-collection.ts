@@ -12,6 +12,8 @@ import { compileForObs, formerInputNames, splitByCanvas, type SceneCompiler } fr
 import type { SceneLike } from '../launch/service-reads.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import {
+  COLLECTION,
+  COLLECTION_FILE,
   isCollection,
   listNames,
   profileRoot,
@@ -24,8 +26,6 @@ import { isTuned, type LastCollection, NO_COLLECTION, withLastCollection } from 
 import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './vertical-canvas.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
-const COLLECTION = 'VeskStream';
-export const COLLECTION_FILE = `${COLLECTION}.json`;
 const VERTICAL = { width: 1080, height: 1920 };
 
 export interface CollectionRequest extends SceneCompiler {
