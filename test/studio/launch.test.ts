@@ -63,15 +63,21 @@ test('an OBS that hangs on changes is soon left for another, and no source is bl
 });
 
 test(
-  'a source that hangs OBS while it loads is left out at once where viewers wait',
-  { timeout: 120_000 },
+  'a source that hangs OBS while it loads is left out after a second attempt, also where viewers wait',
+  { timeout: 150_000 },
   async () => {
     const bench = await prepareStudio();
     const hanging = { ...native('w', 'window_capture'), nativeSettings: { hangs: true } };
     const hidden = { ...native('g', 'game_capture'), visible: false };
     Object.assign(bench.service.state, { scenes: [sceneOf(1, [camera(), hidden, hanging])], activeSceneId: 1 });
     const sink = await startSink();
-    const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, goesOn: true });
+    const inputs = { publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, goesOn: true };
+    said.length = 0;
+    const starting = bench.start(inputs);
+    await eventually(() => said.join().includes('the first attempt failed'), { timeoutMs: 60_000 });
+    expect(bench.world.hangs.entries).toEqual([]);
+    await expect(starting).rejects.toThrow('did not come up');
+    const studio = await bench.start(inputs);
     expect(bench.world.hangs.entries).toEqual([
       { sceneId: 1, sourceId: 'w', kind: 'window_capture', action: 'skipped' },
     ]);

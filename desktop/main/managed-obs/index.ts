@@ -32,7 +32,7 @@ export { compileForObs, formerInputNames, NO_HANGS, inputNames, STUDIO_CAMERA } 
 export type { QuarantineEntry } from './build/hang-recovery.ts';
 export type { StudioHandle } from './build/studio-handle.ts';
 export type { ObsEvent } from './connection/obs-client.ts';
-export { isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
+export { hasObsFailed, isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
 export { multicanvasEnabledFor, shouldArmPortrait } from './launch/multicanvas-plan.ts';
 export type { PortraitHandle } from './launch/portrait-instance.ts';
 export { readSharedSettings, readStudioUrl, STUDIO_READS, type WithEdits } from './launch/service-reads.ts';

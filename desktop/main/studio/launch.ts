@@ -4,23 +4,22 @@ export class Launch {
   readonly isWarm: boolean;
   /** It was not refused; from here on the engine knows of a Go Live. */
   isUnderWay: boolean;
+  #isOver = false;
   readonly #controller = new AbortController();
   /** The latest one that it is meant for. */
   #goLive: AbortSignal | undefined;
-  #hasJoined = false;
+  /** That one takes it for certain that the studio is coming. */
+  #isPromised: boolean;
+  readonly isUnasked: boolean;
+  readonly goesOn: boolean;
 
-  /** `goesOn`: it replaces a studio that nobody has turned off. */
-  constructor(
-    goLive?: AbortSignal,
-    readonly goesOn = false,
-  ) {
+  constructor({ goLive, isElsewhere = false, isUnasked = false, goesOn = false }: LaunchOptions = {}) {
     this.#goLive = goLive;
+    this.#isPromised = isElsewhere;
     this.isWarm = !goLive;
+    this.isUnasked = isUnasked;
+    this.goesOn = goesOn;
     this.isUnderWay = goesOn;
-  }
-
-  static thatGoesOn(): Launch {
-    return new Launch(undefined, true);
   }
 
   /** Aborted once nobody wants the studio any more. */
@@ -30,6 +29,17 @@ export class Launch {
 
   callOff(): void {
     this.#controller.abort();
+  }
+
+  /** Answers on, as soon as that is certain: a Go Live of this very moment would join it in vain. */
+  end<Answer>(answer: Answer): Answer {
+    this.#isOver = true;
+    return answer;
+  }
+
+  /** Whoever wants a studio now gets this one. */
+  get canBeJoined(): boolean {
+    return !this.#isOver && !this.signal.aborted;
   }
 
   /** A Go Live waits for it. */
@@ -45,16 +55,20 @@ export class Launch {
   /** For a Go Live that comes while it is under way, and is told that the studio is coming. */
   join(goLive: AbortSignal): void {
     this.#goLive = goLive;
-    this.#hasJoined = true;
+    this.#isPromised = true;
   }
 
   /** Somebody who was told that the studio is coming still waits. */
   get isPromised(): boolean {
-    return this.#hasJoined && this.isGoLive;
+    return this.#isPromised && this.isGoLive;
   }
+}
 
-  /** One failure must not end it: a broadcast may go on with it, or was promised it. */
-  get isMissed(): boolean {
-    return this.goesOn || this.isPromised;
-  }
+interface LaunchOptions {
+  readonly goLive?: AbortSignal | undefined;
+  /** That Go Live hears no answer. */
+  readonly isElsewhere?: boolean;
+  readonly isUnasked?: boolean;
+  /** It replaces a studio that nobody has turned off. */
+  readonly goesOn?: boolean;
 }

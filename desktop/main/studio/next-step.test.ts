@@ -15,7 +15,7 @@ const QUIET: Situation = {
   isObsSending: false,
   obsAtLaunch: true,
   isTurnedOff: false,
-  hasMadeWay: false,
+  isMissed: false,
 };
 const UP = { studioVideo: HD };
 const ON_AIR = { ...UP, isLive: true, isGoLiveOrdered: true };
@@ -27,10 +27,10 @@ test.each<[string, Partial<Situation>, string]>([
   ['the service wants a studio', { isDesired: true }, 'arm'],
   ["it wants one while the streamer's OBS is on air", { isDesired: true, ...OWN_OBS }, 'none'],
   ['it wants one while a Go Live waits for the phone', { isDesired: true, isGoLiveOrdered: true }, 'none'],
-  ['OBS has gone, for which the warm studio had made way', { hasMadeWay: true }, 'arm'],
-  ['the broadcast of an OBS that still sends was stopped', { hasMadeWay: true, ...STOPPED_OBS }, 'none'],
-  ['it was stopped after OBS had crashed', { hasMadeWay: true, ...STOPPED_OBS, isObsSending: false }, 'arm'],
-  ['the same after the studio was turned off', { hasMadeWay: true, isTurnedOff: true }, 'none'],
+  ['OBS has gone, for which the warm studio had made way', { isMissed: true }, 'arm'],
+  ['the broadcast of an OBS that still sends was stopped', { isMissed: true, ...STOPPED_OBS }, 'none'],
+  ['it was stopped after OBS had crashed', { isMissed: true, ...STOPPED_OBS, isObsSending: false }, 'arm'],
+  ['the same after the studio was turned off', { isMissed: true, isTurnedOff: true }, 'none'],
   ['a warm studio for previews', UP, 'none'],
   ["the streamer's OBS goes on air beside a warm studio", { ...UP, ...OWN_OBS, isDesired: true }, 'stop streamer-obs'],
   ["the streamer's OBS joins a studio on air", { ...ON_AIR, streamerObs: 'publishing' }, 'none'],

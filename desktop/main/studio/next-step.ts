@@ -16,8 +16,8 @@ export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
   readonly obsAtLaunch: boolean;
   /** The streamer has turned the studio off in this run of the app. */
   readonly isTurnedOff: boolean;
-  /** The warm studio has made way for the streamer's OBS. */
-  readonly hasMadeWay: boolean;
+  /** Nobody has turned off the warm studio: it has made way for the streamer's OBS, or has died. */
+  readonly isMissed: boolean;
 }
 
 export type NextStep =
@@ -32,12 +32,11 @@ export function nextStep(situation: Situation): NextStep {
 
 /** A studio that starts by itself is warm, and stands in nobody's way. */
 function withoutStudio(situation: Situation): NextStep {
-  const { isDesired, isLive, isGoLiveOrdered, streamerObs, isObsSending, hasMadeWay } = situation;
+  const { isDesired, isLive, isGoLiveOrdered, streamerObs, isObsSending, isMissed } = situation;
   // A crashed OBS stays stopped, should it come back, and until then it needs no room.
   const isObsGone = streamerObs === 'absent' || (streamerObs === 'stopped' && !isObsSending);
   if (isLive || isGoLiveOrdered || !isObsGone) return NONE;
-  const isMissed = hasMadeWay && keepWarm(situation).isKept;
-  return isDesired || isMissed ? { step: 'arm' } : NONE;
+  return isDesired || (isMissed && keepWarm(situation).isKept) ? { step: 'arm' } : NONE;
 }
 
 function withStudio(situation: Situation, studioVideo: Video): NextStep {

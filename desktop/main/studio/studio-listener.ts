@@ -1,6 +1,6 @@
 /** What goes with a running studio: its scenes and overlays, the streamer's edits, and the window of its OBS. */
 import type { ServiceStatus } from '../service-link/index.ts';
-import type { RunningStudio } from './keeper.ts';
+import type { RunningStudio } from './studio-obs.ts';
 
 /** Hears of one studio at a time, and has to return at once: the studio waits for none of it. */
 export interface StudioListener {

@@ -5,7 +5,7 @@ import { errorText } from '#shared/error-text.ts';
 import { PROGRAM_APP, SOURCE_A, SOURCE_A_HEALTH } from '#shared/ingest/local-ingest.ts';
 import { BackgroundFiles } from '../delay/chunk-files.ts';
 import { DiskDelaySpool } from '../delay/disk-spool.ts';
-import type { PhonePulls } from '../engine/parts.ts';
+import type { PhonePulls, SwitcherHost } from '../engine/parts.ts';
 import type { Streaming } from '../engine/streaming.ts';
 import type { ConnectionLostCard } from './connection-lost-card.ts';
 import { DesktopIrl } from './desktop-irl.ts';
@@ -47,7 +47,11 @@ export function createIrlParts(
   return { switcher, phone: createPhonePulls(engine, switcher, rtmpListenPort) };
 }
 
-function createPhonePulls(engine: Streaming, switcher: DesktopIrl, rtmpListenPort: number): PhonePulls {
+export function createPhonePulls(
+  engine: Streaming,
+  switcher: Pick<SwitcherHost, 'sourceATurnedOff'>,
+  rtmpListenPort: number,
+): PhonePulls {
   const phone = new RelayPull({
     name: 'irl-puller',
     rtmpListenPort,

@@ -35,6 +35,11 @@ export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
   return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
 }
 
+/** It was started. Before that, the service or the local ingest may fail, and the streamer may have yet to sign in. */
+export function hasObsFailed(result: ArmResult): boolean {
+  return hasFailedWith(result, 'obs');
+}
+
 /** `attempt`, counted from 1, is the one that has just ended with `result`. */
 export function shouldRetryLaunchArm(
   result: ArmResult | undefined,
