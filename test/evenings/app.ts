@@ -1,4 +1,6 @@
 /** The program on a PC on paper: the real features that a broadcast passes through, tied as the app ties them. */
+import { readConfig } from '#platform/os/config.ts';
+import { readFlags } from '#platform/os/flags.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import { endFeatures, startFeatures } from '../../desktop/main/app/feature.ts';
 import { createDelay } from '../../desktop/main/delay/index.ts';
@@ -6,7 +8,7 @@ import { createGoLive } from '../../desktop/main/go-live/index.ts';
 import { createMediaLink } from '../../desktop/main/media-link/index.ts';
 import { createServiceLink } from '../../desktop/main/service-link/index.ts';
 import { createLastAnswers } from '../../desktop/main/app/last-answers.ts';
-import { readScenes, readStudioUrl, STUDIO_READS } from '../../desktop/main/managed-obs/launch/service-reads.ts';
+import { createManagedObs, STUDIO_READS } from '../../desktop/main/managed-obs/index.ts';
 import { createStudio } from '../../desktop/main/studio/index.ts';
 import { createStopReasons } from '../../desktop/main/studio/stop-reasons.ts';
 import type { PaperPc } from './paper-pc.ts';
@@ -41,7 +43,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     ingestPort: 1935,
     beforeListening: () => Promise.resolve(),
     onStudioEnd: (reason) => goLive.onStudioEnd(reason),
-    onStudioBothDark: () => {},
+    onStudioBothDark: () => goLive.onStudioBothDark(),
     onStudioActiveSource: () => {},
     quitting,
   });
@@ -88,6 +90,16 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
   });
   const { postDesktopState, refresh, firstStatus } = serviceLink;
   const reads = studioReads.apiFetch;
+  const managedObs = createManagedObs({
+    app: { isStoreBuild: false, userDataDir: '' },
+    ownProgram: { path: '', scriptEnv: {}, variablePrefix: '' },
+    config: readConfig([], {}),
+    flags: readFlags({}, []),
+    preferences,
+    apiFetch: reads,
+    studio: () => ownStudio?.current(),
+    withEdits: (told) => told,
+  });
   const ownStudio =
     obs &&
     createStudio({
@@ -96,15 +108,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
       apiFetch: reads,
       preferences,
       media,
-      managedObs: {
-        async launch(inputs) {
-          await readScenes(reads);
-          await readStudioUrl(reads);
-          return obs.launch(inputs);
-        },
-        hangs: { entries: [], inEffect: [] },
-        portrait: { plan: () => Promise.resolve(null), launch: () => Promise.reject(new Error('none')) },
-      },
+      managedObs: { ...managedObs, launch: obs.launchBy(managedObs.launch) },
       listeners: [],
       pushToPages: () => {},
       postDesktopState,
@@ -126,7 +130,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     deviceId,
     tellStreamer,
   });
-  const features = [media, delay, serviceLink, ...(ownStudio ? [ownStudio] : []), goLive] as const;
+  const features = [media, delay, serviceLink, ...(ownStudio ? [managedObs, ownStudio] : []), goLive] as const;
   const handlers = { ...media.handlers, ...delay.handlers, ...serviceLink.handlers, ...goLive.handlers };
   main.enter(() => void startFeatures(features, () => quitting.aborted));
 

@@ -34,6 +34,11 @@ export class Delay {
     this.#isUsed = true;
   }
 
+  /** What dropouts have left of it doesn't grow when it is set once more. */
+  isSetTo(sec: number): boolean {
+    return this.#ms === sec * 1000;
+  }
+
   /** Nothing can be told yet: the PC sleeps, or no source shows a picture that could be delayed. */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();

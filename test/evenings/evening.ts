@@ -6,6 +6,7 @@ import { seededRandom, type Random } from '#shared/testing/random.ts';
 import { NO_RELAY, appEvents, clockEvents, delayEvents, sourceEvents, troubles } from './events.ts';
 import { PaperClock } from './paper-clock.ts';
 import { inThisProcess } from './paper-process.ts';
+import { createEvents, type Tell } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { createStage } from './stage.ts';
 import { Streamer } from './streamer.ts';
@@ -16,23 +17,21 @@ const START = Date.UTC(2030, 0, 1, 20);
 const SETTLED_MS = 120_000;
 const QUIT_MS = 5000;
 
-export type Evening = (
-  random: Random,
-  clock: PaperClock,
-  tell: (what: string) => void,
-  story: string[],
-) => Promise<void>;
+export type Evening = (random: Random, clock: PaperClock, tell: Tell) => Promise<void>;
 
 /** Answers the whole story of an evening on which a rule didn't hold. */
 export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);
   const story: string[] = [];
-  const tell = (what: string) => void story.push(`${((steadyNow() - START) / 1000).toFixed(1).padStart(7)}  ${what}`);
+  const tell: Tell = (what) => {
+    const at = story.push(`${((steadyNow() - START) / 1000).toFixed(1).padStart(7)}  ${what}`) - 1;
+    return () => void story.splice(at, 1);
+  };
   for (const method of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, method).mockImplementation((...text) => tell(`    ${text.join(' ')}`));
+    vi.spyOn(console, method).mockImplementation((...text) => void tell(`    ${text.join(' ')}`));
   }
   try {
-    await evening(seededRandom(seed), clock, tell, story);
+    await evening(seededRandom(seed), clock, tell);
     return undefined;
   } catch (error) {
     tell('the evening ends here');
@@ -43,27 +42,22 @@ export async function playEvening(seed: number, evening: Evening = play): Promis
   }
 }
 
-async function play(random: Random, clock: PaperClock, tell: (what: string) => void, story: string[]): Promise<void> {
+async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void> {
   const stage = createStage(random);
   const streamer: Streamer = new Streamer(stage, ({ meta }) => meta.reason === 'studio-ended' && watch.endedByItself());
   const watch = new Watch(stage, streamer);
-  const events = {
-    ...sourceEvents(random, stage, streamer),
-    ...appEvents(stage, streamer),
-    ...delayEvents(random, streamer, watch),
-    ...troubles(random, stage, streamer, watch),
-    ...clockEvents(random, clock, stage, streamer, watch),
-  };
-  const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
-
-  /** Answers whether it was possible. */
-  const happens = (name: string): boolean => {
-    const begin = story.length;
-    tell(name);
-    const isPossible = events[name]?.[1]() !== false;
-    if (!isPossible) story.splice(begin, 1);
-    return isPossible;
-  };
+  const { happens, playEvents } = createEvents(
+    random,
+    tell,
+    {
+      ...sourceEvents(random, stage, streamer),
+      ...appEvents(stage, streamer),
+      ...delayEvents(random, streamer, watch),
+      ...troubles(random, stage, streamer, watch),
+      ...clockEvents(random, clock, stage, streamer, watch),
+    },
+    ['Go Live', 'the app starts', random.pick(['OBS starts streaming', 'the phone goes live'])],
+  );
   const pass = async (ms: number) => {
     for (const until = steadyNow() + ms; steadyNow() < until;) {
       for (const { feed } of [stage.obs, stage.phone, stage.studio]) {
@@ -75,15 +69,14 @@ async function play(random: Random, clock: PaperClock, tell: (what: string) => v
     }
   };
 
-  stage.service.state.relayStatus = NO_RELAY;
-  stage.service.lagMs = random.pick([0, 0, 3000, 9000]);
+  stage.service.startWith(NO_RELAY);
+  stage.service.lagMs = random.pick([0, 3000, 9000]);
+  stage.service.hasTwoMachines = random.chance(0.5);
   happens('the app starts');
   await pass(2000);
-  for (let count = 0; count < EVENTS;) {
-    if (!happens(draw[random.int(0, draw.length - 1)] ?? '')) continue;
-    count += 1;
-    await pass(random.pick([0, 200, 1000, 5000, 20_000]));
-  }
+  await playEvents(EVENTS, () =>
+    pass(Math.max(random.pick([0, 200, 1000, 5000, 20_000]), streamer.awayUntil - steadyNow())),
+  );
   happens('all is well');
   happens('the app starts');
   await pass(SETTLED_MS);

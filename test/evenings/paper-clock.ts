@@ -53,6 +53,7 @@ export class PaperClock {
   /** The next one first. */
   #timers: Timer[] = [];
   #isStopped = false;
+  #sleptMs = 0;
 
   /** `wrap` sees each callback when its timer is set. */
   constructor(now: number, wrap: (run: () => void) => () => void) {
@@ -80,6 +81,11 @@ export class PaperClock {
     return this.#timers.length;
   }
 
+  /** Time as it passes for somebody who sleeps whenever the PC does. */
+  get awakeNow(): number {
+    return steadyNow() - this.#sleptMs;
+  }
+
   set(timer: Timer): void {
     this.#remove(timer);
     if (this.#isStopped) return;
@@ -104,6 +110,7 @@ export class PaperClock {
 
   /** Time goes by without a timer. All that have come due run late. */
   sleep(ms: number): void {
+    this.#sleptMs += ms;
     vi.advanceTimersByTime(ms);
   }
 

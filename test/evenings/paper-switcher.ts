@@ -52,6 +52,7 @@ export function createPaperSwitcher(
     onOver() {
       const wasStudio = isStudio();
       if (wasStudio && sources.size > 0) return forceEnd();
+      if (!wasStudio && sources.size === 0) engine.broadcast.cardEnded();
       stop();
       if (wasStudio) endStudioBroadcast('grace_expired');
     },

@@ -8,6 +8,7 @@ import type { Port } from '#platform/shell/shell.ts';
 import { withoutFeatures } from '../../desktop/media/engine/testing/without-features.ts';
 import { createBroadcastParts } from '../../desktop/media/broadcast-parts.ts';
 import { Streaming } from '../../desktop/media/engine/streaming.ts';
+import { createPhonePulls } from '../../desktop/media/switching/irl-parts.ts';
 import { createMediaHost } from '../../desktop/media/media-host.ts';
 import { createPaperFfmpegs } from '../../desktop/media/testing/paper-ffmpeg.ts';
 import { createPaperDelay } from './paper-delay.ts';
@@ -16,11 +17,9 @@ import { thisProcess } from './paper-process.ts';
 import { createPaperSwitcher } from './paper-switcher.ts';
 import type { Origin } from './sources.ts';
 
-const SWITCHED: Readonly<Record<string, Origin>> = { A: 'the studio', B: 'OBS' };
-
 export class QuickPc extends PaperPc {
   readonly #ffmpegs;
-  #shown: () => string | null = () => null;
+  #shown: () => Origin | undefined = () => undefined;
 
   constructor(world: PaperPcWorld) {
     super(world);
@@ -33,10 +32,12 @@ export class QuickPc extends PaperPc {
       !isTold && output.includes(`//${host}:`);
     const ffmpeg = [...this.#ffmpegs.running].find(isSent);
     if (!ffmpeg) return undefined;
-    return ffmpeg.input.includes('/live/rerududi') ? 'OBS' : SWITCHED[this.#shown() ?? ''];
+    return ffmpeg.input.includes('/live/rerududi') ? 'OBS' : this.#shown();
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {
+    // The phone's picture comes as it does in the others.
+    if (options.args.includes('-rw_timeout')) return super.startFfmpeg(options);
     const owner = thisProcess();
     const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));
     const ffmpeg = this.#ffmpegs.startFfmpeg({ ...options, onExit });
@@ -59,9 +60,14 @@ export class QuickPc extends PaperPc {
             const switcher = createPaperSwitcher(engine, host, (path, onClosed) =>
               this.ingest?.publish(path, onClosed),
             );
-            this.#shown = () => switcher.activeSource();
+            const origins: Readonly<Record<string, () => Origin>> = {
+              A: () => (engine.mode() === 'studio' ? 'the studio' : 'the phone'),
+              B: () => 'OBS',
+            };
+            this.#shown = () => origins[switcher.activeSource() ?? '']?.();
+            const phone = createPhonePulls(engine, switcher, config.rtmpListenPort);
             const delay = createPaperDelay(engine, switcher);
-            return { ...withoutFeatures(), relay, session, switcher, delay };
+            return { ...withoutFeatures(), relay, session, switcher, phone, delay };
           },
         }),
     );

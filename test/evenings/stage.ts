@@ -34,7 +34,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   const servers = new Map(everyServer);
   const serverOf = (host: string) => everyServer.get(`${host}:1935`) ?? new PaperServer();
 
-  const service = new PaperService();
+  const service = new PaperService(random.int(1, 1_000_000));
   Object.assign(service.state, {
     relayStatus: { enabled: false },
     studioKey: { host: PHONE_RELAY, rtmpPort: 1935, studioKey: 'phone' },

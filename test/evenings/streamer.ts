@@ -6,6 +6,7 @@ import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { startApp, type App } from './app.ts';
 import { Delay } from './delay.ts';
+import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, PHONE_URL, type Stage } from './stage.ts';
 
@@ -33,6 +34,9 @@ export class Streamer {
   delay = new Delay();
   /** "open": the broadcast may go on, or end. */
   goLive: 'ordered' | 'open' | 'none' = 'none';
+  /** The latest Go Live, and the latest with which a broadcast began. */
+  pressedAt = 0;
+  beganAt = 0;
   /** Starting OBS is a wish to broadcast, though never the studio's picture. */
   #isObsAsked = false;
   /** A Go Live has taken back the Stop of OBS's own broadcast, and nothing more. */
@@ -50,6 +54,7 @@ export class Streamer {
   #delayOnPhone: number | 'cut' = 0;
   /** After a long sleep of the PC. */
   #wokeAt = -Infinity;
+  awayUntil = 0;
 
   constructor(
     private readonly stage: Stage,
@@ -87,8 +92,7 @@ export class Streamer {
   openApp(): boolean {
     if (this.app) return false;
     const { pc, service, studio } = this.stage;
-    service.answers.clear();
-    service.delayReadAt = service.isDelayAsked ? undefined : 0;
+    service.appStarts();
     const app = startApp(pc, service);
     this.app = app;
     this.#hasQuit = false;
@@ -117,8 +121,9 @@ export class Streamer {
     return this.#inApp(({ ask }) => {
       // Another press on an OBS that is on air again says nothing new, unless that has gone meanwhile.
       const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
+      if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
-      this.#followedAt = steadyNow();
+      this.#followedAt = this.pressedAt = steadyNow();
       ask('golive.start', { mode: 'local' });
     });
   }
@@ -138,7 +143,8 @@ export class Streamer {
   /** Pressed elsewhere: it reaches this PC only for a broadcast that is merged here. */
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
-      this.mayEnd();
+      // Merged by the relay, the broadcast of OBS goes on by itself.
+      this.mayEnd({ byItself: !streaming.shadow.runsLocalSwitcher && !this.stage.studio.isStreaming });
       this.#endedForEveryoneAt = steadyNow();
       process.enter(() => streaming.forceEndDesktopIrl());
     });
@@ -152,7 +158,7 @@ export class Streamer {
 
   setDelay(sec: number): boolean {
     return this.#inApp(({ ask }) => {
-      this.delay.change(sec);
+      if (!this.delay.isSetTo(sec)) this.delay.change(sec);
       ask('delay.set', { sec, opts: { jumpCutConfirmed: true } }, () => {}, CRASHED);
     });
   }
@@ -230,6 +236,26 @@ export class Streamer {
     });
   }
 
+  /** Every source is gone for longer than viewers wait for it. Then the phone is back. */
+  stayAway(ms: number): boolean {
+    const { obs, phone, studio } = this.stage;
+    if (![obs, phone, studio].some(({ feed }) => feed)) return false;
+    this.endStudio();
+    obs.stopStreaming();
+    phone.end();
+    this.awayUntil = steadyNow() + ms;
+    setTimeout(() => phone.goLive(), ms);
+    return true;
+  }
+
+  /** A phone that connects just then is what the streamer goes live with. */
+  pressAsPhoneConnects(phoneMs: number, goLiveMs: number): boolean {
+    if (!this.#isSomebodyThere || this.stage.phone.feed) return false;
+    setTimeout(() => this.stage.phone.goLive(), phoneMs);
+    setTimeout(() => this.pressGoLive(), goLiveMs);
+    return true;
+  }
+
   // The end of a broadcast
 
   /** Nobody who wakes the PC wants to be on air with it. */
@@ -280,7 +306,7 @@ export class Streamer {
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
     const isEnd = state.relayStatus === STOPPED_BY_SERVICE;
-    return isEnd && answers.get('/api/streaming/relay/status') !== JSON.stringify(STOPPED_BY_SERVICE);
+    return isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
   }
 
   /** Sees whether the program still follows the order. False when it has lost the delay that was asked for. */
@@ -320,9 +346,12 @@ export class Streamer {
     this.#recordedUntil = steadyNow() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }
 
+  get #isSomebodyThere(): boolean {
+    return this.app !== undefined && !this.#hasQuit && steadyNow() - this.#wokeAt > HANG_MS;
+  }
+
   #inApp(act: (app: App) => void): boolean {
-    const isSomebodyThere = steadyNow() - this.#wokeAt > HANG_MS;
-    if (!this.app || this.#hasQuit || !isSomebodyThere) return false;
+    if (!this.app || !this.#isSomebodyThere) return false;
     act(this.app);
     return true;
   }

@@ -1,6 +1,8 @@
 /** Watches over the evening: nothing unasked, nothing broken, and never dark for longer than the program's own waits. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
+import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { recordOf } from '#shared/outside-data.ts';
+import { RELAY_STATUS } from './paper-service.ts';
 import type { Encoder, Feed, Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 import type { Streamer } from './streamer.ts';
@@ -17,6 +19,8 @@ const RELAY_MS = 10_000;
 const PULL_BACK_MS = 10_000;
 /** How long a size may matter after the last picture in it. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
+/** Until the program has noticed that a source is gone, and its card has ended. */
+const CARD_MS = 10_000;
 /** The longest delay, and the time to end. */
 const DRAINED_MS = 60_000;
 
@@ -38,6 +42,11 @@ export class Watch {
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
+  /** When the program could last show a source, and when there was any. */
+  #showableAt = 0;
+  #sourceAt = 0;
+  /** Viewers have seen one since the last Go Live. */
+  #hasBegun = false;
   /** Since when each source has sent without a break, and none has come or gone. */
   #steadySince = 0;
   #steadyFeeds = '';
@@ -92,8 +101,10 @@ export class Watch {
       // Another media process begins the program and its delay anew.
       streamer.delay.mayBeLost();
       this.excuse(0);
+      this.#hasBegun = false;
     }
     this.#mediaPid = pid;
+    this.#followAbsence();
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
     const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
     if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
@@ -116,6 +127,24 @@ export class Watch {
     if (!isStopped || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
     const litFor = (viewers: readonly Viewers[]) => Math.max(...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
     return litFor(this.#relays) > Math.max(stoppedAt, litFor(this.#platforms));
+  }
+
+  /** With the card's end the broadcast is over, and with it the Go Live: whatever connects later has to wait for another. */
+  #followAbsence(): void {
+    const { streamer, stage } = this;
+    const { pressedAt } = streamer;
+    const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
+    const isSending = (feeds: readonly (Feed | undefined)[]) => feeds.some((feed) => feed?.hasPicture);
+    if (isSending(Object.values(this.#needed()).flat())) this.#showableAt = steadyNow();
+    if (this.#feeds.some((feed) => feed)) this.#sourceAt = steadyNow();
+    if (this.#sourceAt === steadyNow() || pressedAt >= this.#sourceAt) this.#hasBegun = litAt > pressedAt;
+    const goneMs = (since: number) => steadyNow() - Math.max(since, pressedAt);
+    if (streamer.goLive === 'none' || goneMs(this.#showableAt) < GRACE_SEC * 1000 - CARD_MS) return;
+    streamer.mayEnd({ byItself: true });
+    // The app has yet to read for how long viewers wait.
+    const isGraceKnown = stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
+    const cardMs = (isGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC) * 1000 + CARD_MS;
+    if (this.#hasBegun && goneMs(this.#sourceAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
   }
 
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
@@ -171,14 +200,14 @@ export class Watch {
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
     const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
     const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
-    const relay = recordOf(JSON.parse(service.answers.get('/api/streaming/relay/status') ?? '{}'));
+    const relay = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
     const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod') && !serverOf('pod').isStuck);
     if (isPodMissing) return {};
     const needed = { OBS: [obs.feed] };
     // An OBS that is on air without the switcher stays there for as long as it is connected.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // The studio is judged by the phone whose picture it composes, once there has been one.
-    const isPhoneComposed = phone.seenAt > studio.startedAt;
+    // The studio is judged by the phone whose picture it composes, if there has been one since the last Go Live.
+    const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
   }

@@ -20,6 +20,9 @@ interface Wish {
 const UNSEEN_MS = 6000;
 /** What is hidden there must not show in the next OBS. */
 const UNSEEN_TOGGLE_MS = 200;
+/** What only OBS knows outlives it once it has saved its scenes. */
+const UNSAVED_MS = 11_000;
+const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution']);
 /** What changes again and again is written more seldom. */
 const HELD_MS = 16_000;
 
@@ -55,11 +58,10 @@ export class Wishes {
     this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
-  /** Nobody has seen what was last edited in OBS. */
-  loseSight(keys = ''): void {
+  /** Nobody has seen what was edited in OBS just before that. */
+  loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
-      const unseenMs = key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
-      const isLast = wish.device === 'OBS' && wish.at > Date.now() - unseenMs;
+      const isLast = wish.device === 'OBS' && wish.at > since - unseenMs(key);
       if (isLast && key.startsWith(keys)) {
         this.#wishes.set(key, { ...wish, others: [...wish.others, ...wish.earlier], isUnseen: true });
       }
@@ -74,14 +76,30 @@ export class Wishes {
     return (this.#wishes.get(key)?.at ?? -Infinity) > Date.now() - ms;
   }
 
-  /** The first wish that isn't met. `now` gives nothing where there is nothing to compare. */
-  lost(now: (key: string) => Value | undefined): string | undefined {
+  forget(...keys: readonly string[]): void {
+    for (const key of keys) this.#wishes.delete(key);
+  }
+
+  get keys(): readonly string[] {
+    return [...this.#wishes.keys()];
+  }
+
+  /**
+   * The first wish that isn't met. `now` gives all that the thing is, where there are several of it, and nothing where there
+   * is nothing to compare.
+   */
+  lost(now: (key: string) => readonly Value[]): string | undefined {
     for (const [key, { device, value, others, isUnseen }] of this.#wishes) {
       const found = now(key);
-      if (isUnseen || found === undefined || [value, ...others].includes(found)) continue;
-      return `said on ${device}, and lost: ${key} = ${value}, but is ${found}`;
+      if (isUnseen || found.length === 0 || [value, ...others].some((each) => found.includes(each))) continue;
+      return `said on ${device}, and lost: ${key} = ${value}, but is ${found.join()}`;
     }
     return undefined;
+  }
+
+  /** What was said there may still be on its way to the service. */
+  hasUnwritten(device: Device): boolean {
+    return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }
 
   /** Since the last word on it, within which nobody can tell one from the next. */
@@ -95,7 +113,15 @@ export class Wishes {
   }
 }
 
+export const isInObsAlone = (key: string) => IN_OBS_ALONE.has(key.split(' ').at(-1));
+
+function unseenMs(key: string): number {
+  if (isInObsAlone(key)) return UNSAVED_MS;
+  return key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
+}
+
 /** Whatever a thing is made of holds its tag, here and in OBS. */
 export const tagOf = (thing: unknown) => /tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '';
 
-export const sourceOf = ({ sources }: Scene, tag: string) => sources.find((source) => tagOf(source) === tag);
+/** Several when it was pasted as well. */
+export const sourcesOf = ({ sources }: Scene, tag: string) => sources.filter((source) => tagOf(source) === tag);

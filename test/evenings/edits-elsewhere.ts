@@ -1,0 +1,148 @@
+/** What the streamer arranges on the phone and on the page, and the service's bad moments. */
+import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
+import { writeScene } from '../../dev/service/scenes.ts';
+import { type EditsWorld, PAGES } from './edits-in-obs.ts';
+import { SCENES } from './edits-watch.ts';
+import { MISSING_KIND } from './paper-obs.ts';
+import { BAD_DAYS } from './paper-service.ts';
+import type { Events } from './play-events.ts';
+import type { Mood } from './scenes-stage.ts';
+import { sourcesOf, tagOf } from './wishes.ts';
+
+/** In these the service does all the same what the phone asks of it. */
+const REACHABLE: ReadonlySet<Mood> = new Set<Mood>(['answering', 'slow', 'mute', 'vague', 'breaking off']);
+
+const place = { x: 0, y: 0, w: 300, h: 180, visible: true };
+const page = (tag: string, x: number, z: number): SceneSource => {
+  return { ...place, id: tag, type: 'browser', url: `${PAGES}tag-${tag}`, x, z };
+};
+
+const capture = (tag: string, obsKind: string, z: number): SceneSource => {
+  return { ...place, id: tag, type: 'obs-native', obsKind, nativeSettings: { tag: `tag-${tag}` }, z };
+};
+
+export const newScene = (id: number): Scene => ({
+  version: 1,
+  audio: { micLevel: 1, overlayLevel: 1 },
+  sources: [
+    { ...place, id: 'cam', type: 'camera', deviceId: 'tag-cam', w: 1920, h: 1080, z: 0 },
+    { ...place, id: 'alerts', type: 'alert', overlayToken: `tag-alerts${id}`, widgetId: 5, x: 30, z: 1 },
+    page(`a${id}`, 60, 2),
+    { ...page(`b${id}`, 90, 3), visible: false },
+    capture(`game${id}`, 'game_capture', 4),
+    capture(`plugin${id}`, MISSING_KIND, 5),
+  ],
+});
+
+const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(source)).length === 1;
+
+export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
+  const { state, trouble, underWay } = stage;
+  /** A scene is only ever written whole: of two devices that do it in the same moment one loses. */
+  const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
+  type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
+  /** What stands there twice can't be told apart afterwards. */
+  const onPhone =
+    (act: Act, isMeant = isAlone) =>
+    () => {
+      const id = random.pick(SCENES);
+      const scene = watch.sceneAt(id);
+      const meant = scene.sources.filter((source) => isMeant(scene, source));
+      const source = meant[random.int(0, meant.length - 1)];
+      const sources = isReachable() && source && act(scene.sources, source, id);
+      return Array.isArray(sources) && writeScene(state, { id, scene: { ...scene, sources } });
+    };
+  const changed = (sources: readonly SceneSource[], source: SceneSource, change: object) =>
+    sources.map((each) => (each === source ? { ...each, ...change } : each));
+  return {
+    'a move on the phone': onPhone((sources, source, id) => {
+      const x = 3 * random.int(0, 400);
+      watch.say('phone', `${id} ${tagOf(source)} x`, x);
+      return changed(sources, source, { x });
+    }),
+    'another page on the phone': onPhone((sources, source, id) => {
+      if (source.type !== 'browser') return false;
+      const url = `${PAGES}${tagOf(source)}?version=${newNumber()}`;
+      watch.say('phone', `${id} ${tagOf(source)} url`, url);
+      return changed(sources, source, { url });
+    }),
+    'another webcam on the phone': onPhone((sources, source, id) => {
+      if (source.type !== 'camera') return false;
+      const deviceId = `tag-cam ${newNumber()}`;
+      watch.say('phone', `${id} tag-cam deviceId`, deviceId);
+      return changed(sources, source, { deviceId });
+    }),
+    'one to the top on the phone': onPhone((sources, source, id) => {
+      const top = Math.max(...sources.map(({ z }) => z));
+      if (source.z === top) return false;
+      watch.raise('phone', id, tagOf(source), sources.filter(({ z }) => z > source.z).map(tagOf));
+      return changed(sources, source, { z: top + 1 });
+    }),
+    'a toggle on the phone': onPhone((sources, source, id) => {
+      if (source.type !== 'browser' && source.type !== 'camera') return false;
+      watch.say('phone', `${id} ${tagOf(source)} visible`, !source.visible);
+      return changed(sources, source, { visible: !source.visible });
+    }),
+    'a deletion on the phone': onPhone(
+      (sources, source, id) => {
+        if (watch.isNearlyEmpty(id)) return false;
+        const others = sources.filter((each) => each !== source);
+        const isLeft = others.some((each) => tagOf(each) === tagOf(source));
+        watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
+        if (isLeft) watch.oneIsTakenOutElsewhere(id, tagOf(source));
+        return others;
+      },
+      () => true,
+    ),
+    'an addition on the phone': onPhone((sources, _source, id) => {
+      const number = newNumber();
+      const added = page(`phone${number}`, 600, 20 + number);
+      watch.say('phone', `${id} ${tagOf(added)} there`, true);
+      return [...sources, added];
+    }),
+    'another scene on the phone': () => {
+      const id = random.pick(SCENES);
+      if (!isReachable() || id === state.activeSceneId) return false;
+      state.activeSceneId = id;
+      return watch.say('phone', 'program', id);
+    },
+  };
+}
+
+export function onThePage({ random, stage, watch }: EditsWorld): Events {
+  const { handlers, trouble } = stage;
+  /** Nobody presses in the moment in which OBS opens another collection. */
+  const inStudio = (act: (id: number) => unknown) => () =>
+    stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
+  return {
+    'a toggle on the page': () => {
+      const id = random.pick(SCENES);
+      const shown = watch.sceneAt(id).sources.filter(({ type }) => type === 'browser' || type === 'camera');
+      const source = shown[random.int(0, shown.length - 1)];
+      // It gives way when the service refuses it.
+      if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
+      watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
+      return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });
+    },
+    'another scene on the page': inStudio((id) => {
+      watch.say('page', 'program', id);
+      return handlers['studio.setScene']({ id });
+    }),
+    'the page applies a scene and shows it': inStudio((id) => {
+      watch.say('page', 'program', id);
+      return handlers['studio.applyScene']({ id });
+    }),
+    'the page applies a scene': inStudio((id) => handlers['studio.applyScene']({ id, activate: false })),
+  };
+}
+
+export function atTheService({ random, stage, watch }: EditsWorld): Events {
+  const { trouble } = stage;
+  const { wishes } = watch;
+  return {
+    'the service has a bad day': () => (trouble.mood = random.pick([...BAD_DAYS, 'vague'])),
+    'the service refuses edits': () =>
+      wishes.hasUnwritten('page') || trouble.mood !== 'answering' ? false : (trouble.mood = 'refusing'),
+    'the service answers': [2, () => trouble.mood !== 'answering' && (trouble.mood = 'answering')],
+  };
+}

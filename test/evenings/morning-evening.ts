@@ -1,0 +1,35 @@
+/**
+ * The media process dies soon after the PC has woken from a night, and the next one hears of that sleep. A Go Live that the
+ * streamer presses meanwhile was pressed after it.
+ */
+import { startApp } from './app.ts';
+import type { Evening } from './evening.ts';
+import { FRAME_MS } from './sources.ts';
+import { createStage, PLATFORMS } from './stage.ts';
+import { Viewers } from './viewers.ts';
+
+const NIGHT_MS = 9 * 3_600_000;
+
+export const playMorningEvening: Evening = async (random, clock) => {
+  const stage = createStage(random);
+  const { service, pc, phone } = stage;
+  const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
+  const pass = async (ms: number) => {
+    for (let passed = 0; passed < ms; passed += FRAME_MS) {
+      phone.feed?.sendNext();
+      await clock.advance(FRAME_MS);
+    }
+  };
+  service.state.relayStatus = { enabled: false };
+  const app = startApp(pc, service);
+  app.ask('irl.start', undefined);
+  await pass(5000);
+  clock.sleep(NIGHT_MS);
+  phone.goLive();
+  await pass(6000);
+  pc.media?.end();
+  await pass(1000);
+  app.ask('golive.start', {});
+  await pass(30_000);
+  for (const { name, latestLive } of viewers) if (!latestLive) throw new Error(`${name} is dark after a Go Live`);
+};

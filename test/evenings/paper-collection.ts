@@ -1,0 +1,143 @@
+/** A scene collection of an OBS on paper: what it holds, and how OBS saves that. */
+import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
+import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-client.ts';
+
+export interface PaperInput {
+  readonly kind: string;
+  settings: ObsData;
+}
+
+export interface PaperItem {
+  readonly id: number;
+  /** Or a group. */
+  input: string;
+  isEnabled: boolean;
+  transform: ObsData;
+}
+
+/** Also a group: OBS makes a scene of it. */
+export interface PaperScene {
+  /** OBS gives none of a scene's ids twice. */
+  latestId: number;
+  /** The bottom of the stack first. */
+  items: PaperItem[];
+}
+
+export interface PaperCollection {
+  program: string;
+  readonly inputs: Map<string, PaperInput>;
+  readonly scenes: Map<string, PaperScene>;
+  readonly groups: Map<string, PaperScene>;
+}
+
+export const newCollection = (): PaperCollection => {
+  return { program: '', inputs: new Map(), scenes: new Map(), groups: new Map() };
+};
+
+export const NEW_TRANSFORM: ObsData = {
+  positionX: 0,
+  positionY: 0,
+  rotation: 0,
+  scaleX: 1,
+  scaleY: 1,
+  alignment: 5,
+  boundsType: 'OBS_BOUNDS_NONE',
+  boundsAlignment: 0,
+  boundsWidth: 0,
+  boundsHeight: 0,
+  cropLeft: 0,
+  cropTop: 0,
+  cropRight: 0,
+  cropBottom: 0,
+};
+
+const BOUNDS = ['OBS_BOUNDS_NONE', 'OBS_BOUNDS_STRETCH', 'OBS_BOUNDS_SCALE_INNER'];
+
+const savedItem = ({ id, input, isEnabled, transform: t }: PaperItem, isInGroup: boolean) => ({
+  id,
+  name: input,
+  visible: isEnabled,
+  pos: { x: t.positionX, y: t.positionY },
+  scale: { x: t.scaleX, y: t.scaleY },
+  bounds: { x: t.boundsWidth, y: t.boundsHeight },
+  bounds_type: BOUNDS.indexOf(String(t.boundsType)),
+  bounds_align: t.boundsAlignment,
+  align: t.alignment,
+  rot: t.rotation,
+  crop_left: t.cropLeft,
+  crop_top: t.cropTop,
+  crop_right: t.cropRight,
+  crop_bottom: t.cropBottom,
+  group_item_backup: isInGroup,
+});
+
+function openedItem(saved: ObsData): PaperItem {
+  const [pos, scale, bounds] = [saved.pos, saved.scale, saved.bounds].map(recordOf);
+  const told = {
+    positionX: pos?.x,
+    positionY: pos?.y,
+    rotation: saved.rot,
+    scaleX: scale?.x,
+    scaleY: scale?.y,
+    alignment: saved.align,
+    boundsType: BOUNDS[Number(saved.bounds_type ?? 0)],
+    boundsAlignment: saved.bounds_align,
+    boundsWidth: bounds?.x,
+    boundsHeight: bounds?.y,
+    cropLeft: saved.crop_left,
+    cropTop: saved.crop_top,
+    cropRight: saved.crop_right,
+    cropBottom: saved.crop_bottom,
+  };
+  const given = Object.entries(told).filter(([, value]) => value !== undefined);
+  return {
+    id: Number(saved.id),
+    input: String(saved.name),
+    isEnabled: saved.visible !== false,
+    transform: { ...NEW_TRANSFORM, ...Object.fromEntries(given) },
+  };
+}
+
+/** What a group holds is saved beside it as well, for an OBS that knows no groups. */
+export function savedCollection(name: string, { program, inputs, scenes, groups }: PaperCollection): string {
+  const saved = (id: string) => (entry: readonly [string, PaperScene]) => {
+    const [sceneName, { latestId, items }] = entry;
+    const all = items.flatMap((item) => [
+      ...(groups.get(item.input)?.items ?? []).map((each) => savedItem(each, true)),
+      savedItem(item, false),
+    ]);
+    return { id, name: sceneName, settings: { id_counter: latestId, items: all } };
+  };
+  return JSON.stringify({
+    name,
+    current_scene: program,
+    current_program_scene: program,
+    scene_order: [...scenes.keys()].map((sceneName) => ({ name: sceneName })),
+    groups: [...groups].map(saved('group')),
+    sources: [
+      ...[...inputs].map(([inputName, { kind, settings }]) => ({ id: kind, name: inputName, settings })),
+      ...[...scenes].map(saved('scene')),
+    ],
+  });
+}
+
+export function openedCollection(text: string | undefined): PaperCollection {
+  const { sources, groups, current_scene: program } = recordOf(parseJson(text ?? ''));
+  const opened = newCollection();
+  for (const { id: kind, name, settings } of [...listOf(groups), ...listOf(sources)].filter(isRecord)) {
+    const { items, id_counter: latestId, ...others } = recordOf(settings);
+    if (kind !== 'scene' && kind !== 'group') {
+      opened.inputs.set(String(name), { kind: String(kind), settings: others });
+      continue;
+    }
+    const saved = listOf(items).filter(isRecord);
+    // OBS gives an id to what the app has written without one.
+    let latest = Number(latestId ?? 0);
+    const own = saved.filter((item) => item.group_item_backup !== true);
+    const all = own.map((item) => openedItem({ ...item, id: item.id ?? ++latest }));
+    opened[kind === 'group' ? 'groups' : 'scenes'].set(String(name), { latestId: latest, items: all });
+  }
+  const [first = ''] = opened.scenes.keys();
+  opened.program = opened.scenes.has(String(program)) ? String(program) : first;
+  return opened;
+}

@@ -1,0 +1,31 @@
+/** What the launch of the studio's OBS finds on the evenings in place of processes, ports and files. To be imported first. */
+import type fs from 'node:fs';
+import type promises from 'node:fs/promises';
+import { vi } from 'vitest';
+import type { StartedObs } from '../../desktop/main/managed-obs/connection/connect.ts';
+import type { PaperStudio } from './paper-studio.ts';
+
+/** They are played one after the other. */
+export const thisEvening: { studio?: PaperStudio } = {};
+
+vi.mock('node:fs', async (original) => (await import('./paper-disk.ts')).withPaperDisk(await original<typeof fs>()));
+vi.mock('node:fs/promises', async (original) =>
+  (await import('./paper-disk.ts')).withPaperDiskAsync(await original<typeof promises>()),
+);
+vi.mock('../../desktop/main/managed-obs/install/install.ts', async () => {
+  const { OBS_FOLDER: folder } = await import('./paper-disk.ts');
+  return {
+    prepareInstall: () => Promise.resolve({ baseDir: folder, physicalBaseDir: folder }),
+    obsExePath: () => folder,
+  };
+});
+vi.mock('../../desktop/main/managed-obs/install/reaper.ts', () => ({ reapManagedObs: () => Promise.resolve() }));
+vi.mock('../../desktop/main/managed-obs/launch/control-port.ts', () => ({
+  chooseControlPort: (port: number) => Promise.resolve(port),
+}));
+vi.mock('../../desktop/main/managed-obs/launch/obs-program.ts', () => ({
+  startObsProgram: () => Promise.resolve(thisEvening.studio?.startProgram()),
+}));
+vi.mock('../../desktop/main/managed-obs/connection/connect.ts', () => ({
+  connectWithRetry: (started: StartedObs) => thisEvening.studio?.connect(started),
+}));

@@ -1,0 +1,132 @@
+/**
+ * What the streamer has put away in the studio's OBS: sources they have hidden, sound they have muted, a scene or a whole
+ * collection they have left. It stays so whatever crashes, and what they had left open is still there.
+ */
+import type { Random } from '#shared/testing/random.ts';
+import { COLLECTIONS, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
+import type { PaperObsProgram } from './paper-studio.ts';
+import type { Events } from './play-events.ts';
+import type { StudioStage } from './studio-stage.ts';
+
+/** What happens on an evening that is about this. */
+export const PUT_AWAY = [
+  'a source is hidden',
+  'a sound is muted',
+  'another scene is shown',
+  'another collection is opened',
+  'the studio dies',
+  'the app is killed',
+];
+
+/** The first edit that isn't saved waits no longer for that, unless the last save took long. */
+const UNSAVED_MS = 10_000;
+/** So many times as long as a save took comes no other. */
+const REST = 30;
+/** The app hears of an edit, and of a save that is done, a moment later. */
+const MOMENT_MS = 100;
+
+/** From then on, until the next one. */
+interface State {
+  readonly since: number;
+  readonly program: string;
+  readonly open: ReadonlySet<string>;
+}
+
+export class PutAway {
+  readonly #states: State[] = [];
+  #obs: PaperObsProgram | undefined;
+  #beganAt = 0;
+  /** When that OBS last answered. */
+  #aliveAt = 0;
+  /** What lies on its disk is no older. */
+  #savedAfter = 0;
+  #wrong: string | undefined;
+
+  constructor(
+    random: Random,
+    private readonly stage: StudioStage,
+  ) {
+    stage.ownObs.habits = {
+      saveMs: random.pick([50, 50, 1500]),
+      fadeMs: random.pick([300, 3000]),
+      hasClock: random.chance(0.5),
+    };
+    stage.ownObs.onSending = (obs) => this.#begin(obs);
+  }
+
+  events(random: Random): Events {
+    const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
+      const { obs } = this.stage.ownObs;
+      if (!obs) return false;
+      edit(obs.scenes);
+      this.#note(obs);
+      return true;
+    };
+    const show = (sceneItemEnabled: boolean) =>
+      byHand((scenes) => {
+        const item = { sceneName: random.pick(SCENES), sceneItemId: random.int(1, INPUTS.length) };
+        scenes.ask('SetSceneItemEnabled', { ...item, sceneItemEnabled });
+      });
+    const mute = (inputMuted: boolean) =>
+      byHand((scenes) => scenes.ask('SetInputMute', { inputName: random.pick(INPUTS), inputMuted }));
+    return {
+      'a source is hidden': [2, show(false)],
+      'a source is shown': show(true),
+      'a sound is muted': [2, mute(true)],
+      'a sound is opened': mute(false),
+      'another scene is shown': byHand((scenes) =>
+        scenes.ask('SetCurrentProgramScene', { sceneName: random.pick(SCENES) }),
+      ),
+      'another collection is opened': byHand((scenes) =>
+        scenes.ask('SetCurrentSceneCollection', { sceneCollectionName: random.pick(COLLECTIONS) }),
+      ),
+    };
+  }
+
+  check(): string | undefined {
+    const { obs } = this.stage.ownObs;
+    if (obs && obs === this.#obs) this.#aliveAt = this.#now;
+    return this.#wrong;
+  }
+
+  get #now(): number {
+    return this.stage.clock.awakeNow;
+  }
+
+  #note({ scenes: { program, open } }: PaperObsProgram): void {
+    this.#states.push({ since: this.#now, program, open });
+  }
+
+  /** Whatever viewers get of the new one they have seen of the last. */
+  #begin(obs: PaperObsProgram): void {
+    if (obs === this.#obs) return; // It only publishes anew.
+    const { saveMs } = this.stage.ownObs.habits;
+    const savingMs = 2 * saveMs + MOMENT_MS;
+    const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
+    if (this.#aliveAt - this.#beganAt >= unsavedMs) this.#savedAfter = this.#aliveAt - unsavedMs;
+    this.#wrong ??= this.#compare(obs);
+    this.#obs = obs;
+    this.#beganAt = this.#now;
+    this.#aliveAt = this.#now;
+    this.#note(obs);
+  }
+
+  #compare({ app, goesOn, scenes }: PaperObsProgram): string | undefined {
+    const saved = this.#statesSince(this.#savedAfter);
+    // The app knows what it has seen for as long as it runs.
+    const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
+    const known = app === this.#obs?.app ? seen : saved;
+    const [first] = saved;
+    if (!first) return undefined;
+    const back = [...scenes.open].find((thing) => !known.some(({ open }) => open.has(thing)));
+    if (back !== undefined) return `the streamer had put this away: ${back}`;
+    const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
+    if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
+    const left = goesOn && scenes.onAir.find((scene) => !seen.some(({ program }) => program === scene));
+    return left ? `the streamer had left this scene: ${left}` : undefined;
+  }
+
+  #statesSince(time: number): readonly State[] {
+    return this.#states.filter((_, index) => (this.#states[index + 1]?.since ?? Infinity) >= time);
+  }
+}

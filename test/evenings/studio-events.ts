@@ -1,0 +1,232 @@
+/** Everything that can happen on an evening with the studio that the app runs. */
+import { recordOf } from '#shared/outside-data.ts';
+import type { Random } from '#shared/testing/random.ts';
+import type { ServiceState } from '../../dev/service/routes.ts';
+import { startApp } from './app.ts';
+import { BAD_DAYS } from './paper-service.ts';
+import type { Events } from './play-events.ts';
+import { SIZES } from './stage.ts';
+import type { StudioJudge } from './studio-judge.ts';
+import type { StudioStage } from './studio-stage.ts';
+
+const DELAY_SEC = [5, 20, 40] as const;
+const NIGHT_MS = 9 * 3_600_000;
+
+type Answer = ServiceState['cloudStudio'];
+const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
+  { status: 200, body: { podReady: false, status: 'provisioning' } },
+  { status: 200, body: { podReady: false, status: 'failed' } },
+  { status: 200, body: { podReady: true, ingestHost: 'pod', sessionKey: 'key', sessionId: 'session' } },
+  { status: 409, body: { error: 'input_busy', owner: 'phone' } },
+];
+
+/** Pressed on this PC. */
+export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
+  const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
+    judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
+  const goLive = press(() => judge.isStudioNext || judge.picture.isObsNext, 'golive.start', {});
+  const isCloudStudioNext = () => {
+    const isReady = recordOf(service.state.cloudStudio.body).podReady === true;
+    return judge.isStudioNext && isReady && judge.app?.streaming.isLive === false;
+  };
+  const goLiveInCloud = press(isCloudStudioNext, 'golive.start', { mode: 'cloud-studio' });
+  return {
+    'Go Live': [5, goLive],
+    'Go Live as the phone connects'() {
+      if (!judge.app || phone.feed) return false;
+      setTimeout(() => phone.goLive(), random.int(0, 2000));
+      setTimeout(() => judge.quietMs <= 0 && goLive(), random.int(0, 2000));
+      return true;
+    },
+    'Go Live over the relay': press(() => false, 'golive.start', { mode: 'cloud' }),
+    'Go Live through the cloud studio'() {
+      if (judge.app) share(service.state, { studioDesired: true, cloudStudioEnabled: true });
+      return goLiveInCloud();
+    },
+    'the studio is turned on': press(() => false, 'studio.start', {}),
+    'the streamer takes the cloud studio over': () =>
+      judge.inApp(({ ask }) => {
+        judge.allow();
+        ask('cloudStudio.takeover', undefined);
+      }),
+    'the streamer no longer waits': () =>
+      judge.inApp(({ ask, streaming }) => {
+        if (streaming.isLive) judge.allow();
+        else judge.broadcastEnds();
+        ask('cloudStudio.cancelGoLive', undefined);
+      }),
+    Stop: [
+      3,
+      () =>
+        judge.inApp(({ ask }) => {
+          judge.stop();
+          ask('golive.stop', random.pick([{}, { mode: 'cloud' }]));
+        }),
+    ],
+    'the studio is turned off': () =>
+      judge.inApp(({ ask }) => {
+        judge.stop();
+        judge.interrupt();
+        ask('studio.stop', undefined);
+      }),
+  };
+}
+
+/** Pressed on the phone or in the web app, of which the app reads at the service. */
+export function pressesElsewhere(random: Random, stage: StudioStage, judge: StudioJudge): Events {
+  const { phone } = stage;
+  const { state } = stage.service;
+  let commands = 0;
+  const atOnceOrLater = (press: () => void) => () => (random.chance(0.5) ? press() : judge.goElsewhere(press));
+  const goLiveOnPhone = () => {
+    const setup = random.pick(['pc_scenes_sends', 'pc_sends', 'pc_studio']);
+    // A relay that is on merges the phone's picture itself.
+    const isPhoneNext = phone.feed !== undefined && judge.elsewhere.isOn('relayOff');
+    const isSure = setup === 'pc_sends' ? isPhoneNext : setup === 'pc_scenes_sends';
+    judge.goLiveElsewhere(isSure && judge.isPhoneHeard && judge.isStudioNext);
+    change(state, { remoteGoLive: { since: ++commands, setup } });
+  };
+  return {
+    'Go Live on the phone': [2, atOnceOrLater(goLiveOnPhone)],
+    'End for everyone': [3, () => judge.endElsewhere('endForEveryone', { forceEnd: true })],
+    'the end is over': () => change(state, { forceEnd: false }),
+    'Stop at the service'() {
+      const shared = { ...recordOf(state.relayStatus.shared), studioDesired: false, cloudEnabled: false };
+      judge.endElsewhere('relayOff', { enabled: false, shared });
+    },
+    'the phone leaves the cloud studio'() {
+      judge.mayKeepOff();
+      share(state, { cloudStudioEnabled: false });
+    },
+    'the cloud studio changes'() {
+      if (judge.isLiveDue) judge.allow();
+      state.cloudStudio = random.pick(CLOUD_STUDIO);
+      change(state, { cloudStudioInputOwner: state.cloudStudio.status === 409 ? 'phone' : 'desktop' });
+    },
+    'the phone turns the studio on': atOnceOrLater(() => {
+      judge.goLiveElsewhere(judge.isStudioGoLive);
+      share(state, { studioDesired: true });
+    }),
+    'the phone turns the studio off'() {
+      judge.mayKeepOff();
+      share(state, { studioDesired: false });
+    },
+    'another size'() {
+      judge.interrupt();
+      share(state, random.pick(SIZES));
+    },
+  };
+}
+
+export function delayEvents(random: Random, { service }: StudioStage, judge: StudioJudge): Events {
+  if (judge.lateMs === 0) return {};
+  const set = (chooseSec: () => number) => () =>
+    judge.inApp(({ ask }) => {
+      judge.interrupt();
+      const argument = { sec: chooseSec(), opts: { jumpCutConfirmed: true } };
+      const onCrash = () => {}; // The media process may die before it answers.
+      ask('delay.set', argument, () => {}, onCrash);
+    });
+  return {
+    'a delay is set': set(() => random.pick(DELAY_SEC)),
+    'the delay is removed': set(() => 0),
+    'a delay is set on the phone'() {
+      judge.interrupt();
+      service.askForDelay({ intent: { targetSec: random.pick(DELAY_SEC), jumpCutConfirmed: true } });
+    },
+  };
+}
+
+export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJudge): Events {
+  return {
+    'OBS starts streaming': [
+      3,
+      () => {
+        judge.mayKeepOff();
+        judge.picture.mayChange();
+        obs.startStreaming();
+      },
+    ],
+    'OBS stops streaming'() {
+      if (judge.picture.is('OBS')) judge.mayTakeOff();
+      return obs.stopStreaming();
+    },
+    'the phone goes live'() {
+      judge.picture.mayChange();
+      return phone.goLive();
+    },
+    'the phone ends'() {
+      // The studio's picture of it says nothing any more.
+      judge.mayTakeOff();
+      return phone.end();
+    },
+    'the sources stay away'() {
+      if (ownObs.running > 0 || !(obs.feed || phone.feed)) return false;
+      judge.mayTakeOff();
+      obs.stopStreaming();
+      phone.end();
+      return judge.stayAway();
+    },
+  };
+}
+
+export function troubles(random: Random, stage: StudioStage, judge: StudioJudge): Events {
+  const { ownObs, pc, service } = stage;
+  const trouble = (begin: () => unknown) => () => {
+    judge.mayKeepOff();
+    return begin();
+  };
+  const interruption = (begin: () => unknown) => () => {
+    judge.interrupt();
+    return begin();
+  };
+  return {
+    'the studio dies': interruption(ownObs.die),
+    'the studio hangs': interruption(ownObs.hang),
+    "a stream controller stops the studio's stream"() {
+      judge.mayTakeOff();
+      return ownObs.stopByHand();
+    },
+    'the studio can not start': trouble(() => void (ownObs.canLaunch = false)),
+    'the studio can start': () => (ownObs.canLaunch = true),
+    'the service has a bad day': trouble(() => (service.mood = random.pick(BAD_DAYS))),
+    'the service answers'() {
+      if (service.mood !== 'answering') judge.elsewhere.answersAnew();
+      service.mood = 'answering';
+    },
+    'the media process dies': interruption(() => (pc.media ? pc.media.end() : false)),
+    "another program takes the ingest's port": trouble(() => (pc.isPortTaken = true)),
+    "the ingest's port is free": () => void (pc.isPortTaken = false),
+  };
+}
+
+/** The app, the PC and its clock. */
+export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge): Events {
+  const { pc, service, ownObs, clock, phone } = stage;
+  return {
+    'the app is killed': () => judge.inApp(({ process }) => process.end()),
+    'the app starts'() {
+      if (judge.app) return false;
+      service.appStarts();
+      return judge.appStarted(startApp(pc, service, ownObs));
+    },
+    'the clock is put back': () => clock.putBack(random.pick([60_000, 3_600_000])),
+    'the PC sleeps overnight'() {
+      clock.sleep(NIGHT_MS);
+      judge.sleptOvernight();
+    },
+    'the PC sleeps for a while'() {
+      judge.interrupt();
+      if (phone.feed) judge.mayTakeOff();
+      clock.sleep(random.pick([15_000, 120_000]));
+    },
+  };
+}
+
+function change(state: ServiceState, more: object): void {
+  state.relayStatus = { ...state.relayStatus, ...more };
+}
+
+function share(state: ServiceState, more: object): void {
+  change(state, { shared: { ...recordOf(state.relayStatus.shared), ...more } });
+}

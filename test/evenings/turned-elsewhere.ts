@@ -1,0 +1,83 @@
+/** What is turned on other devices, and when the app has to know of it: it reads at the service how each switch stands. */
+import { recordOf } from '#shared/outside-data.ts';
+import type { StudioStage } from './studio-stage.ts';
+
+/** Until the app has to have read how a switch stands, also after a write of its own that got lost. */
+const READ_MS = 16_000;
+
+export type Switch = 'endForEveryone' | 'relayOff' | 'studioOn';
+
+export class TurnedElsewhere {
+  /** When each was last on. */
+  readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
+  #answeringSince = 0;
+  /** On the clock of `performance.now`. */
+  #endedSince = -Infinity;
+  /** The app will hear of this end, and can know that it came after the last press. */
+  #due: { readonly end: Switch; readonly by: number } | undefined;
+
+  constructor(private readonly stage: StudioStage) {}
+
+  get #now(): number {
+    return this.stage.clock.awakeNow;
+  }
+
+  /** The service has told everything by then. */
+  get readMs(): number {
+    return READ_MS + this.stage.service.lagMs;
+  }
+
+  /** The app could read at any time since then. */
+  get readableSince(): number {
+    return this.stage.service.mood === 'answering' ? this.#answeringSince : this.#now;
+  }
+
+  /** The service answers again, or another run of the app asks it. */
+  answersAnew(): void {
+    this.#answeringSince = this.#now;
+  }
+
+  isOn(which: Switch): boolean {
+    const { forceEnd, enabled, shared } = this.stage.service.state.relayStatus;
+    const isOn = {
+      endForEveryone: Boolean(forceEnd),
+      relayOff: enabled !== true,
+      studioOn: Boolean(recordOf(shared).studioDesired),
+    };
+    return isOn[which];
+  }
+
+  /** For so long the app could read that it is off. */
+  offMs(which: Switch): number {
+    return this.#now - Math.max(this.#onAt[which], this.readableSince);
+  }
+
+  end(end: Switch, change: object): void {
+    const { state } = this.stage.service;
+    const isNews = this.offMs(end) > this.readMs;
+    state.relayStatus = { ...state.relayStatus, ...change };
+    this.#endedSince = performance.now();
+    this.#due = isNews ? { end, by: this.#now + this.readMs } : undefined;
+  }
+
+  /** The streamer has said something else since. */
+  isOvertaken(): void {
+    this.#due = undefined;
+  }
+
+  get isEndTold(): boolean {
+    return this.stage.service.toldSince >= this.#endedSince;
+  }
+
+  /** "told": the app follows the end from now on. "over": it has to have done so. */
+  look(): 'told' | 'over' | undefined {
+    for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {
+      if (this.isOn(which)) this.#onAt[which] = this.#now;
+    }
+    const due = this.#due;
+    const isStanding = due && this.stage.service.mood === 'answering' && this.isOn(due.end);
+    if (!isStanding) this.#due = undefined;
+    else if (this.#now > due.by) return 'over';
+    return isStanding && this.isEndTold ? 'told' : undefined;
+  }
+}

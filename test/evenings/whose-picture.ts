@@ -1,0 +1,55 @@
+/** Whose picture viewers have seen last. The next Go Live has to show the same, if that source has sent ever since. */
+import type { Origin } from './sources.ts';
+import type { StudioStage } from './studio-stage.ts';
+
+export class WhosePicture {
+  #shown: Origin | undefined;
+  /** Who has to be on air with the latest Go Live, as long as no other source comes or goes. */
+  #due: Origin | undefined;
+  /** OBS sends on, and waits for a Go Live. */
+  #isObsStopped = false;
+
+  constructor(private readonly stage: StudioStage) {}
+
+  is(origin: Origin): boolean {
+    return this.#shown === origin;
+  }
+
+  /** Whether the next Go Live is sure to put the streamer's own OBS on air again. */
+  get isObsNext(): boolean {
+    return this.#isObsStopped && this.is('OBS') && this.stage.service.mood === 'answering';
+  }
+
+  stopped(): void {
+    this.#isObsStopped = this.is('OBS');
+  }
+
+  /** The next run of the app puts it on air by itself. */
+  appStarts(): void {
+    this.#isObsStopped = false;
+  }
+
+  /** `isSure`: nothing else can have become of it. */
+  goLive(isSure: boolean): void {
+    // The phone would take the place of OBS. After a broadcast of its own, a Go Live on the PC is for the studio.
+    const isSame = this.is('the studio') || (this.is('OBS') && !this.stage.phone.feed);
+    if (!isSure) this.#shown = undefined;
+    else if (isSame) this.#due = this.#shown;
+  }
+
+  mayChange(): void {
+    this.#due = undefined;
+  }
+
+  /** `isSettled`: the latest Go Live has had its time. Answers who is shown in place of whom. */
+  look(isSettled: boolean): string | undefined {
+    const { obs, studio, phone, clock, seen } = this.stage;
+    const now = seen().find(({ at }) => at === clock.awakeNow)?.origin;
+    const sources = { OBS: obs, 'the studio': studio, 'the phone': phone, 'the card': phone };
+    this.#shown = now ?? this.#shown;
+    if (this.#shown && !sources[this.#shown].feed) this.#shown = undefined;
+    this.#isObsStopped &&= obs.isStreaming;
+    const isOther = isSettled && now !== undefined && this.#due !== undefined && now !== this.#due;
+    return isOther ? `Go Live shows ${now}, not ${this.#due}` : undefined;
+  }
+}
