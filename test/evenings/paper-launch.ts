@@ -2,7 +2,7 @@
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { vi } from 'vitest';
-import type { StartedObs } from '../../desktop/main/managed-obs/connection/connect.ts';
+import type { StartedObs } from '../../desktop/main/managed-obs/launch/connect.ts';
 import type { PaperStudio } from './paper-studio.ts';
 
 /** They are played one after the other. */
@@ -26,6 +26,6 @@ vi.mock('../../desktop/main/managed-obs/launch/control-port.ts', () => ({
 vi.mock('../../desktop/main/managed-obs/launch/obs-program.ts', () => ({
   startObsProgram: () => Promise.resolve(thisEvening.studio?.startProgram()),
 }));
-vi.mock('../../desktop/main/managed-obs/connection/connect.ts', () => ({
+vi.mock('../../desktop/main/managed-obs/launch/connect.ts', () => ({
   connectWithRetry: (started: StartedObs) => thisEvening.studio?.connect(started),
 }));

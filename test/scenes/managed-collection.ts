@@ -2,7 +2,7 @@
 import { buildCollection, type ObsCollection, type SceneOps } from '#shared/obs-import/to-collection.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
-import { buildObsSceneOps } from '../../desktop/main/managed-obs/build/obs-scene-ops.ts';
+import { buildObsSceneOps } from '../../desktop/main/managed-obs/scene-build/obs-scene-ops.ts';
 import { sceneNameForId } from '../../desktop/main/managed-obs/scene-name.ts';
 
 const video = { width: 1920, height: 1080 };

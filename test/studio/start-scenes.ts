@@ -1,10 +1,10 @@
 /** A studio whose scenes follow the service, and whose edits reach it. */
 import { onTestFinished } from 'vitest';
-import type { StudioHandle } from '../../desktop/main/managed-obs/build/studio-handle.ts';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
-import type { WithEdits } from '../../desktop/main/managed-obs/launch/service-reads.ts';
+import type { StudioHandle } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
 import { LastShow } from '../../desktop/main/managed-obs/live/last-show.ts';
 import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
+import type { WithEdits } from '../../desktop/main/managed-obs/service-reads.ts';
 import { createScenes } from '../../desktop/main/scenes/index.ts';
 import type { SceneRow } from '../../dev/service/scenes.ts';
 import { startSink } from '../../dev/sinks/sink.ts';

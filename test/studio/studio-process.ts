@@ -1,10 +1,10 @@
 /** An app that does nothing but run the studio, for the test that kills it. */
-import { HangRecovery } from '../../desktop/main/managed-obs/build/hang-recovery.ts';
 import {
   startStudio,
   type StudioInputs,
   type StudioWorld,
 } from '../../desktop/main/managed-obs/launch/start-studio.ts';
+import { HangRecovery } from '../../desktop/main/managed-obs/scene-build/hang-recovery.ts';
 import { apiFetchTo } from '../support/api-fetch.ts';
 
 interface Order {

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer, type WebSocket } from 'ws';
-import { connectWithRetry } from './connect.ts';
+import { connectWithRetry } from '../launch/connect.ts';
 import { connectObs } from './obs-client.ts';
 
 interface Request {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
+import { defaultLandscapeScene, defaultVerticalScene } from '../scene-build/portrait-scenes.ts';
 import {
-  defaultLandscapeScene,
-  defaultVerticalScene,
   multicanvasEnabledFor,
   planSecondInstance,
   portraitPublishUrl,

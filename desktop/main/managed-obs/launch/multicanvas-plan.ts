@@ -4,12 +4,10 @@
  */
 import { basename, dirname, join } from 'node:path';
 import { PORTRAIT_APP } from '#shared/ingest/local-ingest.ts';
-import { IMPORTED_AUDIO } from '#shared/obs-import/imported-source.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
-import { sceneCanvasId } from '#shared/scene-schema/scene-marks.ts';
-import type { SceneLike } from './service-reads.ts';
+import { PORTRAIT_CANVAS_ID, portraitScenes } from '../scene-build/portrait-scenes.ts';
+import type { SceneLike } from '../service-reads.ts';
 
-export const PORTRAIT_CANVAS_ID = 'portrait';
 export const PORTRAIT_WS_PORT = 4456;
 const PORTRAIT_SIZE = { width: 1080, height: 1920 };
 const PORTRAIT_INSTANCE_SUFFIX = 'obs-portrait';
@@ -62,21 +60,6 @@ export function shouldArmPortrait(needs: PortraitNeeds): PortraitDecision {
   if (needs.broadcastIntent) return { arm: true, reason: 'broadcast-portrait' };
   if (needs.portraitPreviewActive) return { arm: true, reason: 'preview-portrait' };
   return { arm: false, reason: 'warm-idle-defer' };
-}
-
-export function portraitScenes(scenes: readonly SceneLike[]): SceneLike[] {
-  return scenes.filter(({ scene }) => sceneCanvasId(scene) === PORTRAIT_CANVAS_ID);
-}
-
-/** For a vertical canvas that no scene is made for. */
-export const defaultVerticalScene = (): SceneLike => cameraScene('vertical', 'v-cam', 'Vertical', PORTRAIT_CANVAS_ID);
-
-/** For a main canvas whose scenes are all portrait. */
-export const defaultLandscapeScene = (): SceneLike => cameraScene('landscape', 'l-cam', 'Studio');
-
-function cameraScene(id: string, sourceId: string, name: string, canvas?: typeof PORTRAIT_CANVAS_ID): SceneLike {
-  const camera = { id: sourceId, type: 'studio-input', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
-  return { id, name, scene: { version: 1, ...(canvas && { canvas }), sources: [camera], audio: IMPORTED_AUDIO } };
 }
 
 /** The same address on the local ingest, under the portrait studio's own name. */

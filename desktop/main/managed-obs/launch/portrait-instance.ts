@@ -4,20 +4,20 @@
  */
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
-import { buildScene, isUnknownKind } from '../build/build-scene.ts';
-import { compileForObs, NO_HANGS, type SceneCompiler } from '../build/compile-for-obs.ts';
-import { connectWithRetry } from '../connection/connect.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import { obsExePath } from '../install/install.ts';
 import { copyInstanceAhead } from '../install/instance-mirror.ts';
 import { reapManagedObs } from '../install/reaper.ts';
-import { endObs } from '../output/end-obs.ts';
 import { startStream } from '../output/stream.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
+import { buildScene, isUnknownKind } from '../scene-build/build-scene.ts';
+import { compileForObs, NO_HANGS, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { hideObsWindowByPid } from '../window/obs-window.ts';
+import { connectWithRetry } from './connect.ts';
 import { chooseControlPort } from './control-port.ts';
+import { endObs } from './end-obs.ts';
 import type { SecondInstancePlan } from './multicanvas-plan.ts';
 import { type ObsProgram, startObsProgram } from './obs-program.ts';
 import { prepareProfile } from './prepare-profile.ts';

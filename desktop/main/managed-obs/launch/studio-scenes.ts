@@ -1,6 +1,6 @@
 /** Which of the service's scenes the running OBS has. Empty while it shows the streamer's own collections. */
 import type { SceneId } from '#protocol/bridge-records.ts';
-import type { ItemIds } from '../build/build-scene.ts';
+import type { ItemIds } from '../scene-build/build-scene.ts';
 
 export interface StudioScene {
   /** Its name in OBS. */

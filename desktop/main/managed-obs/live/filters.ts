@@ -4,10 +4,11 @@ import type { Untrusted } from '#protocol/bridge-rows.ts';
 import type { Result } from '#protocol/result.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
-import type { Ask } from '../build/build-scene.ts';
 import type { ObsData } from '../connection/obs-client.ts';
+import type { Ask } from '../scene-build/build-scene.ts';
+import { uniqueInputName } from '../scene-build/unique-input-name.ts';
 import { shapeKinds } from './inputs.ts';
-import { kindLabel, requireIndex, requireNames, requireTexts, uniqueInputName } from './names.ts';
+import { kindLabel, requireIndex, requireNames, requireTexts } from './names.ts';
 
 export function filterOperations(ask: Ask) {
   const listFilters = async (sourceName: unknown): Promise<Filter[]> =>

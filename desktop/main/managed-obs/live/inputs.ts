@@ -4,9 +4,10 @@ import type { Untrusted } from '#protocol/bridge-rows.ts';
 import type { Result } from '#protocol/result.ts';
 import { asText, finiteNumber, isRecord, isWritten, listOf, recordOf } from '#shared/outside-data.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
-import type { Ask } from '../build/build-scene.ts';
 import type { ObsData } from '../connection/obs-client.ts';
-import { kindLabel, requireNames, requireTexts, uniqueInputName } from './names.ts';
+import type { Ask } from '../scene-build/build-scene.ts';
+import { uniqueInputName } from '../scene-build/unique-input-name.ts';
+import { kindLabel, requireNames, requireTexts } from './names.ts';
 
 export function inputOperations(ask: Ask) {
   const listInputs = () => ask('GetInputList').then(shapeInputs, (): NamedInput[] => []);

@@ -3,8 +3,8 @@ import type { ObsScenes } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { asText, filledText, isRecord, listOf } from '#shared/outside-data.ts';
 import { answering } from '../../bridge/answers.ts';
-import type { Ask } from '../build/build-scene.ts';
 import type { ObsData } from '../connection/obs-client.ts';
+import type { Ask } from '../scene-build/build-scene.ts';
 import { isInternalProbe } from '../scene-name.ts';
 
 const NO_SCENES: ObsScenes = { scenes: [], currentProgramSceneName: null };

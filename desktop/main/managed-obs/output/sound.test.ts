@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
+import { matrixTrackCount, recordingKeys, type SoundWish } from '../profile/recording-settings.ts';
 import { resolveInputTracks, routeEveryInput } from './input-tracks.ts';
 import { startRecording } from './recording.ts';
-import { matrixTrackCount, recordingKeys, type SoundWish } from './recording-settings.ts';
 import { StudioSound } from './studio-sound.ts';
 
 const ROUTING: ObsTrackRouting = {

@@ -11,9 +11,9 @@ import { createInTurn } from '#shared/in-turn.ts';
 import type { ProfileParameter } from '#shared/streaming/multitrack-source.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
+import { type AudioSplit, hasRouting, matrixTrackCount, recordingSettings } from '../profile/recording-settings.ts';
 import { listInputNames, resolveInputTracks, routeEveryInput, routeInputs } from './input-tracks.ts';
 import { startRecording, stopRecording } from './recording.ts';
-import { type AudioSplit, hasRouting, matrixTrackCount, recordingSettings } from './recording-settings.ts';
 import { whileNotStreaming } from './stream.ts';
 
 export interface SoundOptions {

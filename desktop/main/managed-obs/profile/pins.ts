@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import type { NewContent } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
 import { readIni } from '#shared/obs-ini.ts';
-import { isAudioSplit, isMusicSplitOff, recordingKeys, type SoundWish } from '../output/recording-settings.ts';
 import { OBS_DOCKSTATE } from '../window/dock-state.ts';
 import { firstEncoder } from './encoder.ts';
 import {
@@ -21,6 +20,7 @@ import {
   writeFiles,
   type IniKey,
 } from './files.ts';
+import { isAudioSplit, isMusicSplitOff, recordingKeys, type SoundWish } from './recording-settings.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
 export interface Pins extends SoundWish {

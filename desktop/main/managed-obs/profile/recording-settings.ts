@@ -9,7 +9,7 @@ import {
   profileParameter,
   type ProfileParameter,
 } from '#shared/streaming/multitrack-source.ts';
-import type { IniKey } from '../profile/files.ts';
+import type { IniKey } from './files.ts';
 
 /** A music source that the stream has and the recording doesn't. */
 export interface AudioSplit {

@@ -1,9 +1,9 @@
 /** Connects to an OBS that has only just been started. */
 import { canConnect } from '#platform/os/can-connect.ts';
 import { sleep } from '#platform/os/sleep.ts';
+import { connectObs, ForeignAnswer, type ObsAddress, type ObsClient } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
 import { MARK } from '../profile/pins.ts';
-import { connectObs, ForeignAnswer, type ObsAddress, type ObsClient } from './obs-client.ts';
-import { call } from './requests.ts';
 
 const CONNECT_ATTEMPTS = 30;
 const CONNECT_ATTEMPT_TIMEOUT_MS = 3000;

@@ -2,9 +2,9 @@
  * Turns one compiled scene into the steps that build it as an OBS scene, and answers questions about such a scene
  * without asking OBS.
  */
-import type { CreateInputOp, ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
-import { forObs } from '#shared/obs-import/for-obs.ts';
 import { scaleOut, type Rect, type Size } from '#shared/obs-import/canvas-scaling.ts';
+import { forObs } from '#shared/obs-import/for-obs.ts';
+import type { CreateInputOp, ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { asText, filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { CompiledSource } from '#shared/scene-compile/compile-scene.ts';
 import { clampDeviceId } from '#shared/scene-schema/env-support.ts';

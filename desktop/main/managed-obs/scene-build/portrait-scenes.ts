@@ -1,0 +1,21 @@
+/** Which scenes are portrait, and what a canvas shows that no scene is made for. */
+import { IMPORTED_AUDIO } from '#shared/obs-import/imported-source.ts';
+import { sceneCanvasId } from '#shared/scene-schema/scene-marks.ts';
+import type { SceneLike } from '../service-reads.ts';
+
+export const PORTRAIT_CANVAS_ID = 'portrait';
+
+export function portraitScenes(scenes: readonly SceneLike[]): SceneLike[] {
+  return scenes.filter(({ scene }) => sceneCanvasId(scene) === PORTRAIT_CANVAS_ID);
+}
+
+/** For a vertical canvas that no scene is made for. */
+export const defaultVerticalScene = (): SceneLike => cameraScene('vertical', 'v-cam', 'Vertical', PORTRAIT_CANVAS_ID);
+
+/** For a main canvas whose scenes are all portrait. */
+export const defaultLandscapeScene = (): SceneLike => cameraScene('landscape', 'l-cam', 'Studio');
+
+function cameraScene(id: string, sourceId: string, name: string, canvas?: typeof PORTRAIT_CANVAS_ID): SceneLike {
+  const camera = { id: sourceId, type: 'studio-input', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
+  return { id, name, scene: { version: 1, ...(canvas && { canvas }), sources: [camera], audio: IMPORTED_AUDIO } };
+}
