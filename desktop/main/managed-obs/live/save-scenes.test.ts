@@ -8,15 +8,25 @@ import { scenesDir } from '../profile/files.ts';
 import { saveAfterEdits, saveScenes } from './save-scenes.ts';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
-/** Each save takes OBS `saveMs`. Answers at which second each one began, when edits come at these. */
-async function savesAfter(edits: Readonly<Record<number, string>>, saveMs: number): Promise<number[]> {
+/**
+ * Each save takes OBS `saveMs`, and the PC sleeps for `napMs` meanwhile. Answers at which second each one began, when edits
+ * come at these.
+ */
+async function savesAfter(edits: Readonly<Record<number, string>>, saveMs: number, napMs = 0): Promise<number[]> {
   const saves: number[] = [];
+  const awakeNow = performance.now.bind(performance);
+  let sleptMs = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => awakeNow() + sleptMs);
   let tell: (event: ObsEvent) => void = () => undefined;
   const request = async (type: string) => {
-    if (type === 'CreateScene') saves.push(Math.round(performance.now() / 1000));
+    if (type === 'CreateScene') saves.push(Math.round(awakeNow() / 1000));
     await new Promise((resolve) => void setTimeout(resolve, saveMs / 2));
+    sleptMs += napMs;
     throw new ObsRefusal(type, 600, '');
   };
   const onEvent = (listener: typeof tell) => {
@@ -33,15 +43,22 @@ async function savesAfter(edits: Readonly<Record<number, string>>, saveMs: numbe
 
 const eachSecond = (eventType: string) => Object.fromEntries(Array.from({ length: 60 }, (_, at) => [at, eventType]));
 
-test.each<[string, Readonly<Record<number, string>>, number, number[]]>([
+test.each<[string, Readonly<Record<number, string>>, number, number[], number?]>([
   ['a muted microphone', { 1: 'InputMuteStateChanged' }, 100, [4]],
   ['two edits in a row', { 1: 'SceneItemEnableStateChanged', 3: 'SourceFilterCreated' }, 100, [6]],
   ['a clock', eachSecond('SceneItemTransformChanged'), 100, [10, 20, 30, 40, 50, 60]],
   ['a clock in a collection that takes OBS a second', eachSecond('InputSettingsChanged'), 1000, [10, 41, 72]],
+  [
+    'an edit after the PC slept in the middle of a save',
+    { 1: 'InputCreated', 9: 'InputCreated' },
+    100,
+    [4, 12],
+    60_000,
+  ],
   ['another scene on program', { 1: 'CurrentProgramSceneChanged' }, 100, []],
-])('%s', async (_what, edits, saveMs, saves) => {
+])('%s', async (_what, edits, saveMs, saves, napMs) => {
   const beganAt = Math.round(performance.now() / 1000);
-  expect((await savesAfter(edits, saveMs)).map((second) => second - beganAt)).toEqual(saves);
+  expect((await savesAfter(edits, saveMs, napMs)).map((second) => second - beganAt)).toEqual(saves);
 });
 
 test('a save is seen though another collection seems newer, because the clock of the PC was put back', async () => {
