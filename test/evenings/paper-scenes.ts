@@ -140,6 +140,7 @@ export class PaperScenes {
     SetInputAudioTracks: ({ inputName }) => void this.#source(inputName),
     SetCurrentSceneCollection: ({ sceneCollectionName }) => {
       const name = String(sceneCollectionName);
+      if (name === this.#open.name) return;
       this.tell('CurrentSceneCollectionChanging', { sceneCollectionName: this.#open.name });
       write(fileOf(this.#open.name), JSON.stringify(this.#open));
       this.#open = JSON.parse(read(fileOf(name))) as Collection;
@@ -182,9 +183,10 @@ export class PaperScenes {
   }
 
   #save(): void {
-    const { name } = this.#open;
-    const text = JSON.stringify(this.#open);
-    this.#later(this.habits.saveMs, () => write(fileOf(name), text));
+    const saved = this.#open;
+    const text = JSON.stringify(saved);
+    // Another collection is opened only once this one is saved.
+    this.#later(this.habits.saveMs, () => saved === this.#open && write(fileOf(saved.name), text));
   }
 
   #tick(): void {

@@ -57,7 +57,8 @@ export class PutAway {
   events(random: Random): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
-      if (!obs) return false;
+      // Nobody does two things at once, and OBS answers the app before it tells of the next.
+      if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
       this.#note(obs);
       return true;
