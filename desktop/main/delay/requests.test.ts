@@ -52,10 +52,18 @@ test('a request that the service repeats is carried out once, the card before th
   expect(asked.slice(3)).toEqual(['drain false', 'card null', 'set 20 true']);
 });
 
-test('a request that comes again after there was none is a new one', async () => {
+test.each([
+  ['a while after there was none is a new one', 11_000, ['set 20 false', 'cut', 'set 20 false']],
+  ['a moment later comes from a machine that is behind', 2000, ['set 20 false', 'cut']],
+])('a request that comes again %s', async (_what, everyMs, done) => {
+  const now = vi.spyOn(performance, 'now');
   const block = { intent: { targetSec: 20 } };
-  for (const status of [block, { cutNow: true }, undefined, block, undefined, block]) await takeRequest(status);
-  expect(asked.filter((call) => /set|cut/.test(call))).toEqual(['set 20 false', 'cut', 'set 20 false']);
+  for (const [turn, status] of [block, { cutNow: true }, block, undefined, block].entries()) {
+    now.mockReturnValue(turn * everyMs);
+    await takeRequest(status);
+  }
+  now.mockRestore();
+  expect(asked.filter((call) => /set|cut/.test(call))).toEqual(done);
 });
 
 test('a refused request tells why and is not repeated', async () => {

@@ -8,6 +8,9 @@ import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.t
 import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 
+/** How far an answer may lag behind what the service was told: it has several machines, of which one may be behind. */
+export const LAG_MS = 10_000;
+
 /** The service's answer about what it wants of this PC. */
 export interface ServiceStatus {
   readonly body: Readonly<Record<string, unknown>>;
