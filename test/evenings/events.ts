@@ -35,7 +35,7 @@ export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): 
     'the phone changes its size': [1, resize('the phone', phone)],
     'the studio begins': [2, () => streamer.beginStudio()],
     'the studio ends': [2, () => streamer.endStudio()],
-    'every source stays away': [4, () => streamer.stayAway(random.pick([60, 60, 60, 60, 900]) * 1000)],
+    'every source stays away': [2, () => streamer.stayAway(random.pick([60, 60, 60, 60, 900]) * 1000)],
     'Go Live as the phone connects': [
       4,
       () => streamer.pressAsPhoneConnects(random.int(0, 5) * 400, random.int(0, 5) * 400),

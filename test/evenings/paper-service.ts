@@ -30,6 +30,7 @@ export type ServiceMood = keyof typeof TAKES_MS;
 export const BAD_DAYS = Object.keys(TAKES_MS).slice(1) as [ServiceMood, ...ServiceMood[]];
 
 export const RELAY_STATUS = '/api/streaming/relay/status';
+const LONGEST_LAG_MS = 10_000;
 const NO_STATUS: { status: ServiceState['relayStatus']; since: number } = { status: {}, since: -Infinity };
 const PAGE = '<html><body>Back in a minute</body></html>';
 
@@ -121,7 +122,9 @@ export class PaperService {
     if (isHeard && mood !== 'forgetful') this.toldSince = Math.max(this.toldSince, since);
     const delay = this.#delays.find((each) => each.since <= at);
     if (!delay) return { status: answer.status, body: text };
-    if (isHeard && delay === this.#delays[0]) this.delayReadAt ??= steadyNow();
+    // A wish that has just been replaced may come again from the other machine, and is believed only if it stays.
+    const settlesMs = this.hasTwoMachines && this.#delays.length > 1 ? LONGEST_LAG_MS : 0;
+    if (isHeard && delay === this.#delays[0]) this.delayReadAt ??= steadyNow() + settlesMs;
     return { status: answer.status, body: JSON.stringify({ ...recordOf(JSON.parse(text)), delay: delay.block }) };
   }
 

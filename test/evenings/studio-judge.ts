@@ -257,7 +257,8 @@ export class StudioJudge {
   check(): string | undefined {
     const { ownObs } = this.stage;
     const end = this.elsewhere.look();
-    if (end === 'told') this.picture.stopped();
+    // Merged by the relay, OBS goes on by itself.
+    if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;
     const wrong = this.#refusal ?? this.#unasked() ?? this.picture.look(isSettled);

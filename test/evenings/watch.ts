@@ -136,7 +136,9 @@ export class Watch {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     const isSending = (feeds: readonly (Feed | undefined)[]) => feeds.some((feed) => feed?.hasPicture);
     if (isSending(Object.values(this.#needed()).flat())) this.#showableAt = steadyNow();
-    if (this.#feeds.some((feed) => feed)) this.#sourceAt = steadyNow();
+    // A relay that merges may have the phone's picture, of which nobody here knows.
+    const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
+    if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
     if (this.#sourceAt === steadyNow() || pressedAt >= this.#sourceAt) this.#hasBegun = litAt > pressedAt;
     const goneMs = (since: number) => steadyNow() - Math.max(since, pressedAt);
     if (streamer.goLive === 'none' || goneMs(this.#showableAt) < GRACE_SEC * 1000 - CARD_MS) return;
