@@ -34,7 +34,11 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
     'Go Live': [5, goLive],
     'Go Live as the phone connects'() {
       if (!judge.app || phone.feed) return false;
-      setTimeout(() => phone.goLive(), random.int(0, 2000));
+      const connect = () => {
+        judge.picture.mayChange();
+        phone.goLive();
+      };
+      setTimeout(connect, random.int(0, 2000));
       setTimeout(() => judge.quietMs <= 0 && goLive(), random.int(0, 2000));
       return true;
     },

@@ -17,11 +17,13 @@ export class WhosePicture {
 
   /** Whether the next Go Live is sure to put the streamer's own OBS on air again. */
   get isObsNext(): boolean {
-    return this.#isObsStopped && this.is('OBS') && this.stage.service.mood === 'answering';
+    const { obs, service } = this.stage;
+    return this.#isObsStopped && this.is('OBS') && obs.isStreaming && service.mood === 'answering';
   }
 
+  /** An OBS that has only stood in for a studio that still started is no broadcast of its own. */
   stopped(): void {
-    this.#isObsStopped = this.is('OBS');
+    this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
   }
 
   /** The next run of the app puts it on air by itself. */
@@ -32,7 +34,7 @@ export class WhosePicture {
   /** `isSure`: nothing else can have become of it. */
   goLive(isSure: boolean): void {
     // The phone would take the place of OBS. After a broadcast of its own, a Go Live on the PC is for the studio.
-    const isSame = this.is('the studio') || (this.is('OBS') && !this.stage.phone.feed);
+    const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;
   }
