@@ -233,6 +233,17 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
   expect(running.size).toBe(2);
 });
 
+test('an "End for everyone" while OBS connects again after a crash ends its broadcast as well', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  broadcast.permit.expectStreamerObs();
+  broadcast.forceEnd();
+  broadcast.publishBegan('obs', '/live/rerududi');
+  Object.assign(world, { isSwitcherActive: true, activeSource: 'B' });
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  expect(running.size).toBe(0);
+});
+
 test('a program that begins anew is the same broadcast, whose destinations start afresh', async () => {
   const { broadcast, world, running, reasons, settled } = createBroadcast('2b');
   broadcast.publishBegan('obs', '/live/rerududi');

@@ -377,7 +377,10 @@ export class Broadcast {
   /** "End for everyone", wherever it was pressed. Outside the studio the switcher ends too, and tells nobody. */
   forceEnd(): void {
     const { parts, mode } = this.world;
-    const isUntold = parts.switcher.active && mode() !== 'studio';
+    const { streamerObs, isObsSending } = this.permit;
+    // After a crash of the media process, OBS comes back to the broadcast that is ended here.
+    const isObsDue = mode() !== null && !this.#program && streamerObs === 'publishing' && !isObsSending;
+    const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();
     else if (this.permit.isGoLiveOrdered) this.orderGoLive(false);
