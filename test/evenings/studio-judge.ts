@@ -156,6 +156,7 @@ export class StudioJudge {
   stop(): void {
     this.broadcastEnds();
     this.#wish = 'none';
+    this.#obsOnAirAt = -Infinity;
     this.picture.stopped();
   }
 
@@ -165,7 +166,6 @@ export class StudioJudge {
     const { since } = recordOf(service.state.relayStatus.remoteGoLive);
     this.#press(since === undefined || since === pc.preferences.remoteGoLiveHandled ? 'none' : 'open');
     this.#stoppedAt = this.#now;
-    this.#obsOnAirAt = -Infinity;
   }
 
   // What the streamer says elsewhere
@@ -266,7 +266,9 @@ export class StudioJudge {
     if (ownObs.running > 1) return 'two OBS run';
     if (!ownObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
     if (this.#now - this.#recordingSince > RECORDING_MS) return 'the studio records without a broadcast';
-    if (!this.isDark) this.#beginsBy = Math.min(this.#beginsBy, this.#now + MOVE_MS + this.lateMs);
+    // The last pictures of the broadcast before it don't count.
+    const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS;
+    if (hasBegun) this.#beginsBy = Math.min(this.#beginsBy, this.#now + MOVE_MS + this.lateMs);
     const isMissed = this.isLiveDue && this.isDark && this.#now > Math.max(this.#beginsBy, this.#backBy);
     return isMissed ? 'Go Live stands, and it is dark' : undefined;
   }
