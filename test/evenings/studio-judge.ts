@@ -273,14 +273,14 @@ export class StudioJudge {
     return isMissed ? 'Go Live stands, and it is dark' : undefined;
   }
 
-  /** The streamer's OBS may go on air by itself, and the phone with it. */
+  /** The streamer's OBS may go on air by itself, and for as long as viewers wait the phone goes on with its broadcast. */
   #unasked(): string | undefined {
     const phoneAt = Math.max(0, ...this.stage.seen().map(({ origin, at }) => (origin === 'the phone' ? at : 0)));
+    const phoneUntil = this.#obsOnAirAt + AWAY_MS + this.lateMs;
     if (this.stage.obs.isStreaming) this.#obsOnAirAt = this.#now;
-    else if (phoneAt <= this.#obsOnAirAt + this.offAirMs) this.#obsOnAirAt = Math.max(this.#obsOnAirAt, phoneAt);
-    const phoneUntil = Math.max(this.#stoppedAt, this.#obsOnAirAt);
+    else if (phoneAt <= phoneUntil) this.#obsOnAirAt = Math.max(this.#obsOnAirAt, phoneAt);
     const isUnasked = ({ origin, at }: Seen) =>
-      origin !== 'OBS' && at > this.offAirMs + (origin === 'the phone' ? phoneUntil : this.#stoppedAt);
+      origin !== 'OBS' && at > this.#stoppedAt + this.offAirMs && !(origin === 'the phone' && at <= phoneUntil);
     const unasked = this.isOver && this.stage.seen().find(isUnasked);
     return unasked ? `${unasked.origin} is on air unasked` : undefined;
   }

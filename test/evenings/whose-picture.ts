@@ -37,6 +37,7 @@ export class WhosePicture {
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;
+    this.#isObsStopped = false;
   }
 
   mayChange(): void {
