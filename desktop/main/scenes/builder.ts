@@ -14,30 +14,27 @@ import {
   unlessRefused,
 } from '../managed-obs/index.ts';
 import type { ScenesInObs } from './in-obs.ts';
+import type { MissedPresses, Overlay } from './missed-presses.ts';
 import type { SceneRow, ServiceScenes } from './service-scenes.ts';
 import type { WriteBack } from './write-back/write-back.ts';
 
 export interface BuilderWorld extends Pick<WriteBack, 'look'> {
-  readonly handle: Pick<StudioHandle, 'applyScene' | 'setOverlay' | 'itemIds'>;
+  readonly handle: Pick<StudioHandle, 'applyScene' | 'setOverlay' | 'itemIds' | 'ws'>;
   readonly obs: Pick<ObsControls, 'ask' | 'requestScenes' | 'listSceneItems'>;
   readonly service: Pick<ServiceScenes, 'withEdits' | 'latest'>;
   readonly inObs: ScenesInObs;
+  readonly missed: MissedPresses;
   /** Of the service. */
   readonly baseUrl: string;
   readonly reapplySound: (done: string) => Promise<void>;
-}
-
-export interface Overlay {
-  readonly sceneId: number;
-  readonly sourceId: string;
-  readonly visible: boolean;
 }
 
 const logUndone = (error: unknown) => console.warn(`[studio] an overlay stays as it was: ${errorText(error)}`);
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySound, look }: BuilderWorld) {
+export function createBuilder(world: BuilderWorld) {
+  const { handle, obs, service, inObs, missed, baseUrl, reapplySound, look } = world;
   /** The scene stands in OBS since its start, or since this moment. */
   const record = (sceneId: number, scene: Scene) => {
     const itemIds = handle.itemIds(sceneId);
@@ -112,21 +109,21 @@ export function createBuilder({ handle, obs, service, inObs, baseUrl, reapplySou
     });
   };
 
-  /** What was pressed while OBS had another scene collection open, or was about to. */
-  const missedAtHome = new Map<string, Overlay>();
   const setOverlay = async (overlay: Overlay): Promise<void> => {
-    const key = `${overlay.sceneId} ${overlay.sourceId}`;
-    missedAtHome.set(key, overlay);
-    await show(overlay);
-    if (!inObs.isAway()) missedAtHome.delete(key);
+    missed.add(overlay);
+    await show(overlay).finally(() => {
+      if (!inObs.isAway() && !handle.ws.gone.aborted) missed.remove(overlay);
+    });
   };
-  inObs.whenHome(() => {
-    for (const overlay of missedAtHome.values()) void setOverlay(overlay).catch(logUndone);
-  });
+  const catchUp = () => {
+    for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
+  };
+  inObs.whenHome(catchUp);
 
   return {
     record,
     setOverlay,
+    catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
         await look(row.id);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createActivateScene } from './active-scene.ts';
+import { createMissedPresses } from './missed-presses.ts';
 import { type PageHandlersWorld, pageHandlers } from './page-handlers.ts';
 
 test('the edits of a scene reach OBS, also when another scene is shown before the service has answered', async () => {
@@ -13,6 +14,7 @@ test('the edits of a scene reach OBS, also when another scene is shown before th
     running: () => studio as unknown as ReturnType<PageHandlersWorld['running']>,
     service: service as unknown as PageHandlersWorld['service'],
     activateScene: createActivateScene(service),
+    missed: createMissedPresses(),
   });
   const applied = handlers['studio.applyScene']({ id: 1 });
   const shown = handlers['studio.setScene']({ id: 2 });

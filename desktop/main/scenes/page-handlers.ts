@@ -5,6 +5,7 @@ import { answering } from '../bridge/answers.ts';
 import { type ActivateScene, soon } from './active-scene.ts';
 import { visibility } from './changes.ts';
 import type { FollowedScenes } from './followed-scenes.ts';
+import type { MissedPresses } from './missed-presses.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
 export interface PageHandlersWorld {
@@ -12,9 +13,10 @@ export interface PageHandlersWorld {
   readonly running: () => FollowedScenes | undefined;
   readonly service: ServiceScenes;
   readonly activateScene: ActivateScene;
+  readonly missed: MissedPresses;
 }
 
-export function pageHandlers({ running, service, activateScene }: PageHandlersWorld) {
+export function pageHandlers({ running, service, activateScene, missed }: PageHandlersWorld) {
   const show = (sceneId: number) => async () => (await running()?.show(sceneId)) ?? false;
   const build = async (sceneId: number): Promise<boolean> => {
     const studio = running();
@@ -39,6 +41,7 @@ export function pageHandlers({ running, service, activateScene }: PageHandlersWo
       const overlay = { sceneId, sourceId: String(sourceId), visible: Boolean(visible) };
       const telling = service.press(sceneId, visibility(overlay.sourceId, overlay.visible));
       const studio = running();
+      if (!studio) missed.add(overlay);
       await Promise.all([soon(telling), studio?.setOverlay(overlay)]);
       return { ok: true as const, applied: studio !== undefined };
     }),

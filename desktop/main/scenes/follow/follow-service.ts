@@ -8,7 +8,7 @@ import type { SceneSource } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import { type ObsControls, sceneNameForId, type StudioHandle } from '../../managed-obs/index.ts';
 import type { ServiceStatus } from '../../service-link/index.ts';
-import type { Overlay } from '../builder.ts';
+import type { Overlay } from '../missed-presses.ts';
 import type { ScenesInObs } from '../in-obs.ts';
 import type { SceneList, SceneRow, ServiceScenes } from '../service-scenes.ts';
 import { activeSlotFromSwitchEvents, missingModelScenes, orphanScenesToRemove, resolveSceneFlip } from './rules.ts';

@@ -1,0 +1,30 @@
+/** What was shown or hidden on a page while OBS couldn't do it: none was up, or it had another scene collection open. */
+import { isRecord, listOf } from '#shared/outside-data.ts';
+import type { WithEdits } from '../managed-obs/index.ts';
+
+export interface Overlay {
+  readonly sceneId: number;
+  readonly sourceId: string;
+  readonly visible: boolean;
+}
+
+export type MissedPresses = ReturnType<typeof createMissedPresses>;
+
+export function createMissedPresses() {
+  const presses = new Map<string, Overlay>();
+  const keyOf = ({ sceneId, sourceId }: Overlay) => `${sceneId} ${sourceId}`;
+  return {
+    add: (overlay: Overlay) => void presses.set(keyOf(overlay), overlay),
+    remove: (overlay: Overlay) => void presses.delete(keyOf(overlay)),
+    all: () => [...presses.values()],
+    /** The next studio begins with these scenes, in which others may have the last word. */
+    follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
+      for (const [key, overlay] of presses) {
+        const row = list.find(({ id }) => id === overlay.sceneId);
+        const source = listOf(row?.scene.sources).find((each) => isRecord(each) && each.id === overlay.sourceId);
+        if (isRecord(source)) presses.set(key, { ...overlay, visible: source.visible !== false });
+        else presses.delete(key);
+      }
+    },
+  };
+}
