@@ -38,14 +38,9 @@ export function createScenesInObs() {
   let onReturn = () => {};
   /** The webcam's, as last built or seen. */
   let device: string | undefined;
-  let sceneOnProgram: number | undefined;
   return {
     /** For builds and looks: nobody sees a scene half built. */
     inTurn: createInTurn(),
-    /** The scene that the app has put on program. The streamer may have picked another one in OBS. */
-    sceneOnProgram: () => sceneOnProgram,
-    setSceneOnProgram: (id: number) => void (sceneOnProgram = id),
-
     /** Nothing for a scene that wasn't built from the service's: it may have its name and nothing else in common. */
     shown: (sceneId: number) => (gone.has(sceneId) ? undefined : scenes.get(sceneId)),
     record: (sceneId: number, scene: ShownScene) => void scenes.set(sceneId, scene),

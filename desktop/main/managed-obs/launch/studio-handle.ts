@@ -44,8 +44,8 @@ export interface StudioHandle
   readonly streamsToTwitch: boolean;
   /** Only the scenes of "model" may be made to follow the service. */
   readonly sceneSource: SceneSource;
-  /** The service's active scene at the start. OBS may show another one, on which the last OBS was left. */
-  readonly activeId: SceneId | undefined;
+  /** The service's scene that was chosen last, here or elsewhere. The streamer may show another one in OBS. */
+  readonly chosenScene: () => SceneId | undefined;
   /** The service's scenes as OBS has them from its start: none with another source. */
   readonly builtFrom: readonly SceneLike[];
   /** Of one of these scenes, or one that was built since: nothing for others. */
@@ -87,7 +87,7 @@ export function createStudioHandle(studio: Studio): StudioHandle {
     ws: client,
     streamsToTwitch: studio.streamsToTwitch,
     sceneSource: studio.sceneSource,
-    activeId: studio.lastShow.chosen,
+    chosenScene: () => studio.lastShow.chosen,
     builtFrom: studio.sceneSource === 'model' ? studio.list : [],
     itemIds: (id) => scenes.get(id)?.items,
     degraded: (id) => studio.hangs.degraded(id),

@@ -33,7 +33,7 @@ export function activeSlotFromSwitchEvents(switchEvents: unknown): string | unde
 
 export interface SceneFlip {
   readonly slot: string | undefined;
-  /** The source that was last looked at, and the scene that is on program. */
+  /** The source that was last looked at, and the scene that was chosen last. */
   readonly appliedSlot: string | undefined;
   readonly appliedSceneId: number | undefined;
   /** The scene that the streamer wants with each source. */
