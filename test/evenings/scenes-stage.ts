@@ -7,7 +7,7 @@ import type { WebRequest, WebResponse } from '#platform/shell/shell.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import { type BringUp, bringUp } from '../../desktop/main/managed-obs/launch/bring-up.ts';
 import { PATIENT } from '../../desktop/main/managed-obs/launch/budget.ts';
-import { createStudioHandle, type Studio } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
+import { createStudioHandle, type SteeredStudio } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
 import { LastShow } from '../../desktop/main/managed-obs/live/last-show.ts';
 import { COLLECTION } from '../../desktop/main/managed-obs/profile/files.ts';
 import { readLastCollection } from '../../desktop/main/managed-obs/profile/last-collection.ts';
@@ -130,7 +130,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         client,
         program: { obs: {} },
         apiFetch,
-      } as unknown as Studio);
+      } as unknown as SteeredStudio);
       running = obs;
       scenes.began({
         handle,

@@ -8,13 +8,13 @@ import { type PortraitHandle, startPortraitInstance } from '../../desktop/main/m
 import {
   startStudio,
   type StudioInputs,
-  type StudioWorld,
+  type LaunchWorld,
 } from '../../desktop/main/managed-obs/launch/start-studio.ts';
 import type { StudioHandle } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
 import type { SceneLike } from '../../desktop/main/managed-obs/service-reads.ts';
 import type { ScenesWorld } from '../../desktop/main/scenes/index.ts';
 import { createDesk, createDesktop } from '../../desktop/platform/shell/chromium/desk.ts';
-import { createStudioWorld } from '../../dev/obs/studio-world.ts';
+import { createLaunchWorld } from '../../dev/obs/launch-world.ts';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { apiFetchTo } from '../support/api-fetch.ts';
 import { freePort } from '../support/free-port.ts';
@@ -24,20 +24,20 @@ export const STUDIO_KEY = 'studio-key-0123456789';
 
 export interface StudioBench {
   readonly service: Service;
-  readonly world: StudioWorld;
+  readonly world: LaunchWorld;
   readonly password: string;
   readonly startPortrait: (landscapePublishUrl: string) => Promise<PortraitHandle>;
   readonly start: (inputs: Pick<StudioInputs, 'publishUrl'> & Partial<StudioInputs>) => Promise<StudioHandle>;
 }
 
 export async function prepareStudio(
-  flags: Partial<StudioWorld['flags']> = {},
-  more: Partial<StudioWorld> = {},
+  flags: Partial<LaunchWorld['flags']> = {},
+  more: Partial<LaunchWorld> = {},
 ): Promise<StudioBench> {
   const service = await startService();
   service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
-  const defaults = await createStudioWorld(temporaryFolder(), service.url);
-  const world: StudioWorld = { ...defaults, flags: { ...defaults.flags, ...flags }, ...more };
+  const defaults = await createLaunchWorld(temporaryFolder(), service.url);
+  const world: LaunchWorld = { ...defaults, flags: { ...defaults.flags, ...flags }, ...more };
   const { install } = world;
   onTestFinished(async () => {
     await reapManagedObs([install.baseDir, install.physicalBaseDir, portraitInstanceDir(install.physicalBaseDir)]);

@@ -2,13 +2,13 @@
 import {
   startStudio,
   type StudioInputs,
-  type StudioWorld,
+  type LaunchWorld,
 } from '../../desktop/main/managed-obs/launch/start-studio.ts';
 import { HangRecovery } from '../../desktop/main/managed-obs/scene-build/hang-recovery.ts';
 import { apiFetchTo } from '../support/api-fetch.ts';
 
 interface Order {
-  readonly world: StudioWorld;
+  readonly world: LaunchWorld;
   readonly inputs: StudioInputs;
   readonly serviceUrl: string;
 }

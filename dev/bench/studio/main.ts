@@ -11,10 +11,10 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import { obsExePath } from '../../../desktop/main/managed-obs/install/install.ts';
-import { startStudio, type StudioWorld } from '../../../desktop/main/managed-obs/launch/start-studio.ts';
+import { startStudio, type LaunchWorld } from '../../../desktop/main/managed-obs/launch/start-studio.ts';
 import { apiFetchTo } from '../../../test/support/api-fetch.ts';
 import { camera, native, sceneOf, text } from '../../../test/studio/scenes.ts';
-import { createStudioWorld } from '../../obs/studio-world.ts';
+import { createLaunchWorld } from '../../obs/launch-world.ts';
 import { startService } from '../../service/service.ts';
 import { startSink } from '../../sinks/sink.ts';
 import { median } from '../support/measure.ts';
@@ -56,7 +56,7 @@ async function measure(): Promise<void> {
   const { child, report } = await start<Outside>('outside');
   const say = console.log;
   console.log = () => undefined;
-  const world = await createStudioWorld(folder, report.serviceUrl);
+  const world = await createLaunchWorld(folder, report.serviceUrl);
   const config = join(world.install.baseDir, 'config');
   const saved = join(folder, 'saved');
   const clear = () => rmSync(config, { recursive: true, force: true });
@@ -101,7 +101,7 @@ async function measure(): Promise<void> {
 }
 
 /** Answers what this process and one that does nothing use of a core. Asked first, while its memory needs no clean-up. */
-async function measureIdle(report: Outside, world: StudioWorld): Promise<[ours: number, nothing: number]> {
+async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);
   const { child } = await start('idle');
   await sleep(SETTLE_MS);
@@ -118,7 +118,7 @@ function inputsOf({ serviceUrl, publishUrl }: Outside) {
   return { apiFetch: apiFetchTo(serviceUrl), publishUrl, password: 'bench-password', video };
 }
 
-async function timeStudio(ingest: ChildProcess, report: Outside, world: StudioWorld) {
+async function timeStudio(ingest: ChildProcess, report: Outside, world: LaunchWorld) {
   const loop = monitorEventLoopDelay({ resolution: 10 }); // Looking more often would itself slow the start down.
   loop.enable();
   const begin = performance.now();

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { connectObs } from '../../../desktop/main/managed-obs/connection/obs-client.ts';
 import { startStudio } from '../../../desktop/main/managed-obs/launch/start-studio.ts';
 import { apiFetchTo } from '../../../test/support/api-fetch.ts';
-import { createStudioWorld } from '../../obs/studio-world.ts';
+import { createLaunchWorld } from '../../obs/launch-world.ts';
 import type { SceneRow } from '../../service/scenes.ts';
 import { startService } from '../../service/service.ts';
 import { startSink } from '../../sinks/sink.ts';
@@ -15,7 +15,7 @@ export async function startStudioWith(scenes: readonly SceneRow[]) {
   const [service, sink] = [await startService(), await startSink()];
   service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: 'bench' };
   service.state.scenes = [...scenes];
-  const world = await createStudioWorld(folder, service.url);
+  const world = await createLaunchWorld(folder, service.url);
   const [apiFetch, password] = [apiFetchTo(service.url), 'bench-password'];
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
   const video = { width: 1280, height: 720, fps: 30 };

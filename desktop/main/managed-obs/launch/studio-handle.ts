@@ -62,7 +62,8 @@ export interface StudioHandle
   readonly stop: () => Promise<void>;
 }
 
-export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pick<StudioHandle, 'streamsToTwitch'> {
+export interface SteeredStudio
+  extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pick<StudioHandle, 'streamsToTwitch'> {
   readonly program: ObsProgram;
   readonly client: ObsClient;
   readonly sceneSource: SceneSource;
@@ -77,7 +78,7 @@ export interface Studio extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pi
   readonly onStopped: () => Promise<void>;
 }
 
-export function createStudioHandle(studio: Studio): StudioHandle {
+export function createStudioHandle(studio: SteeredStudio): StudioHandle {
   const { program, client, scenes, sound } = studio;
   const inTurn = createInTurn();
   return {
@@ -145,7 +146,7 @@ async function findItem(
 }
 
 async function applyScene(
-  studio: Studio,
+  studio: SteeredStudio,
   id: SceneId,
   given: Scene | undefined,
   { activate = true, fromModel = false, signal }: ApplySceneOptions = {},
@@ -168,7 +169,7 @@ async function applyScene(
   await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
 }
 
-async function buildAnew(studio: Studio, sceneName: string, row: SceneLike, signal?: AbortSignal) {
+async function buildAnew(studio: SteeredStudio, sceneName: string, row: SceneLike, signal?: AbortSignal) {
   const { client } = studio;
   const formerNames = formerInputNames([row]);
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
@@ -178,7 +179,7 @@ async function buildAnew(studio: Studio, sceneName: string, row: SceneLike, sign
   return { ops: scene.ops, items: await buildScene(client, scene, { formerNames, signal }) };
 }
 
-async function showScene({ client, lastShow }: Studio, id: SceneId, sceneName: string): Promise<void> {
+async function showScene({ client, lastShow }: SteeredStudio, id: SceneId, sceneName: string): Promise<void> {
   await call(client, 'SetCurrentProgramScene', { sceneName });
   lastShow.choose(id, sceneName);
 }
