@@ -39,6 +39,8 @@ export class EditsWatch {
   #leftAt = Infinity;
   /** When it last had another one open. */
   #awayAt = -Infinity;
+  /** When there was no OBS. The next one catches up on what was pressed meanwhile. */
+  #downAt = -Infinity;
   #isProgramKnown = true;
 
   constructor(
@@ -79,7 +81,13 @@ export class EditsWatch {
     this.#doubtful.add(`${id} ${tag}`);
   }
 
-  /** One of several is gone, and with it perhaps the one that was last arranged. */
+  oneIsTakenOut(id: number, tag: string): void {
+    this.forgetOne(id, tag);
+    // The other one may be what was taken out elsewhere, and is still in OBS.
+    if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
+  }
+
+  /** Of several, nobody knows which one was last arranged. */
   forgetOne(id: number, tag: string): void {
     const fields = ['x', 'w', 'visible', 'url', 'level', 'obsName', 'deviceId', 'cropLeft', 'drawn'];
     this.wishes.forget(...fields.map((field) => `${id} ${tag} ${field}`));
@@ -159,6 +167,8 @@ export class EditsWatch {
   checkPresses(): void {
     const obs = this.stage.obs();
     const { wishes } = this;
+    if (!obs) this.#downAt = Date.now();
+    if (this.#downAt > Date.now() - PRESS_MS) return;
     // What was edited just before it left is told when it is back.
     if (obs && obs.collection !== HOME) this.broughtBackAt = this.#awayAt = wishes.troubledAt = Date.now();
     const { broughtBackAt } = this;

@@ -37,7 +37,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const undo = obs.remove(sceneName, item);
       watch.sayCopies(id, tag);
-      if (itemsOf(obs, id, tag).length > 0) watch.forgetOne(id, tag);
+      if (itemsOf(obs, id, tag).length > 0) watch.oneIsTakenOut(id, tag);
       undos.push(() => {
         undo();
         watch.sayCopies(id, tag);
