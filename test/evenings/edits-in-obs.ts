@@ -171,6 +171,7 @@ export function additionsInObs(world: EditsWorld): Events {
     watch.sayCopies(id, tag);
     watch.say('OBS', `${id} ${tag} x`, inFrame(item.transform.positionX));
     watch.sayDrawn(id, tag, item);
+    watch.isAddedAgain(id, tag);
   };
   return {
     'a window is added in OBS': inScene((obs, id) =>

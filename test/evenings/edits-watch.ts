@@ -76,6 +76,11 @@ export class EditsWatch {
     this.forgetOne(id, tag);
   }
 
+  /** It comes beside one that may have been taken out elsewhere, and is still in OBS. */
+  isAddedAgain(id: number, tag: string): void {
+    if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.#doubtful.add(`${id} ${tag}`);
+  }
+
   oneIsTakenOutElsewhere(id: number, tag: string): void {
     this.forgetOne(id, tag);
     this.#doubtful.add(`${id} ${tag}`);
@@ -150,10 +155,13 @@ export class EditsWatch {
   }
 
   obsEnds({ hasDied, isAway }: { readonly hasDied: boolean; readonly isAway: boolean }): void {
-    if (isAway || (hasDied && this.#isJustBack)) this.wishes.loseSight('', this.#leftAt);
-    if (!hasDied) return;
-    this.wishes.loseSight();
-    for (const [id, goneAt] of this.#grouped) if (goneAt > Date.now() - UNSEEN_MS) this.group(id);
+    if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
+    if (hasDied) this.#loseSight(Date.now());
+  }
+
+  #loseSight(since: number): void {
+    this.wishes.loseSight('', since);
+    for (const [id, goneAt] of this.#grouped) if (goneAt > since - UNSEEN_MS) this.group(id);
   }
 
   /** Those that a build makes as the service has them. */

@@ -32,7 +32,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
   return {
     'a deletion in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
       if (watch.isNearlyEmpty(id)) return false;
-      const { level, url } = obs.inputs.get(item.input)?.settings ?? {};
+      const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
       const { boundsWidth } = item.transform;
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const undo = obs.remove(sceneName, item);
@@ -48,6 +48,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
         if (boundsWidth) wishes.allow(`${id} ${tag} w`, inFrame(boundsWidth));
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
+        wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
       });
     }),
     'an undo in OBS': () => {

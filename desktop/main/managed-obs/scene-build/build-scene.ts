@@ -31,14 +31,15 @@ const UNKNOWN_KIND = 605;
 
 export async function buildScene(
   obs: Pick<ObsClient, 'request'>,
-  { obsName, ops, hidden }: SceneOps,
-  { timeoutMs, attempt = (_op, step) => step(), formerNames, signal }: BuildOptions = {},
+  given: SceneOps,
+  { timeoutMs, attempt = (_op, step) => step(), formerNames = new Map(), signal }: BuildOptions = {},
 ): Promise<ItemIds> {
+  const { obsName, ops, hidden } = given;
   const ask: Ask = async (type, data) => {
     signal?.throwIfAborted();
     return call(obs, type, data, timeoutMs);
   };
-  const scene = new SceneInObs(obsName, ask, formerNames);
+  const scene = new SceneInObs(obsName, ask, heirsOf(formerNames, given));
   for (const op of ops) {
     try {
       await attempt(op, () => scene.apply(op));
@@ -50,6 +51,17 @@ export async function buildScene(
   }
   await scene.finish(hidden);
   return scene.ids;
+}
+
+/** Of those that had one name in OBS, the lowest that shows keeps it. */
+function heirsOf(
+  formerNames: ReadonlyMap<string, string>,
+  { ops, hidden = new Set() }: SceneOps,
+): ReadonlyMap<string, string> {
+  const names = ops.flatMap((op) => (op.op === 'createInput' ? [op.inputName] : []));
+  const heirsLast = names.toReversed().toSorted((a, b) => Number(hidden.has(b)) - Number(hidden.has(a)));
+  const heirs = new Map(heirsLast.map((name) => [formerNames.get(name), name]));
+  return new Map([...formerNames].filter(([name, former]) => heirs.get(former) === name));
 }
 
 class SceneInObs {
@@ -66,7 +78,7 @@ class SceneInObs {
   /** Items that others take the place of. */
   readonly #replaced = new Set<SceneItem>();
 
-  constructor(name: string, ask: Ask, formerNames: ReadonlyMap<string, string> = new Map()) {
+  constructor(name: string, ask: Ask, formerNames: ReadonlyMap<string, string>) {
     this.#name = name;
     this.#ask = ask;
     this.#formerNames = formerNames;

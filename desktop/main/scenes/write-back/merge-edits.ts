@@ -50,9 +50,16 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const { scene } = shown;
   const known = recall(inputs);
   const inGroups = seenInGroups(known);
-  const found = findSources(known, new Set(inGroups.map(([, { sourceId }]) => sourceId)));
+  const grouped = new Set(inGroups.map(([, { sourceId }]) => sourceId));
+  const found = findSources(known, grouped);
   const itemOf = new Map([...found].map(([item, source]) => [source, item]));
-  const takenOut = scene.sources.filter((source) => !itemOf.has(source) && isTakenOut(source, inputs));
+  // What went into a group is still there.
+  const isTakenOut = (source: SceneSource) =>
+    !itemOf.has(source) &&
+    !grouped.has(source.id) &&
+    seenName(source, shown) !== undefined &&
+    isAlone(source, scene.sources);
+  const takenOut = scene.sources.filter(isTakenOut);
   const kept = known.sources.flatMap((source) => {
     const item = itemOf.get(source);
     // Without an item, OBS may have refused it, or a build has left it out.
@@ -139,12 +146,6 @@ function sourceNamed(
 
 const seenName = ({ id }: SceneSource, { items }: ShownScene) =>
   [...items.values()].find(({ sourceId }) => sourceId === id)?.inputName;
-
-/** What went into a group is still there. */
-function isTakenOut(source: SceneSource, { shown, current }: MergeInputs): boolean {
-  const inputName = seenName(source, shown);
-  return inputName !== undefined && !current.grouped.includes(inputName) && isAlone(source, shown.scene.sources);
-}
 
 /** Sources of one id share one input, which then tells nothing about either. */
 const isAlone = ({ id }: Pick<SceneSource, 'id'>, sources: readonly SceneSource[]) =>
