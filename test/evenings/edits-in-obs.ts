@@ -67,12 +67,8 @@ export function placesInObs(world: EditsWorld): Events {
     const index = items.indexOf(item);
     const passed = items.slice(index + 1, index + 1 + steps);
     if (passed.length === 0) return false;
-    watch.raise(
-      'OBS',
-      id,
-      tag,
-      passed.map(({ input }) => tagOf(obs.inputs.get(input))),
-    );
+    const past = passed.map(({ input }) => tagOf(obs.inputs.get(input)));
+    watch.raise('OBS', id, tag, past);
     return obs.ask('SetSceneItemIndex', { ...ref, sceneItemIndex: index + passed.length });
   };
   return {
@@ -178,14 +174,8 @@ export function additionsInObs(world: EditsWorld): Events {
       add(obs, id, 'window_capture', { tag: `tag-new${newNumber()}` }, { positionX: 200 }),
     ),
     'a page is added and cropped in OBS': inScene((obs, id) => {
-      const url = `${PAGES}tag-new${newNumber()}`;
-      add(
-        obs,
-        id,
-        'browser_source',
-        { url, width: 800, height: 600 },
-        { positionX: 300, cropLeft: 200, cropRight: 200 },
-      );
+      const page = { url: `${PAGES}tag-new${newNumber()}`, width: 800, height: 600 };
+      add(obs, id, 'browser_source', page, { positionX: 300, cropLeft: 200, cropRight: 200 });
     }),
     'a game is added before it runs': inScene((obs, id) => {
       const tag = `tag-new${newNumber()}`;
