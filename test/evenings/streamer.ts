@@ -143,8 +143,11 @@ export class Streamer {
   /** Pressed elsewhere: it reaches this PC only for a broadcast that is merged here. */
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
+      const { obs, studio } = this.stage;
+      const isMergedHere = streaming.shadow.runsLocalSwitcher || studio.isStreaming;
       // Merged by the relay, the broadcast of OBS goes on by itself.
-      this.mayEnd({ byItself: !streaming.shadow.runsLocalSwitcher && !this.stage.studio.isStreaming });
+      this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
+      this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
       process.enter(() => streaming.forceEndDesktopIrl());
     });

@@ -267,7 +267,7 @@ export class StudioJudge {
     if (!ownObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
     if (this.#now - this.#recordingSince > RECORDING_MS) return 'the studio records without a broadcast';
     // The last pictures of the broadcast before it don't count.
-    const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS;
+    const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS + this.lateMs;
     if (hasBegun) this.#beginsBy = Math.min(this.#beginsBy, this.#now + MOVE_MS + this.lateMs);
     const isMissed = this.isLiveDue && this.isDark && this.#now > Math.max(this.#beginsBy, this.#backBy);
     return isMissed ? 'Go Live stands, and it is dark' : undefined;

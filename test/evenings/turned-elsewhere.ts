@@ -14,7 +14,7 @@ export class TurnedElsewhere {
   /** On the clock of `performance.now`. */
   #endedSince = -Infinity;
   /** The app will hear of this end, and can know that it came after the last press. */
-  #due: { readonly end: Switch; readonly by: number } | undefined;
+  #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
   constructor(private readonly stage: StudioStage) {}
 
@@ -57,7 +57,7 @@ export class TurnedElsewhere {
     const isNews = this.offMs(end) > this.readMs;
     state.relayStatus = { ...state.relayStatus, ...change };
     this.#endedSince = performance.now();
-    this.#due = isNews ? { end, by: this.#now + this.readMs } : undefined;
+    this.#due = isNews ? { end, by: this.#now + this.readMs, isTold: false } : undefined;
   }
 
   /** The streamer has said something else since. */
@@ -69,15 +69,20 @@ export class TurnedElsewhere {
     return this.stage.service.toldSince >= this.#endedSince;
   }
 
-  /** "told": the app follows the end from now on. "over": it has to have done so. */
+  /** "told": the app hears of the end now. "over": it has to have followed it. */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {
       if (this.isOn(which)) this.#onAt[which] = this.#now;
     }
     const due = this.#due;
     const isStanding = due && this.stage.service.mood === 'answering' && this.isOn(due.end);
-    if (!isStanding) this.#due = undefined;
-    else if (this.#now > due.by) return 'over';
-    return isStanding && this.isEndTold ? 'told' : undefined;
+    if (!isStanding) {
+      this.#due = undefined;
+      return undefined;
+    }
+    if (this.#now > due.by) return 'over';
+    if (due.isTold || !this.isEndTold) return undefined;
+    due.isTold = true;
+    return 'told';
   }
 }
