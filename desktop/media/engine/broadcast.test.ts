@@ -233,12 +233,27 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
   expect(running.size).toBe(2);
 });
 
-test('an "End for everyone" while OBS connects again after a crash ends its broadcast as well', async () => {
+test.each<[string, (broadcast: OnPaper['broadcast']) => void]>([
+  ['connects again after a crash', ({ permit }) => permit.expectStreamerObs()],
+  ['has yet to connect to an app that has just started', (broadcast) => broadcast.orderGoLive(true)],
+])('an "End for everyone" also counts for an OBS that %s', async (_how, begin) => {
   const { broadcast, world, running, settled } = createBroadcast('2b');
-  broadcast.permit.expectStreamerObs();
+  begin(broadcast);
   broadcast.forceEnd();
   broadcast.publishBegan('obs', '/live/rerududi');
   Object.assign(world, { isSwitcherActive: true, activeSource: 'B' });
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  expect(running.size).toBe(0);
+});
+
+test('a Go Live that was on air before a crash waits for its sources only as long as viewers do', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 }); // without a card
+  broadcast.orderGoLive(true);
+  broadcast.resume();
+  await vi.advanceTimersByTimeAsync(301_000);
+  broadcast.publishBegan('phone', '/irl/A');
+  Object.assign(world, { isSwitcherActive: true, activeSource: 'A' });
   broadcast.publishBegan('mix', '/mixed/1');
   await settled();
   expect(running.size).toBe(0);

@@ -377,17 +377,19 @@ export class Broadcast {
   /** "End for everyone", wherever it was pressed. Outside the studio the switcher ends too, and tells nobody. */
   forceEnd(): void {
     const { parts, mode } = this.world;
-    const { streamerObs, isObsSending } = this.permit;
-    // After a crash of the media process, OBS comes back to the broadcast that is ended here.
-    const isObsDue = mode() !== null && !this.#program && streamerObs === 'publishing' && !isObsSending;
+    const { streamerObs, isObsSending, isGoLiveOrdered } = this.permit;
+    // A media process that has just begun: OBS has yet to connect to the broadcast that is ended here.
+    const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
+    const isObsDue = mode() !== null && !this.#program && isObsAwaited;
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();
-    else if (this.permit.isGoLiveOrdered) this.orderGoLive(false);
+    else if (isGoLiveOrdered) this.orderGoLive(false);
   }
 
   /** The media process before this one has died on air. Unless a source is back soon, viewers see the card. */
   resume(): void {
+    this.#limit.expectReturn();
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
