@@ -27,7 +27,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
   const goLive = press(() => judge.isStudioNext || judge.picture.isObsNext, 'golive.start', {});
   const isCloudStudioNext = () => {
     const isReady = recordOf(service.state.cloudStudio.body).podReady === true;
-    return judge.isStudioNext && isReady && judge.app?.streaming.isLive === false;
+    return judge.isStudioNext && isReady && judge.app?.streaming.isBroadcasting === false;
   };
   const goLiveInCloud = press(isCloudStudioNext, 'golive.start', { mode: 'cloud-studio' });
   return {
@@ -55,7 +55,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
       }),
     'the streamer no longer waits': () =>
       judge.inApp(({ ask, streaming }) => {
-        if (streaming.isLive) judge.allow();
+        if (streaming.isBroadcasting) judge.allow();
         else judge.broadcastEnds();
         ask('cloudStudio.cancelGoLive', undefined);
       }),

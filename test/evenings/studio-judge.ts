@@ -109,9 +109,9 @@ export class StudioJudge {
   get isStudioNext(): boolean {
     const { stage, app } = this;
     if (!app) return false;
-    const { isLive, shadow } = app.streaming;
+    const { isBroadcasting, shadow } = app.streaming;
     // Another broadcast, be it only its card, has to be stopped first. One that waits for its phone goes on waiting.
-    const isTaken = isLive && (!stage.studio.isStreaming || this.isDark);
+    const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark);
     // It was told to wait for Go Live. While the media process is gone, nobody sees it leave.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
@@ -173,7 +173,7 @@ export class StudioJudge {
   /** Whether the app is sure to follow a Go Live that is pressed there now. */
   get isPhoneHeard(): boolean {
     const quietMs = this.#now - Math.max(this.#pressedAt, this.elsewhere.readableSince) - this.lateMs;
-    const isUnderWay = !this.app || this.app.streaming.isLive || this.app.streaming.shadow.isGoLiveOrdered;
+    const isUnderWay = !this.app || this.app.streaming.isBroadcasting || this.app.streaming.shadow.isGoLiveOrdered;
     return this.isOver && !isUnderWay && quietMs > STOPPED_MS && !this.elsewhere.isOn('endForEveryone');
   }
 

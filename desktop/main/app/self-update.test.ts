@@ -5,7 +5,7 @@ import { createEvents } from '#platform/shell/events.ts';
 import { startSelfUpdate, wantsSelfUpdate } from './self-update.ts';
 
 const MINUTE = 60_000;
-let isLive: boolean;
+let isOnAir: boolean;
 let checks: number;
 let asked: MessageBox[];
 let answer: (button: number) => void;
@@ -16,7 +16,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   const events = createEvents<UpdaterEvents>();
   ({ emit } = events);
-  isLive = false;
+  isOnAir = false;
   checks = installs = 0;
   asked = [];
   startSelfUpdate({
@@ -36,7 +36,7 @@ beforeEach(() => {
       });
     },
     mainWindow: () => undefined,
-    isLive: () => isLive,
+    isOnAir: () => isOnAir,
     quitAndInstall: (startInstaller) => startInstaller(),
     quitting: new AbortController().signal,
   });
@@ -53,20 +53,20 @@ test('looks soon after the start and every four hours, whatever comes of it', as
 });
 
 test('never asks or restarts during a broadcast', async () => {
-  isLive = true;
+  isOnAir = true;
   emit('downloaded', '1.0.1');
   await vi.advanceTimersByTimeAsync(59 * MINUTE);
   emit('downloaded', '1.0.2');
   expect(asked).toEqual([]);
-  isLive = false;
+  isOnAir = false;
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(asked.map(({ message }) => message)).toEqual(['Vesk.Stream 1.0.2 is ready to install.']);
 
-  isLive = true; // with the question still open
+  isOnAir = true; // with the question still open
   answer(0);
   await settle();
   expect(installs).toBe(0);
-  isLive = false;
+  isOnAir = false;
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   answer(0);
   await settle();

@@ -21,7 +21,11 @@ function setUp() {
   const listeners: ((status: object) => void)[] = [];
   const streaming = {
     on: (_event: 'status', listener: (status: object) => void) => void listeners.push(listener),
-    isLive: false,
+    /** What is on air in these tests is what plays out after a Stop. */
+    isBroadcasting: false,
+    get isOnAir(): boolean {
+      return streaming.shadow.effectiveState === 'live';
+    },
     shadow: { streamerObs: 'absent', effectiveState: 'idle', isGoLiveOrdered: false, isGoLiveForObs: false },
     snapshot: async () => ({ _shadow: streaming.shadow }),
     setBroadcastIntent: (isOrdered: boolean) => void (app.isOrdered = isOrdered),

@@ -36,7 +36,7 @@ test('a command that makes no sense is answered like any other', async () => {
   const orders = createRemoteOrders({
     apiFetch,
     preferences: { readPrefs: () => ({}), writePref: () => undefined },
-    isLive: () => false,
+    isTaken: () => false,
     stoppedAt: () => undefined,
     start: async () => ({ ok: true }),
   });

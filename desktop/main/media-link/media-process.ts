@@ -47,10 +47,10 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     started.onExit((code) => {
       console.log(`[media] media process exited code=${code}`);
       child = undefined;
-      const wasLive = streaming.detach();
+      const wasBroadcasting = streaming.detach();
       if (isQuitting) return;
-      console.log(`[media] respawning media process (was live=${wasLive})`);
-      if (wasLive) streaming.resumeBroadcast();
+      console.log(`[media] respawning media process (was live=${wasBroadcasting})`);
+      if (wasBroadcasting) streaming.resumeBroadcast();
       setTimeout(() => void restart(), RESPAWN_MS);
     });
   }

@@ -153,6 +153,29 @@ test('what the streamer orders between two media processes comes last and wins',
   expect(attach().calls()).toEqual([EXPECT_OBS, STOP, GO_LIVE]);
 });
 
+test('after a Stop nobody is broadcasting, though the delay still plays out on air, until the next Go Live', () => {
+  const { streaming, attach } = createProxy();
+  const { tells } = attach();
+  const words = () => [streaming.isOnAir, streaming.isBroadcasting];
+  tells('progress', { ...LIVE, isGoLiveOrdered: true });
+  expect(words()).toEqual([true, true]);
+  streaming.stopFanOutOnly();
+  tells('delay-draining', { ...LIVE, delayDraining: true });
+  expect(words()).toEqual([true, false]);
+  streaming.setBroadcastIntent(true);
+  expect(words()).toEqual([true, true]);
+});
+
+test.each<[string, boolean, (streaming: Proxy) => void]>([
+  ['that nobody has stopped', true, () => {}],
+  ['whose Stop the dead process never read', false, (streaming) => streaming.stopFanOutOnly()],
+])('after a crash a broadcast %s is to be resumed: %s', (_, isResumed, lastOrder) => {
+  const { streaming, attach } = createProxy();
+  attach().tells('progress', { ...LIVE, isGoLiveOrdered: true });
+  lastOrder(streaming);
+  expect(streaming.detach()).toBe(isResumed);
+});
+
 test("a Go Live that only took back the Stop of the streamer's OBS does not stand after a crash", () => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();

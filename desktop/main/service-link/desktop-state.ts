@@ -7,7 +7,7 @@ import { studioState } from './studio-state.ts';
 
 export interface DesktopStateWorld {
   readonly apiFetch: ApiFetch;
-  readonly streaming: Pick<StreamingProxy, 'shadow' | 'liveSlots'>;
+  readonly streaming: Pick<StreamingProxy, 'isOnAir' | 'shadow' | 'liveSlots'>;
   readonly appVersion: string;
   readonly isUserObsRunning: () => boolean;
   readonly isStudioUp: () => boolean;
@@ -27,7 +27,7 @@ export function desktopStateHandlers({
   return {
     'desktop.state': async () => ({
       agent: true,
-      ...studioState(streaming.shadow, isStudioUp()),
+      ...studioState(streaming, isStudioUp()),
       liveSlots: await streaming.liveSlots().catch(() => []),
       obsRunning: isUserObsRunning(),
       appVersion,

@@ -40,6 +40,7 @@ function setUp(statuses: number[] = []) {
     return value;
   };
   const streaming = {
+    isOnAir: true,
     shadow: SHADOW,
     liveSlots: () => answer(media.liveSlots),
     activeSlot: () => answer('A'),

@@ -17,7 +17,14 @@ export interface HeartbeatWorld {
   readonly apiBaseUrl: string;
   readonly streaming: Pick<
     StreamingProxy,
-    'shadow' | 'liveSlots' | 'activeSlot' | 'incompatibleSlots' | 'incompatibleDetail' | 'lockedCanvas' | 'delayState'
+    | 'isOnAir'
+    | 'shadow'
+    | 'liveSlots'
+    | 'activeSlot'
+    | 'incompatibleSlots'
+    | 'incompatibleDetail'
+    | 'lockedCanvas'
+    | 'delayState'
   >;
   readonly noteLiveSlots: UsageEvents;
   readonly isStudioUp: () => boolean;
@@ -52,7 +59,7 @@ export function createHeartbeat({
     ]);
     noteLiveSlots(liveSlots);
     const body = {
-      ...studioState(streaming.shadow, isStudioUp()),
+      ...studioState(streaming, isStudioUp()),
       liveSlots,
       activeSlot,
       incompatibleSlots,

@@ -1,16 +1,15 @@
 /** What the studio and the broadcast are doing right now, in the words that pages and the service share. */
 import type { DesktopState } from '#protocol/bridge-records.ts';
-import type { ShadowState } from '#protocol/streaming-snapshot.ts';
+import type { StreamingProxy } from '../media-link/index.ts';
 
 export function studioState(
-  { effectiveState, cloudRelay }: ShadowState,
+  { isOnAir, shadow }: Pick<StreamingProxy, 'isOnAir' | 'shadow'>,
   isStudioUp: boolean,
 ): Pick<DesktopState, 'studioActive' | 'studioState' | 'studioLive' | 'cloudEnabled'> {
-  const isLive = effectiveState === 'live';
   return {
     studioActive: isStudioUp,
-    studioState: isStudioUp ? (isLive ? 'live' : 'warm') : 'offline',
-    studioLive: isLive,
-    cloudEnabled: cloudRelay.enabled,
+    studioState: isStudioUp ? (isOnAir ? 'live' : 'warm') : 'offline',
+    studioLive: isOnAir,
+    cloudEnabled: shadow.cloudRelay.enabled,
   };
 }

@@ -71,7 +71,7 @@ export function createStudio(world: StudioWorld) {
   const recoverGpu = createGpuRecovery({
     app,
     isAccelerated: flags.hardwareAcceleration,
-    isOnAir: () => streaming.shadow.effectiveState === 'live',
+    isOnAir: () => streaming.isOnAir,
     notice,
   });
 

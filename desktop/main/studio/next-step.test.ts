@@ -9,7 +9,7 @@ const QUIET: Situation = {
   isDesired: false,
   video: HD,
   studioVideo: undefined,
-  isLive: false,
+  isOnAir: false,
   isGoLiveOrdered: false,
   streamerObs: 'absent',
   isObsSending: false,
@@ -18,9 +18,9 @@ const QUIET: Situation = {
   isMissed: false,
 };
 const UP = { studioVideo: HD };
-const ON_AIR = { ...UP, isLive: true, isGoLiveOrdered: true };
-const OWN_OBS = { isLive: true, streamerObs: 'publishing', isObsSending: true } as const;
-const STOPPED_OBS = { ...OWN_OBS, isLive: false, streamerObs: 'stopped' } as const;
+const ON_AIR = { ...UP, isOnAir: true, isGoLiveOrdered: true };
+const OWN_OBS = { isOnAir: true, streamerObs: 'publishing', isObsSending: true } as const;
+const STOPPED_OBS = { ...OWN_OBS, isOnAir: false, streamerObs: 'stopped' } as const;
 
 test.each<[string, Partial<Situation>, string]>([
   ['nothing is wanted', {}, 'none'],

@@ -6,8 +6,7 @@ import { isSameVideo, type StudioWish } from './wish.ts';
 export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
   /** Of the studio that runs; none when there is no studio. */
   readonly studioVideo: Video | undefined;
-  /** The program is on air. */
-  readonly isLive: boolean;
+  readonly isOnAir: boolean;
   readonly isGoLiveOrdered: boolean;
   readonly streamerObs: StreamerObs;
   /** Its picture comes in, on air or not. */
@@ -32,10 +31,10 @@ export function nextStep(situation: Situation): NextStep {
 
 /** A studio that starts by itself is warm, and stands in nobody's way. */
 function withoutStudio(situation: Situation): NextStep {
-  const { isDesired, isLive, isGoLiveOrdered, streamerObs, isObsSending, isMissed } = situation;
+  const { isDesired, isOnAir, isGoLiveOrdered, streamerObs, isObsSending, isMissed } = situation;
   // A crashed OBS stays stopped, should it come back, and until then it needs no room.
   const isObsGone = streamerObs === 'absent' || (streamerObs === 'stopped' && !isObsSending);
-  if (isLive || isGoLiveOrdered || !isObsGone) return NONE;
+  if (isOnAir || isGoLiveOrdered || !isObsGone) return NONE;
   return isDesired || (isMissed && keepWarm(situation).isKept) ? { step: 'arm' } : NONE;
 }
 
@@ -49,11 +48,11 @@ function withStudio(situation: Situation, studioVideo: Video): NextStep {
   return isSame || reason === 'broadcasting' ? NONE : { step: 're-arm', reason: 'reconcile:res-changed-warm' };
 }
 
-type KeepWarm = Pick<Situation, 'isLive' | 'isGoLiveOrdered' | 'obsAtLaunch' | 'isTurnedOff'>;
+type KeepWarm = Pick<Situation, 'isOnAir' | 'isGoLiveOrdered' | 'obsAtLaunch' | 'isTurnedOff'>;
 
 /** Whether a studio that the service doesn't want stays. A broadcast outranks every setting. */
-function keepWarm({ isLive, isGoLiveOrdered, obsAtLaunch, isTurnedOff }: KeepWarm) {
-  if (isLive || isGoLiveOrdered) return { isKept: true, reason: 'broadcasting' };
+function keepWarm({ isOnAir, isGoLiveOrdered, obsAtLaunch, isTurnedOff }: KeepWarm) {
+  if (isOnAir || isGoLiveOrdered) return { isKept: true, reason: 'broadcasting' };
   if (!obsAtLaunch) return { isKept: false, reason: 'obs-at-launch-off' };
   if (isTurnedOff) return { isKept: false, reason: 'user-stopped' };
   return { isKept: true, reason: 'keep-warm-for-preview' };

@@ -29,7 +29,7 @@ export interface KeptStudio extends RunningStudio {
 }
 
 export interface StudioObsWorld {
-  readonly streaming: Pick<StreamingProxy, 'shadow' | 'setStudioActive' | 'setBroadcastIntent'>;
+  readonly streaming: Pick<StreamingProxy, 'shadow' | 'isOnAir' | 'setStudioActive' | 'setBroadcastIntent'>;
   readonly launch: LaunchStudio;
   /** Keeps the picture of a studio coming, and ends an OBS that can't be helped. */
   readonly guardPicture: (studio: LaunchedStudio) => PictureGuard;
@@ -64,8 +64,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
   /** One failure must not end the launch: a broadcast goes on with it, or was promised it. */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
-    const { isGoLiveOrdered, effectiveState } = streaming.shadow;
-    return isPromised || (goesOn && (isGoLiveOrdered || effectiveState === 'live'));
+    const { isOnAir, shadow } = streaming;
+    return isPromised || (goesOn && (shadow.isGoLiveOrdered || isOnAir));
   };
 
   const startOnce = async (launch: Launch): Promise<StudioArmed> => {
@@ -177,9 +177,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       streaming.setBroadcastIntent(false);
       await end(reason);
       const limit = performance.now() + OFF_AIR_LIMIT_MS;
-      const isOwnBroadcast = ({ effectiveState, streamerObs }: StreamingProxy['shadow']) =>
-        effectiveState === 'live' && streamerObs !== 'publishing';
-      while (isOwnBroadcast(streaming.shadow) && performance.now() < limit) await sleep(OFF_AIR_LOOK_MS);
+      const isOwnOnAir = () => streaming.isOnAir && streaming.shadow.streamerObs !== 'publishing';
+      while (isOwnOnAir() && performance.now() < limit) await sleep(OFF_AIR_LOOK_MS);
       world.ended();
     },
   };
