@@ -59,7 +59,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
   });
   const foundStudio = {
     isUp: () => true,
-    arm({ goLive }: { goLive?: AbortSignal | undefined } = {}) {
+    arm({ goLive }: { goLive?: unknown } = {}) {
       if (goLive) streaming.setBroadcastIntent(true);
       return Promise.resolve({ ok: true, already: true } as const);
     },

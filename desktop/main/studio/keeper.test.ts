@@ -11,6 +11,7 @@ const LAUNCH_MS = 5000;
 /** The last part of the launch. */
 const RECORDING_MS = 500;
 const never = new AbortController().signal;
+const GO_LIVE = { overtaken: never };
 const ROUTING = { inputTracks: [], recTracksMask: 3, streamTrack: 1, applies: true } as const;
 
 beforeEach(() => {
@@ -146,7 +147,7 @@ test.each<[string, (stage: Stage, press: () => Promise<void>) => unknown]>([
     const stage = setUp();
     await begin(stage, async () => {
       for (let turn = 0; turn < moment; turn++) await Promise.resolve();
-      void stage.keeper.arm({ goLive: never });
+      void stage.keeper.arm({ goLive: GO_LIVE });
     });
     await pass(2 * LAUNCH_MS);
     expect([moment, stage.obs.running, stage.shadow.isGoLiveOrdered]).toEqual([moment, 1, true]);
@@ -156,7 +157,7 @@ test.each<[string, (stage: Stage, press: () => Promise<void>) => unknown]>([
 test('whoever asks for a studio meanwhile joins the launch, and a Go Live among them stands', async () => {
   const { keeper, obs, shadow } = setUp();
   const first = keeper.arm();
-  expect(await keeper.arm({ goLive: never })).toEqual({ ok: true, arming: true });
+  expect(await keeper.arm({ goLive: GO_LIVE })).toEqual({ ok: true, arming: true });
   await pass(LAUNCH_MS);
   expect(await first).toEqual({ ok: true });
   expect(await keeper.arm()).toEqual({ ok: true, already: true });
@@ -167,7 +168,7 @@ test('a Go Live that joins the launch is recorded, and one that is stopped meanw
   const { keeper, obs, shadow } = setUp();
   void keeper.arm();
   await pass(1000);
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS - RECORDING_MS);
   expect(obs.isRecording).toBe(true);
   shadow.isGoLiveOrdered = false;
@@ -187,12 +188,12 @@ test('inputs of scenes that were built anew get the tracks that the streamer has
 test('a Go Live that fails or is refused orders nothing for the next studio', async () => {
   const { keeper, obs, shadow, streamerObs } = setUp();
   obs.fails = 'OBS websocket did not come up';
-  const failed = keeper.arm({ goLive: never });
+  const failed = keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS);
   expect(await failed).toEqual({ ok: false, error: obs.fails });
   expect(shadow.isGoLiveOrdered).toBe(false);
   streamerObs('publishing');
-  expect(await keeper.arm({ goLive: never })).toEqual({
+  expect(await keeper.arm({ goLive: GO_LIVE })).toEqual({
     ok: false,
     error: 'Stop your current broadcast before starting Studio mode',
   });
@@ -203,7 +204,7 @@ test('a Go Live that was told the studio is coming gets the next one, and the st
   const { keeper, obs, shadow, lost } = setUp();
   obs.fails = 'OBS websocket did not come up';
   void keeper.arm();
-  expect(await keeper.arm({ goLive: never })).toEqual({ ok: true, arming: true });
+  expect(await keeper.arm({ goLive: GO_LIVE })).toEqual({ ok: true, arming: true });
   await pass(LAUNCH_MS);
   obs.fails = '';
   await pass(LAUNCH_MS);
@@ -212,7 +213,7 @@ test('a Go Live that was told the studio is coming gets the next one, and the st
   const other = setUp();
   other.obs.fails = 'no scenes — import from OBS first';
   void other.keeper.arm();
-  void other.keeper.arm({ goLive: never });
+  void other.keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS);
   expect([other.obs.launches, other.shadow.isGoLiveOrdered, other.lost]).toEqual([1, false, [other.obs.fails]]);
 });
@@ -220,7 +221,7 @@ test('a Go Live that was told the studio is coming gets the next one, and the st
 test('a Go Live whose answer nobody hears is tried again, too', async () => {
   const { keeper, obs, shadow } = setUp();
   obs.fails = 'OBS websocket did not come up';
-  void keeper.arm({ goLive: never, isElsewhere: true });
+  void keeper.arm({ goLive: GO_LIVE, isElsewhere: true });
   await pass(LAUNCH_MS);
   obs.fails = '';
   await pass(LAUNCH_MS);
@@ -232,9 +233,9 @@ test('a Go Live without the studio that is overtaken while it waits leaves the s
   void keeper.arm();
   await pass(LAUNCH_MS);
   const press = new AbortController();
-  void keeper.goLiveWithout(press.signal);
+  void keeper.goLiveWithout({ overtaken: press.signal });
   press.abort();
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(1000 + LAUNCH_MS);
   expect([obs.launches, shadow.isGoLiveOrdered]).toEqual([1, true]);
 });
@@ -242,7 +243,7 @@ test('a Go Live without the studio that is overtaken while it waits leaves the s
 test('no OBS is started while the ingest is closed', async () => {
   const { keeper, obs, ingest } = setUp();
   ingest.isOpen = false;
-  expect(await keeper.arm({ goLive: never })).toMatchObject({ ok: false, error: expect.stringContaining('ingest') });
+  expect(await keeper.arm({ goLive: GO_LIVE })).toMatchObject({ ok: false, error: expect.stringContaining('ingest') });
   expect(obs.launches).toBe(0);
 });
 
@@ -272,7 +273,7 @@ test('no studio is started just to be ended, with a Go Live that has come meanwh
   keeper.look();
   void keeper.stop('manual');
   await pass(2000);
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(2 * LAUNCH_MS);
   expect([obs.launches, obs.running, shadow.isGoLiveOrdered]).toEqual([2, 1, true]);
 });
@@ -318,7 +319,7 @@ test("a stopped studio stays warm beside the streamer's OBS while the delay play
 
 test('an OBS that dies on air is replaced, and Go Live stands', async () => {
   const { keeper, obs, shadow, die } = setUp();
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS);
   shadow.effectiveState = 'live';
   die();
@@ -329,7 +330,7 @@ test('an OBS that dies on air is replaced, and Go Live stands', async () => {
 
 test('an OBS that dies soon after each start is started again at once, then with pauses, and well again as before', async () => {
   const { keeper, obs, die } = setUp();
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS);
   const dieAndWait = async (ms: number) => {
     die();
@@ -356,7 +357,7 @@ test.each([
   }
   expect(obs.launches).toBe(11);
   obs.fails = '';
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS);
   expect(obs.running).toBe(1);
 });
@@ -377,7 +378,7 @@ test('a studio without scenes is there as soon as there are some', async () => {
 
 test('another size brings another OBS, and what was on air is on air again', async () => {
   const { keeper, obs, active, shadow, shared } = setUp();
-  void keeper.arm({ goLive: never });
+  void keeper.arm({ goLive: GO_LIVE });
   await pass(LAUNCH_MS);
   shadow.effectiveState = 'live';
   Object.assign(shared, { studioDesired: true, width: 1280, height: 720 });

@@ -8,13 +8,13 @@ import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import { refusal } from '../bridge/answers.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
-import { Launch } from './launch.ts';
+import { type GoLive, Launch } from './launch.ts';
 import { nextStep, type Situation } from './next-step.ts';
 import { createStudioObs, type RunningStudio, type StudioObsWorld } from './studio-obs.ts';
 
 export interface ArmOptions {
-  /** Puts the studio on air. Aborted once the streamer has pressed something else; without it the studio stays warm. */
-  readonly goLive?: AbortSignal | undefined;
+  /** Puts the studio on air; without it the studio stays warm. */
+  readonly goLive?: GoLive | undefined;
   /** It was pressed elsewhere, and nobody hears the answer: the launch is repeated, and its last failure told. */
   readonly isElsewhere?: boolean;
   /** Nobody has asked for it: it stays away from an OBS of the streamer's that sends, be it stopped, until that is gone. */
@@ -44,7 +44,7 @@ export interface Keeper {
   /** Also calls off a launch. */
   readonly stop: (reason: string) => Promise<Result<{ already?: true }>>;
   /** Puts the streamer's other sources on air. The studio, whose picture would take their place, makes way for them. */
-  readonly goLiveWithout: (goLive: AbortSignal) => Promise<void>;
+  readonly goLiveWithout: (goLive: GoLive) => Promise<void>;
   /** The switcher has ended the broadcast of the studio that runs now. */
   readonly endedBySwitcher: (reason: string) => void;
   /** Ends what OBS records and sends by itself for a broadcast; it goes on composing. */
@@ -103,7 +103,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       if (launching === launch) launching = undefined;
     }
   };
-  const join = (launch: Launch, goLive: AbortSignal) => {
+  const join = (launch: Launch, goLive: GoLive) => {
     launch.join(goLive);
     if (launch.isUnderWay) streaming.setBroadcastIntent(true);
   };
@@ -228,10 +228,10 @@ export function createKeeper(world: KeeperWorld): Keeper {
     goLiveWithout: (goLive) =>
       endInTurn(async () => {
         isMissed = true;
-        if (goLive.aborted) return; // The studio may already be that of the next press.
+        if (goLive.overtaken.aborted) return; // The studio may already be that of the next press.
         await obs.endForGood('other-source');
         // In the same turn: a warm studio that starts in between would go on air instead.
-        if (!goLive.aborted) streaming.setBroadcastIntent(true);
+        if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     endedBySwitcher(reason) {
       const studio = running();
