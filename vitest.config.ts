@@ -34,8 +34,8 @@ export default defineConfig({
         test: {
           ...endToEnd,
           name: 'end-to-end',
-          // They mostly wait: on average a file keeps half a core busy.
-          maxWorkers: 10,
+          // They often wait, but real encoders and browsers want a core each: with ten at a time many miss their limits.
+          maxWorkers: 6,
           sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**', ...TIMED],
