@@ -144,8 +144,9 @@ export class Streamer {
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
       const { obs, studio } = this.stage;
-      const isMergedHere = streaming.shadow.runsLocalSwitcher || studio.isStreaming;
-      // Merged by the relay, the broadcast of OBS goes on by itself.
+      const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
+      const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
+      // Merged by the relay, or on air as it is, the broadcast of OBS goes on by itself.
       this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();

@@ -160,8 +160,7 @@ export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJ
       return phone.goLive();
     },
     'the phone ends'() {
-      // The studio's picture of it says nothing any more.
-      judge.mayTakeOff();
+      judge.phoneLeaves();
       return phone.end();
     },
     'the sources stay away'() {
@@ -221,7 +220,7 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
     },
     'the PC sleeps for a while'() {
       judge.interrupt();
-      if (phone.feed) judge.mayTakeOff();
+      if (phone.feed) judge.phoneLeaves();
       clock.sleep(random.pick([15_000, 120_000]));
     },
   };

@@ -46,6 +46,8 @@ export class StudioJudge {
   /** and come back if something has happened. */
   #backBy = 0;
   #interruptedUntil = 0;
+  /** It has left a broadcast in which the studio showed it. */
+  #isPhoneMissed = false;
   #quietUntil = 0;
   #recordingSince = 0;
   #refusal: string | undefined;
@@ -111,7 +113,7 @@ export class StudioJudge {
     if (!app) return false;
     const { isBroadcasting, shadow } = app.streaming;
     // Another broadcast, be it only its card, has to be stopped first. One that waits for its phone goes on waiting.
-    const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark);
+    const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
     // It was told to wait for Go Live. While the media process is gone, nobody sees it leave.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
@@ -166,6 +168,7 @@ export class StudioJudge {
     const { since } = recordOf(service.state.relayStatus.remoteGoLive);
     this.#press(since === undefined || since === pc.preferences.remoteGoLiveHandled ? 'none' : 'open');
     this.#stoppedAt = this.#now;
+    this.#isPhoneMissed = false;
   }
 
   // What the streamer says elsewhere
@@ -212,6 +215,12 @@ export class StudioJudge {
   mayTakeOff(): void {
     if (this.isLiveDue) this.#wish = 'open';
     this.picture.mayChange();
+  }
+
+  /** The studio's picture of it says nothing any more. */
+  phoneLeaves(): void {
+    this.mayTakeOff();
+    this.#isPhoneMissed = this.app?.streaming.isLive === true;
   }
 
   /** The picture is gone until there is another studio, for which the service need not answer. */
