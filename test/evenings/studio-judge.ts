@@ -162,16 +162,20 @@ export class StudioJudge {
     this.picture.stopped();
   }
 
-  /** The phone may have sent a Go Live that the app has yet to read. */
   broadcastEnds(): void {
-    const { service, pc } = this.stage;
-    const { since } = recordOf(service.state.relayStatus.remoteGoLive);
-    this.#press(since === undefined || since === pc.preferences.remoteGoLiveHandled ? 'none' : 'open');
+    this.#press(this.#isPhoneUnread ? 'open' : 'none');
     this.#stoppedAt = this.#now;
     this.#isPhoneMissed = false;
   }
 
   // What the streamer says elsewhere
+
+  /** The phone has sent a Go Live that the app has yet to read: nobody can tell whether it came before a Stop. */
+  get #isPhoneUnread(): boolean {
+    const { service, pc } = this.stage;
+    const { since } = recordOf(service.state.relayStatus.remoteGoLive);
+    return since !== undefined && since !== pc.preferences.remoteGoLiveHandled;
+  }
 
   /** Whether the app is sure to follow a Go Live that is pressed there now. */
   get isPhoneHeard(): boolean {
@@ -201,7 +205,7 @@ export class StudioJudge {
     const isAtOnce = this.#now === this.#pressedAt;
     this.allow();
     this.elsewhere.end(end, change);
-    if (!this.app || isAtOnce) this.elsewhere.isOvertaken();
+    if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.isOvertaken();
   }
 
   // What else happens
