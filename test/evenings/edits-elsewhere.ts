@@ -117,7 +117,10 @@ export function onThePage({ random, stage, watch }: EditsWorld): Events {
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);
-      const shown = watch.sceneAt(id).sources.filter(({ type }) => type === 'browser' || type === 'camera');
+      // The page has heard of what was taken out.
+      const isThere = (source: SceneSource) => watch.wishes.get(`${id} ${tagOf(source)} there`)?.value !== false;
+      const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
+      const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
       // It gives way when the service refuses it.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;

@@ -1,6 +1,6 @@
 /** What the streamer edits in OBS. */
 import type { Random } from '#shared/testing/random.ts';
-import { type EditsWatch, inFrame, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
+import { type EditsWatch, hasWebcam, inFrame, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
 import type { PaperItem } from './paper-collection.ts';
 import { HOME, type PaperObs, sizeOf } from './paper-obs.ts';
 import type { Events } from './play-events.ts';
@@ -187,8 +187,7 @@ export function additionsInObs(world: EditsWorld): Events {
       const { obs, item, ref } = edited;
       const id = random.pick(SCENES);
       const destinationSceneName = obsName(id);
-      const isThere = obs.itemsOf(destinationSceneName).some(isCamera);
-      if (!obs.scenes.has(destinationSceneName) || (isCamera(item) && isThere)) return false;
+      if (!obs.scenes.has(destinationSceneName) || (isCamera(item) && hasWebcam(obs, id))) return false;
       const { sceneItemId } = obs.ask('DuplicateSceneItem', { ...ref, destinationSceneName });
       const sceneItemTransform = { positionX: 2 * random.int(0, 400) };
       obs.ask('SetSceneItemTransform', { sceneName: destinationSceneName, sceneItemId, sceneItemTransform });

@@ -309,6 +309,9 @@ function withGrouped(obs: PaperObs, id: number, tag: string): readonly PaperItem
   return all.filter(({ input }) => tagOf(obs.inputs.get(input)) === tag);
 }
 
+/** A scene can have one. */
+export const hasWebcam = (obs: PaperObs, id: number): boolean => withGrouped(obs, id, 'tag-cam').length > 0;
+
 /** On the canvas. 0 for what draws nothing yet. */
 function drawnWidth({ transform }: PaperItem, input: PaperInput | undefined): number {
   const of = (field: string) => Number(transform[field]);

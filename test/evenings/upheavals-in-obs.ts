@@ -1,6 +1,6 @@
 /** What comes and goes in OBS as a whole: sources, groups, scenes, scene collections, and OBS itself. */
 import { createHands, type EditsWorld } from './edits-in-obs.ts';
-import { inFrame, itemsOf, obsName } from './edits-watch.ts';
+import { hasWebcam, inFrame, itemsOf, obsName } from './edits-watch.ts';
 import type { PaperItem } from './paper-collection.ts';
 import { HOME, type PaperObs } from './paper-obs.ts';
 import type { Events } from './play-events.ts';
@@ -39,6 +39,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       watch.sayCopies(id, tag);
       if (itemsOf(obs, id, tag).length > 0) watch.oneIsTakenOut(id, tag);
       undos.push(() => {
+        if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();
         watch.sayCopies(id, tag);
         // It comes back as it was in OBS.

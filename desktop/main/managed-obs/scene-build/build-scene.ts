@@ -118,7 +118,7 @@ class SceneInObs {
   async #ensureInput(op: CreateInputOp): Promise<void> {
     const { kind, settings } = op;
     const input = (await this.#readInput(op.inputName)) ?? (await this.#takeOver(op));
-    if (!input) return this.#createInput(op, await this.#findSecond(op));
+    if (!input) return this.#createInput(op, await this.#findReplaced(op));
     const inputName = this.#nameOf(op.inputName);
     if (!isSameKind(input.inputKind, kind)) {
       const others = await takeOutOfAllScenes(inputName, this.#name, this.#ask);
@@ -168,13 +168,18 @@ class SceneInObs {
     return this.#readInput(newInputName);
   }
 
-  /** Where two items show one input, the second gets an input of its own, and stays cut and turned as it is. */
-  async #findSecond({ kind, settings }: CreateInputOp): Promise<SceneItem | undefined> {
+  /**
+   * The item whose place one with an input of its own takes, and which stays cut and turned as it is: it has shown what other
+   * scenes show as well, and now differs, or it's the second that shows one input.
+   */
+  async #findReplaced({ inputName, kind, settings }: CreateInputOp): Promise<SceneItem | undefined> {
     const claimed = new Set(this.ids.values());
-    for (const item of this.#items) {
+    const free = this.#items.filter((item) => !claimed.has(item.id) && !this.#replaced.has(item));
+    const former = free.find((item) => item.inputName === this.#formerNames.get(inputName));
+    if (former) return former;
+    for (const item of free) {
       const isTwice = this.#items.some((other) => other !== item && other.inputName === item.inputName);
-      if (!isTwice || claimed.has(item.id) || this.#replaced.has(item)) continue;
-      const input = await this.#readInput(item.inputName);
+      const input = isTwice && (await this.#readInput(item.inputName));
       if (input && hasContent(input, { kind, settings })) return item;
     }
     return undefined;

@@ -57,6 +57,8 @@ export function createFollower(world: FollowWorld) {
     if (ids.length === 0) return;
     const { scenes, currentProgramSceneName } = await obs.requestScenes();
     const names = scenes.map(({ name }) => name);
+    // OBS is opening another scene collection, and what is built now would end up half in it.
+    if (names.length === 0) return;
     for (const name of orphanScenesToRemove(names, ids, currentProgramSceneName)) {
       if (isOver()) return;
       // A scene of the streamer's own may have the name of an empty one that OBS begins with.
