@@ -224,7 +224,7 @@ export class StudioJudge {
   /** The studio's picture of it says nothing any more. */
   phoneLeaves(): void {
     this.mayTakeOff();
-    this.#isPhoneMissed = this.app?.streaming.isLive === true;
+    this.#isPhoneMissed = this.app?.streaming.isBroadcasting === true;
   }
 
   /** The picture is gone until there is another studio, for which the service need not answer. */
