@@ -16,7 +16,8 @@ const share = Math.ceil(count / players);
 const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
-    const args = ['vitest', 'run', '--project', 'unit', 'test/evenings'];
+    // One kind of evenings after the other: each player keeps to its core.
+    const args = ['vitest', 'run', '--project', 'unit', '--maxWorkers', '1', 'test/evenings'];
     if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');
     return code;
