@@ -53,12 +53,21 @@ export class EditsWatch {
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#doubtful.has(key.slice(0, key.lastIndexOf(' ')))) return this.wishes.forget(key);
     this.tell(`${device}: ${key} = ${value}`);
-    if (key === 'program') this.#isProgramKnown = true;
+    if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
     if (key.endsWith(' there')) this.#comeAndGone.add(key.replace(/ there$/, ''));
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
     // They stay while it is the same webcam.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION);
     this.wishes.say(device, key, value);
+  }
+
+  /**
+   * A phone that goes to another scene and back before the next status has changed nothing for the app, though another
+   * collection may have brought its own scene on program.
+   */
+  #isHeard(sceneId: number): boolean {
+    const { program = obsName(sceneId) } = this.stage.obs() ?? {};
+    return sceneId !== this.stage.chosen() || program === obsName(sceneId);
   }
 
   /** How often a scene in OBS has it, also in its groups. */
