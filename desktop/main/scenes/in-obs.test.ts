@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import { createScenesInObs } from './in-obs.ts';
+
+const cameras = (deviceId?: string): Scene['sources'] => {
+  const place = { x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true };
+  return [{ ...place, id: 'cam', type: 'camera', ...(deviceId !== undefined && { deviceId }) }];
+};
+
+test.each<[string, readonly string[], readonly number[]]>([
+  ['that a scene named when it was built', ['One'], []],
+  ['that a scene names', ['Two'], []],
+  ['that was chosen in OBS', ['Other'], [2]],
+  ['that was seen before', ['Other', 'Other'], []],
+  ['to which the streamer goes back', ['Other', 'One'], [2]],
+])('a webcam %s counts for all scenes if it was chosen by hand', (_what, seen, changed) => {
+  const inObs = createScenesInObs();
+  for (const [index, device] of ['One', 'Two', undefined].entries()) {
+    const scene: Scene = { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: cameras(device) };
+    inObs.recordBuild(index + 1, scene, new Map([['studio-cam', 1]]));
+    // The first one has lost its webcam since.
+    if (device === 'One') inObs.record(1, { scene: { ...scene, sources: [] }, items: new Map(), takenOut: new Map() });
+  }
+  const answers = seen.map((device) => inObs.takeDevice(device));
+  expect([...(answers.at(-1) ?? [])].flatMap(([id, changes]) => (changes.size > 0 ? [id] : []))).toEqual(changed);
+});
