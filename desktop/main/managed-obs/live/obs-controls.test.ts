@@ -84,6 +84,18 @@ test('no list shows the scene that comes and goes to make OBS save', async () =>
   expect((await live.listScenes()).scenes.map(({ name }) => name)).toEqual(['Game']);
 });
 
+test('the webcam is known in a group as well', async () => {
+  const { live } = setUp({
+    GetVideoSettings: {},
+    GetSceneItemList: { sceneItems: [{ sourceName: 'Group', isGroup: true }] },
+    GetGroupSceneItemList: { sceneItems: [{ sourceName: 'studio-cam', inputKind: 'dshow_input' }] },
+    GetInputSettings: { inputSettings: { video_device_id: 'Cam' } },
+  });
+  const { items, camera } = await live.readScene('Game');
+  expect(items).toHaveLength(1);
+  expect(camera).toEqual({ type: 'camera', deviceId: 'Cam' });
+});
+
 test('without an answer of OBS lists are empty, and the rest says why', async () => {
   const { live } = setUp();
   expect(await live.listScenes()).toEqual({ scenes: [], currentProgramSceneName: null });
