@@ -106,11 +106,9 @@ export function createScenesInObs() {
       devices.clear();
       devices.add(deviceId);
       if (isKnown) return changes;
-      const withDevice = (source: SceneSource) => (deviceOf(source) ? { ...source, deviceId } : source);
       for (const [sceneId, shown] of scenes) {
-        const scene = { ...shown.scene, sources: shown.scene.sources.map(withDevice) };
-        const takenOut = new Map([...shown.takenOut].map(([name, source]) => [name, withDevice(source)]));
-        scenes.set(sceneId, { ...shown, scene, takenOut });
+        const scene = { ...shown.scene, sources: shown.scene.sources.map((source) => withDevice(source, deviceId)) };
+        scenes.set(sceneId, { ...shown, scene });
         changes.set(sceneId, changesBetween(shown.scene, scene));
       }
       return changes;
@@ -120,6 +118,10 @@ export function createScenesInObs() {
 
 const deviceOf = (source: SceneSource | undefined) =>
   source?.type === 'camera' ? clampDeviceId(source.deviceId) : undefined;
+
+/** A camera without a device shows the studio's feed, and goes on doing so. */
+export const withDevice = (source: SceneSource, deviceId: string): SceneSource =>
+  source.type === 'camera' && deviceOf(source) ? { ...source, deviceId } : source;
 
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 

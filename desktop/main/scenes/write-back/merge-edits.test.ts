@@ -51,7 +51,9 @@ function shownFrom(scene: Scene, items: readonly ObsItem[] = built(scene)): Show
 }
 
 function lookAt(shown: ShownScene, items: readonly ObsItem[], { grouped = [], takenIds = [] }: More = {}) {
-  const current: ObsScene = { canvas: CANVAS, items, grouped, imageSizes: new Map([['Logo', { w: 320, h: 180 }]]) };
+  const { camera: webcam } = items.find((item) => item.camera) ?? {};
+  const imageSizes = new Map([['Logo', { w: 320, h: 180 }]]);
+  const current: ObsScene = { canvas: CANVAS, items, grouped, camera: webcam, imageSizes };
   return mergeEdits({ sceneId: 1, shown, current, compile: (each) => compiled(each).ops, takenIds });
 }
 
@@ -212,6 +214,13 @@ test.each([
   const back = lookAt(gone, items);
   const byId = (a: SceneSource, b: SceneSource) => a.id.localeCompare(b.id);
   expect(back.scene.sources.toSorted(byId)).toEqual(scene.sources.toSorted(byId));
+});
+
+test('an undo brings back the webcam with the device that it has in OBS by now', () => {
+  const gone = lookAt(shownFrom(scene), [alerts, title, game]);
+  const other = { ...camera, camera: { type: 'camera', deviceId: 'Other' } } as const;
+  const back = lookAt(gone, [other, alerts, title, game]);
+  expect(changes(back.scene)).toEqual({ cam: { deviceId: 'Other' } });
 });
 
 test('another thing under the name of one that was taken out is shown as what it is', () => {
