@@ -63,8 +63,8 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /** In the streamer's own collection it may be there without having been built from the service's. */
-  const isInObs = async (sceneId: number) => {
-    if (inObs.shown(sceneId)) return true;
+  const isObsOwn = async (sceneId: number, scene: Scene) => {
+    if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
     const { scenes } = await obs.requestScenes();
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
@@ -85,7 +85,7 @@ export function createBuilder(world: BuilderWorld) {
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
     // The handle says why it can't.
-    if (!shown || !source || isLiveManaged(shown)) {
+    if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       return handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
     }
     if (!visible) return;
@@ -128,7 +128,8 @@ export function createBuilder(world: BuilderWorld) {
       inObs.inTurn(async () => {
         await takeInEdits(row.id);
         // One that is edited in OBS alone is built all the same when it was deleted there.
-        await apply(row.id, () => service.withEdits(row), fromModel || !(await isInObs(row.id)));
+        const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
+        await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
     /**
      * In the streamer's own collection, a scene of an earlier run counts as built from the service's when it equals that.

@@ -24,3 +24,16 @@ test.each<[string, readonly string[], readonly number[]]>([
   const answers = seen.map((device) => inObs.takeDevice(device));
   expect([...(answers.at(-1) ?? [])].flatMap(([id, changes]) => (changes.size > 0 ? [id] : []))).toEqual(changed);
 });
+
+test.each([
+  ['a group', [{ sourceName: 'Group' }], true],
+  ['a group that went with an OBS that died', [{ sourceName: 'Lost' }], false],
+  ['one of two groups', [{ sourceName: 'Lost' }, { sourceName: 'Group' }], true],
+  ['nothing in particular', undefined, true],
+])('a scene marked for %s', (_what, obsRaw, isEditedAlone) => {
+  const inObs = createScenesInObs();
+  const audio = { micLevel: 1, overlayLevel: 1 };
+  const scene: Scene = { version: 1, audio, sources: cameras(), liveManaged: true, ...(obsRaw && { obsRaw }) };
+  inObs.recordBuild(1, scene, new Map([['Group', 7]]));
+  expect(inObs.isEditedAlone(1, scene)).toBe(isEditedAlone);
+});

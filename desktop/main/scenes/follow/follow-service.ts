@@ -5,7 +5,6 @@
 import { errorText } from '#shared/error-text.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { SceneSource } from '#shared/scene-schema/scene.ts';
-import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import { type ObsControls, sceneNameForId, type StudioHandle } from '../../managed-obs/index.ts';
 import type { ServiceStatus } from '../../service-link/index.ts';
 import type { Overlay } from '../missed-presses.ts';
@@ -99,7 +98,7 @@ export function createFollower(world: FollowWorld) {
 
   const followOverlays = async ({ rows }: SceneList) => {
     for (const row of rows) {
-      if (isLiveManaged(row.scene)) continue;
+      if (inObs.isEditedAlone(row.id, row.scene)) continue;
       // Looked up again for each: the streamer may press meanwhile.
       for (const { id } of astray(row)) {
         const source = astray(row).find((each) => each.id === id);
