@@ -86,7 +86,8 @@ export function createBuilder(world: BuilderWorld) {
     const source = known.find(({ id }) => id === sourceId);
     // The handle says why it can't.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
-      return handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
+      await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
+      return inObs.setVisible(sceneId, sourceId, visible);
     }
     if (!visible) return;
     const withOverlay = () => {

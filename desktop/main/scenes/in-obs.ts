@@ -40,7 +40,13 @@ export function createScenesInObs() {
   let { scenes, gone, devices } = home;
   let opened = new AbortController();
   let onReturn = () => {};
+  /** An input or a group. */
+  const scenesSeenWith = (name: unknown) => {
+    const hasIt = ({ items }: ShownScene) => [...items.values()].some(({ inputName }) => inputName === name);
+    return [...scenes].flatMap(([id, shown]) => (hasIt(shown) ? [id] : []));
+  };
   return {
+    scenesSeenWith,
     /** For builds and looks: nobody sees a scene half built. */
     inTurn: createInTurn(),
     /** Nothing for a scene that wasn't built from the service's: it may have its name and nothing else in common. */
@@ -78,9 +84,8 @@ export function createScenesInObs() {
     },
     /** All scenes for an input that hasn't been seen yet. */
     scenesWith(inputName?: unknown): readonly number[] {
-      const hasInput = ({ items }: ShownScene) => [...items.values()].some((item) => item.inputName === inputName);
-      const having = [...scenes].filter(([, shown]) => hasInput(shown));
-      return (having.length > 0 ? having : [...scenes]).map(([id]) => id);
+      const having = scenesSeenWith(inputName);
+      return having.length > 0 ? having : [...scenes.keys()];
     },
     /**
      * A scene with things that only OBS can show is edited there alone. The service also notes those that went with an OBS

@@ -204,7 +204,7 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
   expect(other).not.toHaveProperty('muted');
 });
 
-test('a group comes back with what it held, but for what has hung OBS', async () => {
+test('a group comes back with what it held, but for what has hung OBS, and shows nothing that was hidden since', async () => {
   const holding = (id: string, name: string, ...items: string[]) => {
     return { id, name, settings: { items: items.map((item) => ({ name: item })) } };
   };
@@ -212,7 +212,8 @@ test('a group comes back with what it held, but for what has hung OBS', async ()
   const sources = [...inputs, holding('scene', 'VeskStream-1', 'studio-cam', 'Group')];
   const groups = [holding('group', 'Group', 's1-game', 's1-window')];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
-  const natives = ['game', 'window'].map((id) => ({ ...camera, id, type: 'obs-native', obsKind: 'window_capture' }));
+  const hidden = { ...camera, type: 'obs-native', obsKind: 'window_capture', visible: false };
+  const natives = ['game', 'window'].map((id) => ({ ...hidden, id }));
   const row = { ...scene(), sources: [camera, ...natives] as SceneSource[], obsRaw: [{ sourceName: 'Group' }] };
   const hangs = new HangRecovery();
   hangs.noteHang(1, 'game', 'window_capture');
@@ -221,9 +222,9 @@ test('a group comes back with what it held, but for what has hung OBS', async ()
   const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: object[] };
   expect(written.sources).toMatchObject([
     { name: 'studio-cam' },
-    { name: 's1-window' },
     { name: 'VeskStream-1', settings: { items: [{ name: 'studio-cam' }, { name: 'Group' }] } },
-    { name: 'Group' },
+    { name: 'Group', settings: { items: [{ name: 's1-game' }, { name: 's1-window', visible: false }] } },
+    { name: 's1-window' },
   ]);
 });
 

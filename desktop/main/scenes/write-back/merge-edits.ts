@@ -50,7 +50,8 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const { scene } = shown;
   const known = recall(inputs);
   const inGroups = seenInGroups(known);
-  const grouped = new Set(inGroups.map(([, { sourceId }]) => sourceId));
+  /** Whether it shows, by the ids of the sources. */
+  const grouped = new Map(inGroups.map(([, { sourceId }], index) => [sourceId, current.grouped[index]?.visible]));
   const found = findSources(known, grouped);
   const itemOf = new Map([...found].map(([item, source]) => [source, item]));
   // What went into a group is still there.
@@ -62,9 +63,10 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const takenOut = scene.sources.filter(isTakenOut);
   const kept = known.sources.flatMap((source) => {
     const item = itemOf.get(source);
-    // Without an item, OBS may have refused it, or a build has left it out.
-    if (!item) return scene.sources.includes(source) && !takenOut.includes(source) ? [source] : [];
-    return isAlone(source, scene.sources) ? [edited(source, item, known)] : [source];
+    if (item) return isAlone(source, scene.sources) ? [edited(source, item, known)] : [source];
+    // OBS may have refused it, or a build has left it out.
+    const isKept = scene.sources.includes(source) && !takenOut.includes(source);
+    return isKept ? [{ ...source, visible: grouped.get(source.id) ?? source.visible }] : [];
   });
   const { added, raw } = readNewItems(known, found);
   const sources = [...kept, ...added.values()];
@@ -105,7 +107,7 @@ function seenInGroups(known: Known): readonly (readonly [id: number, item: SeenI
   const { current, shown } = known;
   const itemsNow = new Set(current.items.map(({ itemId }) => itemId));
   const gone = new Set([...shown.items].flatMap(([id, item]) => (itemsNow.has(id) ? [] : [item])));
-  return current.grouped.map((inputName, index) => {
+  return current.grouped.map(({ sourceName: inputName }, index) => {
     const seen = [...gone].find((item) => item.inputName === inputName);
     if (seen) gone.delete(seen);
     // The scene itself has no items with such ids.
@@ -117,7 +119,7 @@ function seenInGroups(known: Known): readonly (readonly [id: number, item: SeenI
  * Of two items that show the same input the one that was there first is the source's; the other was added in OBS, as is one
  * whose source is in a group.
  */
-function findSources(known: Known, grouped: ReadonlySet<string | undefined>): Found {
+function findSources(known: Known, grouped: ReadonlyMap<string | undefined, unknown>): Found {
   const { current, shown, sources } = known;
   const found = new Map<ObsItem, SceneSource>();
   const taken = new Set<SceneSource>(sources.filter(({ id }) => grouped.has(id)));

@@ -135,7 +135,9 @@ export function createWriteBack(world: WriteBackWorld) {
       inObs.setThere(sceneId, false);
     } else if (EDITS.has(eventType)) {
       // OBS may die at any moment, and the next one must not show what was hidden.
-      noteEdit(sceneId, eventType === 'SceneItemEnableStateChanged');
+      const isUrgent = eventType === 'SceneItemEnableStateChanged';
+      // Of what lies in a group, OBS names the group.
+      for (const id of sceneId === undefined ? inObs.scenesSeenWith(sceneName) : [sceneId]) noteEdit(id, isUrgent);
     }
   });
 
