@@ -23,6 +23,11 @@ export function upheavalsInObs(world: EditsWorld): Events {
     watch.obsEnds({ hasDied: options?.hasDied === true, isAway: obs.collection !== HOME });
     return stage.end(options);
   };
+  /** It comes back where it was in OBS. */
+  const allowPlace = (id: number, tag: string, { positionX, boundsWidth }: PaperItem['transform']) => {
+    wishes.allow(`${id} ${tag} x`, inFrame(positionX));
+    if (boundsWidth) wishes.allow(`${id} ${tag} w`, inFrame(boundsWidth));
+  };
   const open = (request: string, sceneCollectionName: string) => {
     undos.length = 0;
     watch.opensCollection({ isAway: sceneCollectionName !== HOME });
@@ -33,7 +38,6 @@ export function upheavalsInObs(world: EditsWorld): Events {
     'a deletion in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
       if (watch.isNearlyEmpty(id)) return false;
       const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
-      const { boundsWidth } = item.transform;
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const undo = obs.remove(sceneName, item);
       watch.sayCopies(id, tag);
@@ -42,11 +46,9 @@ export function upheavalsInObs(world: EditsWorld): Events {
         if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();
         watch.sayCopies(id, tag);
-        // It comes back as it was in OBS.
         wishes.allow(`${id} ${tag} there`, wasThere);
-        wishes.allow(`${id} ${tag} x`, inFrame(item.transform.positionX));
+        allowPlace(id, tag, item.transform);
         wishes.allow(`${id} ${tag} visible`, item.isEnabled);
-        if (boundsWidth) wishes.allow(`${id} ${tag} w`, inFrame(boundsWidth));
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
         wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
@@ -72,7 +74,10 @@ export function upheavalsInObs(world: EditsWorld): Events {
     'a group is dissolved in OBS': withItem(({ obs, sceneName, id, item }) => {
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
       obs.ungroup(sceneName, item);
-      for (const tag of held) wishes.allow(`${id} ${tag} there`, true);
+      for (const tag of held) {
+        wishes.allow(`${id} ${tag} there`, true);
+        for (const freed of itemsOf(obs, id, tag)) allowPlace(id, tag, freed.transform);
+      }
       if (!obs.itemsOf(sceneName).some((each) => isGroup(each, obs))) watch.groupIsGone(id);
     }, isGroup),
     'a scene is deleted in OBS': inScene((obs, id) => {
