@@ -557,6 +557,7 @@ test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) 
   ['one that was stopped', true, [stop]],
   ['one that "End for everyone" has stopped', true, [endForEveryone]],
   ['one that an earlier Go Live has put on air again', true, [stop, goLive]],
+  ['one that has lost its connection since', true, [stop, goLive, reconnect]],
   ['one behind the picture of the phone', false, [show('A'), stop]],
   ['one behind the studio', false, [turnStudio('on'), show('A'), stop, turnStudio('off'), endForEveryone, stop]],
   ['one that was stopped before the studio came', false, [stop, turnStudio('on')]],

@@ -80,10 +80,15 @@ export class OnAirPermit {
   /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. True when it doesn't reconnect. */
   streamerObsBegan(publishId: string): boolean {
     const isNew = this.#returning === undefined;
-    const isStopped = this.#returning?.isStopped ?? false;
+    const { isStopped = false, isGoLiveFor = false } = this.#returning ?? {};
     this.#expect(undefined);
     this.#newUntil = 0;
-    this.#publishes.set(publishId, { hasCome: true, isStopped, isGoLiveFor: isStopped, isHeld: isStopped });
+    this.#publishes.set(publishId, {
+      hasCome: true,
+      isStopped,
+      isGoLiveFor: isStopped || isGoLiveFor,
+      isHeld: isStopped,
+    });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
     return isNew;
   }
