@@ -24,6 +24,8 @@ if [ -z "${DISPLAY:-}" ] || { [ "${RERUDUDI_OBS_NO_HIDE:-}" != 1 ] && command -v
   read -r number <&"$display"
   exec {display}<&-
   export DISPLAY=:$number QT_QPA_PLATFORM=xcb
+  # Drawing its own preview there costs more than all else that it does.
+  [ ! -e "$profile/global.ini" ] || sed -i 's/^\[BasicWindow\]/&\nPreviewEnabled=false/' "$profile/global.ini"
 fi
 
 export HOME=$base/home XDG_CONFIG_HOME=$base/config XDG_RUNTIME_DIR=$base/run

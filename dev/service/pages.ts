@@ -3,6 +3,13 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+export interface Pages {
+  /** Playing the program takes a window as much of the processor as composing it takes OBS. */
+  isPreviewShown: boolean;
+}
+
+export const newPages = (): Pages => ({ isPreviewShown: true });
+
 /** The root is searched for, because a bundle of this module lies elsewhere than its source. */
 function findRoot(folder: string): string {
   return existsSync(join(folder, 'package.json')) ? folder : findRoot(dirname(folder));
@@ -19,7 +26,8 @@ export const appPage = page('dev/service/pages/app.html', 'text/html; charset=ut
 export const appScript = script('dev/service/pages/app.js');
 export const chatScript = script('dev/service/pages/chat.js');
 export const musicScript = script('dev/service/pages/music.js');
-export const previewScript = script('dev/service/pages/preview.js');
+export const previewScript = ({ isPreviewShown }: Pages): Response =>
+  script(`dev/service/pages/${isPreviewShown ? 'preview' : 'no-preview'}.js`)();
 export const scenesScript = script('dev/service/pages/scenes.js');
 export const visionPage = page('dev/service/pages/vision.html', 'text/html; charset=utf-8');
 export const visionScript = script('dev/service/pages/vision.js');

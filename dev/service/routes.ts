@@ -10,6 +10,8 @@ import {
   detectorScript,
   flvPlayer,
   musicScript,
+  newPages,
+  type Pages,
   previewScript,
   scenesScript,
   visionModule,
@@ -54,13 +56,14 @@ import {
 import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
 /** All that a test can set; the file of each group of addresses explains its part. */
-export interface ServiceState extends Chat, Destinations, Overlays, Packs, Relay, Scenes, SignIn, Songs {}
+export interface ServiceState extends Chat, Destinations, Overlays, Packs, Pages, Relay, Scenes, SignIn, Songs {}
 
 export const newState = (): ServiceState => ({
   ...newChat(),
   ...newDestinations(),
   ...newPacks(),
   ...newOverlays(),
+  ...newPages(),
   ...newRelay(),
   ...newScenes(),
   ...newSignIn(),

@@ -25,10 +25,11 @@ export async function startWithStudio(shared: object = {}, folder = temporaryFol
     await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
   });
   const { state } = service;
+  state.isPreviewShown = false;
   state.destinations = platformsAt(sinks);
   state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
   state.scenes = [sceneOf(1, [text('t', '#ff0000', {})])];
-  state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30, ...shared } };
+  state.relayStatus = { enabled: false, shared: { width: 854, height: 480, fps: 30, ...shared } };
   const resources = temporaryFolder();
   installObs(join(resources, 'obs'));
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()) };

@@ -44,7 +44,7 @@ test.each([
   const done = { ok: true };
 
   expect(await live('programScene')).toEqual({ ok: true, scene: sceneName });
-  expect(await live('videoSettings')).toEqual({ ok: true, baseWidth: 1280, baseHeight: 720 });
+  expect(await live('videoSettings')).toEqual({ ok: true, baseWidth: 854, baseHeight: 480 });
   const colour = 'color_source_v3';
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),

@@ -21,7 +21,7 @@ test('a click on the page shows another scene, a box hides an overlay, and the p
   await eventually(async () => expect(await items()).toMatchObject({ items: [{ name: 's1-banner', enabled: false }] }));
   expect(service.state.scenes[0]?.scene).toMatchObject({ sources: [{ visible: false }] });
 
-  await live(`setSceneItemTransform({ sceneItemId: 1, transform: { positionX: 640 } })`);
+  await live(`setSceneItemTransform({ sceneItemId: 1, transform: { positionX: 427 } })`);
   const moved = { kind: 'scene-item-transformed', sceneName: 'VeskStream-2', sceneItemId: 1, zorvSceneId: '2' };
   await eventually(async () => expect(await app.ask('heard')).toContainEqual(moved));
   await eventually(() => expect(service.state.scenes[1]?.scene).toMatchObject({ sources: [{ x: 960 }] }));

@@ -51,7 +51,7 @@ function drawFrameNumber(firstFrame: number): string {
 export function publishTestPicture(
   url: string,
   {
-    size = '1280x720',
+    size = '640x360',
     fps = 30,
     colour,
     firstFrame = 0,
