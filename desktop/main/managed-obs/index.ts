@@ -28,7 +28,13 @@ import { HangRecovery } from './scene-build/hang-recovery.ts';
 import { readScenes, readStudioUrl, type WithEdits } from './service-reads.ts';
 
 export { isSameKind, unlessRefused } from './scene-build/build-scene.ts';
-export { compileForObs, formerInputNames, NO_HANGS, inputNames, STUDIO_CAMERA } from './scene-build/compile-for-obs.ts';
+export {
+  compileForObs,
+  currentInputNames,
+  NO_HANGS,
+  inputNames,
+  STUDIO_CAMERA,
+} from './scene-build/compile-for-obs.ts';
 export type { QuarantineEntry } from './scene-build/hang-recovery.ts';
 export type { StudioHandle } from './launch/studio-handle.ts';
 export type { ObsEvent } from './connection/obs-client.ts';

@@ -5,7 +5,7 @@ import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   compileForObs,
-  formerInputNames,
+  currentInputNames,
   type ObsControls,
   NO_HANGS,
   parseManagedSceneId,
@@ -140,13 +140,12 @@ export function createBuilder(world: BuilderWorld) {
       inObs.inTurn(async () => {
         if (inObs.shown(row.id)) return;
         const scene = service.withEdits(row);
-        const former = formerInputNames([{ id: row.id, scene }]);
         const items = await obs.listSceneItems(sceneNameForId(row.id));
         const itemIds = new Map(items.map(({ name, id }) => [name, id]));
-        const isThere = (name: string) => itemIds.has(name) || itemIds.has(former.get(name) ?? '');
+        const current = currentInputNames({ id: row.id, scene }, [...itemIds.keys()]);
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
         const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);
-        if (items.length === 0 || !ops.every((op) => op.op !== 'createInput' || isThere(op.inputName))) return;
+        if (items.length === 0 || !ops.every((op) => op.op !== 'createInput' || current.has(op.inputName))) return;
         inObs.recordBuild(row.id, scene, itemIds);
         const built = inObs.shown(row.id);
         await takeInEdits(row.id, { isTold: false });

@@ -14,7 +14,7 @@ import type { StudioSound } from '../output/studio-sound.ts';
 import { buildScene, type ItemIds, unlessRefused } from '../scene-build/build-scene.ts';
 import {
   compileForObs,
-  formerInputNames,
+  currentInputNames,
   NO_HANGS,
   STUDIO_CAMERA,
   type SceneCompiler,
@@ -171,10 +171,9 @@ async function applyScene(
 
 async function buildAnew(studio: SteeredStudio, sceneName: string, row: SceneLike, signal?: AbortSignal) {
   const { client } = studio;
-  const formerNames = formerInputNames([row]);
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
-  const there = new Set(items?.map(({ inputName }) => inputName));
-  const isThere = (name: string) => there.has(name) || there.has(formerNames.get(name) ?? '');
+  const formerNames = currentInputNames(row, items?.map(({ inputName }) => inputName) ?? []);
+  const isThere = (name: string) => formerNames.has(name);
   const scene = compileForObs(row, await obsCanvas(client), { ...studio, hangs: NO_HANGS }, isThere);
   return { ops: scene.ops, items: await buildScene(client, scene, { formerNames, signal }) };
 }

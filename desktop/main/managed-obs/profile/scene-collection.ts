@@ -8,7 +8,7 @@ import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { AITUM_CANVAS_NAME, buildCollection } from '#shared/obs-import/to-collection.ts';
 import { filledText, finiteNumber, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
-import { compileForObs, formerInputNames, splitByCanvas, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
+import { compileForObs, currentInputNames, splitByCanvas, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import {
@@ -23,6 +23,7 @@ import {
   writeFiles,
 } from './files.ts';
 import { isTuned, type LastCollection, NO_COLLECTION, withLastCollection } from './last-collection.ts';
+import { namesIn } from './sources-of-obs.ts';
 import { CANVAS_UUID_FALLBACK, CONFIG_REL, patchVerticalCanvasConfig } from './vertical-canvas.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
@@ -58,9 +59,13 @@ export async function writeSceneCollectionToDisk(
     );
   }
   // Scene by scene: another one may give such a name to an input of its own.
-  const former = new Map(list.flatMap((row) => [...formerInputNames([row])]));
+  const lastNames = new Map(
+    [...canvases.main, ...canvases.vertical].flatMap((row) => {
+      return [...currentInputNames(row, namesIn(last.sources.get(sceneNameForId(row.id))))];
+    }),
+  );
   const compile = (row: SceneLike, canvas: typeof VERTICAL) =>
-    compileForObs(row, canvas, request, (name) => isTuned(last, sceneNameForId(row.id), [name, former.get(name)]));
+    compileForObs(row, canvas, request, (name) => isTuned(last, sceneNameForId(row.id), lastNames.get(name)));
   const main = canvases.main.map((row) => compile(row, { width, height }));
   const vertical = canvases.vertical.map((row) => compile(row, VERTICAL));
   const active = canvases.main.find(({ id }) => id === activeId) ?? canvases.main[0];
@@ -76,7 +81,7 @@ export async function writeSceneCollectionToDisk(
     ...(firstVertical && { vertical: { scenes: vertical, canvasUuid: savedCanvasUuid(path) ?? CANVAS_UUID_FALLBACK } }),
   });
   await writeFiles([
-    { path, content: `${JSON.stringify(withLastCollection(collection, last, { ...request, former }), null, 2)}\n` },
+    { path, content: `${JSON.stringify(withLastCollection(collection, last, { ...request, lastNames }), null, 2)}\n` },
     ...withActiveCollection(baseDir, COLLECTION, COLLECTION),
   ]);
   const verticalNote = firstVertical ? ` + ${vertical.length} vertical scene(s)` : '';

@@ -21,7 +21,7 @@ export interface BuildOptions {
   readonly timeoutMs?: number;
   /** Carries out one step. The launch repeats a step that a just-started OBS drops. */
   readonly attempt?: <Answer>(op: ObsSceneOp, step: () => Promise<Answer>) => Promise<Answer>;
-  /** The names that inputs may have in OBS until now, by those that they get. */
+  /** The names that inputs have in OBS until now, by those that they get. */
   readonly formerNames?: ReadonlyMap<string, string>;
   /** Ends the build where it stands. */
   readonly signal?: AbortSignal | undefined;
@@ -39,7 +39,7 @@ export async function buildScene(
     signal?.throwIfAborted();
     return call(obs, type, data, timeoutMs);
   };
-  const scene = new SceneInObs(obsName, ask, heirsOf(formerNames, given));
+  const scene = new SceneInObs(obsName, ask, formerNames, heirsOf(formerNames, given));
   for (const op of ops) {
     try {
       await attempt(op, () => scene.apply(op));
@@ -53,7 +53,7 @@ export async function buildScene(
   return scene.ids;
 }
 
-/** Of those that had one name in OBS, the lowest that shows keeps it. */
+/** Of those that had one name in OBS, the lowest that shows keeps it, unless it stays that of another. */
 function heirsOf(
   formerNames: ReadonlyMap<string, string>,
   { ops, hidden = new Set() }: SceneOps,
@@ -61,7 +61,7 @@ function heirsOf(
   const names = ops.flatMap((op) => (op.op === 'createInput' ? [op.inputName] : []));
   const heirsLast = names.toReversed().toSorted((a, b) => Number(hidden.has(b)) - Number(hidden.has(a)));
   const heirs = new Map(heirsLast.map((name) => [formerNames.get(name), name]));
-  return new Map([...formerNames].filter(([name, former]) => heirs.get(former) === name));
+  return new Map([...formerNames].filter(([name, former]) => heirs.get(former) === name && !formerNames.has(former)));
 }
 
 class SceneInObs {
@@ -69,19 +69,23 @@ class SceneInObs {
   readonly #name: string;
   readonly #ask: Ask;
   readonly #formerNames: ReadonlyMap<string, string>;
+  readonly #heirs: ReadonlyMap<string, string>;
   /** The names under which inputs stay in OBS, by those that they were to get. */
   readonly #keptNames = new Map<string, string>();
   readonly #nameOf = (wanted: string) => this.#keptNames.get(wanted) ?? wanted;
   /** The items before the build and those that have come since, the bottom of the stack first. */
   #items: SceneItem[] = [];
   #placed = 0;
-  /** Items that others take the place of. */
-  readonly #replaced = new Set<SceneItem>();
+  /** The names of the inputs before the build, by the ids of their items: a new name counts for all items of an input. */
+  #namesBefore: ReadonlyMap<number, string> = new Map();
+  /** The ids of items that others take the place of. */
+  readonly #replaced = new Set<number>();
 
-  constructor(name: string, ask: Ask, formerNames: ReadonlyMap<string, string>) {
+  constructor(name: string, ask: Ask, formerNames: ReadonlyMap<string, string>, heirs: ReadonlyMap<string, string>) {
     this.#name = name;
     this.#ask = ask;
     this.#formerNames = formerNames;
+    this.#heirs = heirs;
   }
 
   /** May be repeated when OBS gave no answer. */
@@ -109,6 +113,7 @@ class SceneInObs {
     const sceneName = this.#name;
     await this.#ask('CreateScene', { sceneName }).catch(unlessRefused); // It may be there already.
     await this.#readItems();
+    this.#namesBefore = new Map(this.#items.map(({ id, inputName }) => [id, inputName]));
   }
 
   async #readItems(): Promise<void> {
@@ -118,7 +123,7 @@ class SceneInObs {
   async #ensureInput(op: CreateInputOp): Promise<void> {
     const { kind, settings } = op;
     const input = (await this.#readInput(op.inputName)) ?? (await this.#takeOver(op));
-    if (!input) return this.#createInput(op, await this.#findReplaced(op));
+    if (!input) return this.#createInput(op, this.#findReplaced(op));
     const inputName = this.#nameOf(op.inputName);
     if (!isSameKind(input.inputKind, kind)) {
       const others = await takeOutOfAllScenes(inputName, this.#name, this.#ask);
@@ -132,7 +137,7 @@ class SceneInObs {
     if (!isAsWanted && !(hasContent(input, op) && (await this.#isElsewhere(inputName)))) {
       await this.#ask('SetInputSettings', { inputName, inputSettings: settings, overlay: false });
     }
-    const findItem = () => this.#items.find((item) => item.inputName === inputName && !this.#replaced.has(item));
+    const findItem = () => this.#items.find((item) => item.inputName === inputName && !this.#replaced.has(item.id));
     // OBS may have added it without an answer.
     if (!findItem()) await this.#readItems();
     const item = findItem();
@@ -152,7 +157,7 @@ class SceneInObs {
 
   /** What was added or renamed in OBS keeps its volume, its mute and its filters. */
   async #takeOver({ inputName: newInputName, kind, settings }: CreateInputOp): Promise<ObsData | undefined> {
-    const inputName = this.#formerNames.get(newInputName);
+    const inputName = this.#heirs.get(newInputName);
     const isHere = this.#items.some((item) => item.inputName === inputName);
     const isTaken = [...this.#keptNames.values()].includes(inputName ?? '');
     if (inputName === undefined || !isHere || isTaken) return undefined;
@@ -172,24 +177,18 @@ class SceneInObs {
    * The item whose place one with an input of its own takes, and which stays cut and turned as it is: it has shown what other
    * scenes show as well, and now differs, or it's the second that shows one input.
    */
-  async #findReplaced({ inputName, kind, settings }: CreateInputOp): Promise<SceneItem | undefined> {
-    const claimed = new Set(this.ids.values());
-    const free = this.#items.filter((item) => !claimed.has(item.id) && !this.#replaced.has(item));
-    const former = free.find((item) => item.inputName === this.#formerNames.get(inputName));
-    if (former) return former;
-    for (const item of free) {
-      const isTwice = this.#items.some((other) => other !== item && other.inputName === item.inputName);
-      const input = isTwice && (await this.#readInput(item.inputName));
-      if (input && hasContent(input, { kind, settings })) return item;
-    }
-    return undefined;
+  #findReplaced({ inputName }: CreateInputOp): SceneItem | undefined {
+    const claimed = new Set([...this.ids.values(), ...this.#replaced]);
+    const formerName = this.#formerNames.get(inputName);
+    if (formerName === undefined) return undefined;
+    return this.#items.find(({ id }) => !claimed.has(id) && this.#namesBefore.get(id) === formerName);
   }
 
   async #createInput({ inputName, kind, settings }: CreateInputOp, before?: SceneItem): Promise<void> {
     await this.#add('CreateInput', inputName, { inputName, inputKind: kind, inputSettings: settings });
     const item = this.#items.at(-1);
     if (!before || !item) return;
-    this.#replaced.add(before);
+    this.#replaced.add(before.id);
     await this.#set('Transform', item.id, copyOfTransform(before.transform));
     this.#items = this.#items.with(-1, { ...item, transform: before.transform });
   }
