@@ -124,7 +124,8 @@ export function createFollower(world: FollowWorld) {
       refused.delete(key);
       console.log(`[reconcile] applied overlay ${key} → ${visible}`);
     } catch (error) {
-      refused.set(key, visible);
+      // It has its next chance once the scene is no longer edited in OBS alone.
+      if (!isLiveManaged(inObs.shown(sceneId)?.scene)) refused.set(key, visible);
       console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);
     }
   };
