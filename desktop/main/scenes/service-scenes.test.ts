@@ -128,3 +128,14 @@ test('what is gone at the service is told no more', async () => {
   expect(await scenes.press(1, visibility('a', false))).toMatchObject({ isGone: true });
   expect(await scenes.write(1)).toBe('same');
 });
+
+test('the last source of a scene is hidden at the service when it is taken out, and shows again after an undo', async () => {
+  const { state, scenes } = serviceWith(sceneOf(page('a')), () => undefined);
+  const [full, empty] = [sceneOf(page('a')), sceneOf()];
+  scenes.note(1, changesBetween(full, empty));
+  expect(await scenes.write(1)).toBe('written');
+  expect(state.scene).toEqual(sceneOf(page('a', { visible: false })));
+  scenes.note(1, changesBetween(empty, full, full.sources));
+  await scenes.write(1);
+  expect(state.scene).toEqual(full);
+});

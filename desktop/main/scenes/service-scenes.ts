@@ -97,7 +97,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     const row = await read(id);
     if (row === 'unanswered' || 'refused' in row) return row;
     const { name, scene } = row;
-    const changed = withChanges(scene, valuesOf(sent));
+    const changed = neverEmpty(withChanges(scene, valuesOf(sent)), scene);
     if (isDeepStrictEqual(changed, scene)) return 'same';
     const body = { scene: changed, ...(name !== undefined && { name }) };
     const answer = await apiFetch(pathOf(id), { method: 'PUT', body });
@@ -199,6 +199,11 @@ export function createServiceScenes(apiFetch: ApiFetch) {
 }
 
 const pathOf = (id: SceneId) => `/api/streaming/scenes/${encodeURIComponent(id)}`;
+
+/** The service takes no scene without a source: it keeps one that was taken out, and hides it. */
+function neverEmpty(changed: Scene, { sources: [kept] }: Scene): Scene {
+  return changed.sources.length > 0 || !kept ? changed : { ...changed, sources: [{ ...kept, visible: false }] };
+}
 
 const valuesOf = (edits: Edits): Changes => new Map([...edits].map(([key, { value }]) => [key, value]));
 
