@@ -20,7 +20,16 @@ export default defineConfig({
       {
         test: {
           name: 'unit',
-          include: ['{shared,desktop,dev,scripts,test/evenings}/**/*.test.ts'],
+          include: ['{shared,desktop,dev,scripts}/**/*.test.ts'],
+          testTimeout: 30_000,
+          // A process for each of the files takes longer than what they test.
+          isolate: false,
+        },
+      },
+      {
+        test: {
+          name: 'evenings',
+          include: ['test/evenings/*.test.ts'],
           testTimeout: 30_000,
         },
       },

@@ -17,7 +17,7 @@ const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
     // One kind of evenings after the other: each player keeps to its core.
-    const args = ['vitest', 'run', '--project', 'unit', '--maxWorkers', '1', 'test/evenings'];
+    const args = ['vitest', 'run', '--project', 'evenings', '--maxWorkers', '1'];
     if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');
     return code;
