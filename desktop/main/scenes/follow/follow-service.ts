@@ -98,7 +98,7 @@ export function createFollower(world: FollowWorld) {
 
   const followOverlays = async ({ rows }: SceneList) => {
     for (const row of rows) {
-      if (inObs.isEditedAlone(row.id, row.scene)) continue;
+      if (inObs.isEditedAlone(row.id, service.withEdits(row))) continue;
       // Looked up again for each: the streamer may press meanwhile.
       for (const { id } of astray(row)) {
         const source = astray(row).find((each) => each.id === id);
@@ -125,7 +125,8 @@ export function createFollower(world: FollowWorld) {
       console.log(`[reconcile] applied overlay ${key} → ${visible}`);
     } catch (error) {
       // It has its next chance once the scene is no longer edited in OBS alone.
-      if (!isLiveManaged(inObs.shown(sceneId)?.scene)) refused.set(key, visible);
+      const { scene } = inObs.shown(sceneId) ?? {};
+      if (!scene || !inObs.isEditedAlone(sceneId, scene)) refused.set(key, visible);
       console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);
     }
   };
