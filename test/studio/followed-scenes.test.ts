@@ -156,13 +156,13 @@ test('a scene that OBS lists but does not tell is read from what OBS has saved s
   await stop();
 });
 
-test('the only source of a scene can be replaced, though the service takes no empty scene meanwhile', async () => {
+test('the only source of a scene can be replaced, though the service takes no empty scene', async () => {
   const { service, start, row } = await startScenes([sceneOf(1, [native('w', 'window_capture')])]);
   const { obs, ask, stop } = await start();
   const sceneName = 'VeskStream-1';
   const [item] = await obs.listSceneItems(sceneName);
   await ask('RemoveSceneItem', { sceneName, sceneItemId: item?.id });
-  await eventually(() => expect(said.join()).toContain('PUT VeskStream-1 failed (will retry on next edit): scene.'));
+  await eventually(() => expect(row(1).sources).toMatchObject([{ id: 'w', visible: false }]));
   await ask('CreateInput', { sceneName, inputName: 'Mine', inputKind: 'color_source_v3' });
   await eventually(() => expect(row(1).sources).toMatchObject([{ id: 'mine' }]));
   expect(service.state.scenes).toHaveLength(1);

@@ -19,7 +19,7 @@ export type Changes = ReadonlyMap<string, unknown>;
 const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvasId'] as const;
 type Field = (typeof PLACE)[number] | 'there' | 'shows' | 'address' | 'above' | 'marks';
 
-const keyOf = (field: Field, sourceId = '') => `${field} ${sourceId}`;
+export const keyOf = (field: Field, sourceId = '') => `${field} ${sourceId}`;
 export const sourceIdIn = (key: string) => key.slice(key.indexOf(' ') + 1);
 
 export const visibility = (sourceId: string, visible: boolean): Changes =>

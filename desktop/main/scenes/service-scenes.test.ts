@@ -129,7 +129,7 @@ test('what is gone at the service is told no more', async () => {
   expect(await scenes.write(1)).toBe('same');
 });
 
-test('the last source of a scene is hidden at the service when it is taken out, and shows again after an undo', async () => {
+test('the last source of a scene is hidden at the service when it is taken out, until an undo or another source', async () => {
   const { state, scenes } = serviceWith(sceneOf(page('a')), () => undefined);
   const [full, empty] = [sceneOf(page('a')), sceneOf()];
   scenes.note(1, changesBetween(full, empty));
@@ -138,4 +138,10 @@ test('the last source of a scene is hidden at the service when it is taken out, 
   scenes.note(1, changesBetween(empty, full, full.sources));
   await scenes.write(1);
   expect(state.scene).toEqual(full);
+
+  scenes.note(1, changesBetween(full, empty));
+  await scenes.write(1);
+  scenes.note(1, changesBetween(empty, sceneOf(page('b'))));
+  await scenes.write(1);
+  expect(state.scene).toMatchObject({ sources: [{ id: 'b', visible: true }] });
 });

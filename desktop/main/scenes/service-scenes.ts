@@ -10,7 +10,7 @@ import { createInTurn, type InTurn } from '#shared/in-turn.ts';
 import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isRefusal } from '../app/backend-client.ts';
-import { type Changes, sourceIdIn, withChanges } from './changes.ts';
+import { type Changes, keyOf, sourceIdIn, withChanges } from './changes.ts';
 
 /** A scene as the service has told it: see `withEdits`. */
 export interface SceneRow {
@@ -93,11 +93,17 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     return (answer.ok && remember({ ...recordOf(answer.data), id }, askedAt)) || 'unanswered';
   };
 
+  /** What the service has kept, hidden, goes once something else is there: see `neverEmpty`. */
+  const withoutTakenOut = (sceneId: SceneId, scene: Scene): Scene => {
+    const isTakenOut = (id: string) => edits.get(sceneId)?.get(keyOf('there', id))?.value === false;
+    return { ...scene, sources: scene.sources.filter(({ id, visible }) => visible || !isTakenOut(id)) };
+  };
+
   const put = async (id: SceneId, sent: Edits): Promise<Written> => {
     const row = await read(id);
     if (row === 'unanswered' || 'refused' in row) return row;
     const { name, scene } = row;
-    const changed = neverEmpty(withChanges(scene, valuesOf(sent)), scene);
+    const changed = neverEmpty(withChanges(withoutTakenOut(id, scene), valuesOf(sent)), scene);
     if (isDeepStrictEqual(changed, scene)) return 'same';
     const body = { scene: changed, ...(name !== undefined && { name }) };
     const answer = await apiFetch(pathOf(id), { method: 'PUT', body });
