@@ -285,6 +285,10 @@ export class Streamer {
 
   stopped(): void {
     this.delay.broadcastEnds();
+    this.#goLiveEnds();
+  }
+
+  #goLiveEnds(): void {
     this.stoppedAt = steadyNow();
     this.goLive = 'none';
     this.#isObsAsked = false;
@@ -323,7 +327,9 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      this.stopped();
+      // OBS's broadcast goes on by itself, with the delay that it has.
+      if (this.#isObsAskedSince && obs.feed) this.#goLiveEnds();
+      else this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;
     }
     return isDelayKept;
