@@ -13,7 +13,7 @@ import { createStudio } from '../../desktop/main/studio/index.ts';
 import { createStopReasons } from '../../desktop/main/studio/stop-reasons.ts';
 import type { PaperPc } from './paper-pc.ts';
 import type { PaperStudio } from './paper-studio.ts';
-import type { PaperService } from './paper-service.ts';
+import { END_PROBE, type PaperService, RELAY_STATUS } from './paper-service.ts';
 
 export type App = ReturnType<typeof startApp>;
 
@@ -119,7 +119,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     });
   const studio = ownStudio ?? foundStudio;
   const goLive = createGoLive({
-    apiFetch,
+    apiFetch: (path, options) => apiFetch(path === RELAY_STATUS ? END_PROBE : path, options),
     flags: { multitrack: false },
     preferences,
     streaming,

@@ -31,6 +31,8 @@ export type ServiceMood = keyof typeof TAKES_MS;
 export const BAD_DAYS = Object.keys(TAKES_MS).slice(1) as [ServiceMood, ...ServiceMood[]];
 
 export const RELAY_STATUS = '/api/streaming/relay/status';
+/** Read only to look for an "End for everyone": the app leaves out the rest. */
+export const END_PROBE = `${RELAY_STATUS}?for=end`;
 const LONGEST_LAG_MS = 10_000;
 const NO_STATUS = { status: {}, since: -Infinity };
 const PAGE = '<html><body>Back in a minute</body></html>';
@@ -126,7 +128,7 @@ export class PaperService {
     if (answer.ok) this.answers.set(path, text);
     if (path !== RELAY_STATUS) return { status: answer.status, body: text };
     // An answer that another one overtakes is left out.
-    if (mood !== 'uneven') this.#noteHeard(known, mood);
+    if (mood !== 'uneven') this.#noteHeard(known, mood, query.has('for'));
     const { delay } = known;
     return {
       status: answer.status,
@@ -152,8 +154,9 @@ export class PaperService {
     return { status, since, delay: this.#delays.find((each) => each.since <= at)?.block };
   }
 
-  #noteHeard({ since, delay }: Known, mood: ServiceMood): void {
+  #noteHeard({ since, delay }: Known, mood: ServiceMood, isProbe: boolean): void {
     if (mood !== 'forgetful') this.toldSince = Math.max(this.toldSince, since);
+    if (isProbe) return;
     // A wish that has just been replaced may come again from the other machine, and is believed only if it stays: the app
     // can't tell it from one that the streamer has once more.
     const mayBeOld = this.hasTwoMachines ? this.#delays.length > 1 : this.#isDelayAskedAgain;
