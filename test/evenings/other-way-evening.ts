@@ -18,6 +18,8 @@ export interface OtherWay {
   /** The relay carries the studio's picture until then. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
+  /** A Go Live over the relay has turned it on, which the streamer's settings don't tell. */
+  readonly isRelayUntold?: boolean;
   /** The service takes longer to answer than a Go Live waits. */
   readonly isServiceSlow?: boolean;
   /** "End for everyone" was pressed elsewhere, and the cloud studio gets the picture next. */
@@ -31,6 +33,7 @@ export const playOtherWayEvening =
     goLiveOn,
     isLive = false,
     isRelayOff = false,
+    isRelayUntold = false,
     isServiceSlow = false,
     isEnded = false,
     moodAfterwards = 'answering',
@@ -48,7 +51,8 @@ export const playOtherWayEvening =
     };
     const change = (more: object) => (service.state.relayStatus = { ...service.state.relayStatus, ...more });
 
-    const shared = { studioDesired: true, cloudEnabled: true, width: 1280, height: 720 };
+    const isTold = !isRelayUntold;
+    const shared = { studioDesired: isTold, cloudEnabled: isTold, width: 1280, height: 720 };
     change({ enabled: true, hostname: 'relay-a', key: 'relay', shared });
     const body = { podReady: true, ingestHost: 'pod', sessionKey: 'key', sessionId: 'session' };
     service.state.cloudStudio = { status: 200, body };

@@ -84,9 +84,7 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
   const atOnceOrLater = (press: () => void) => () => (random.chance(0.5) ? press() : judge.goElsewhere(press));
   const goLiveOnPhone = () => {
     const setup = random.pick(['pc_scenes_sends', 'pc_sends', 'pc_studio']);
-    // A relay that is on merges the phone's picture itself.
-    const isPhoneNext = phone.feed !== undefined && judge.elsewhere.isOn('relayOff');
-    const isSure = setup === 'pc_sends' ? isPhoneNext : setup === 'pc_scenes_sends';
+    const isSure = setup === 'pc_sends' ? phone.feed !== undefined : setup === 'pc_scenes_sends';
     judge.goLiveElsewhere(isSure && judge.isPhoneHeard && judge.isStudioNext);
     change(state, { remoteGoLive: { since: ++commands, setup } });
   };

@@ -14,6 +14,7 @@ test(
 
 test.each<[string, OtherWay]>([
   ['the phone, with which this PC turns the relay off,', { goLiveOn: 'the phone' }],
+  ['the phone, whose settings say that the relay is off,', { goLiveOn: 'the phone', isRelayUntold: true }],
   ['the phone, after which the service fails for a while,', { goLiveOn: 'the phone', moodAfterwards: 'failing' }],
   ['the phone, which has just turned the relay off,', { goLiveOn: 'the phone', isRelayOff: true }],
   ['the page, which has just turned the relay off,', { goLiveOn: 'the page', isRelayOff: true }],

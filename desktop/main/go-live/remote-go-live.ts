@@ -22,6 +22,8 @@ export function remoteGoLiveMode(setup: unknown, shared: Shared): StreamMode | u
   return shared.studioDesired && shared.cloudStudioEnabled ? 'studio-cloud' : 'studio-local-cloud';
 }
 
+export const usesRelay = (mode: StreamMode): boolean => MODE_FLAGS[mode].cloudEnabled;
+
 /** Nothing when they already stand so. */
 export function flagsToWrite(mode: StreamMode, shared: Shared): ModeFlags | undefined {
   const flags = MODE_FLAGS[mode];
