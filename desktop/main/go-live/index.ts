@@ -216,8 +216,10 @@ export function createGoLive(world: GoLiveWorld) {
       if (studioTurned?.isOn && !shared.cloudStudioEnabled) studioTurnedOn(studioTurned);
       if (!desiredStudio.isOn() && !cloudStudio.isEngaged()) cloudStudio.endSession();
       void cloudStudio.follow(status);
-      // A Go Live that reads the status first still needs the studio that it has found.
-      studio.follow(status, desiredStudio.isOn() || (studio.isUp() && waysLive.isUnderWay()));
+      // A Go Live that reads the status first still needs the studio that it has found. One that is on air stays by itself,
+      // and as a studio that is wanted it would be started anew for another size.
+      const isGoLiveNext = waysLive.isUnderWay() && !streaming.isBroadcasting;
+      studio.follow(status, desiredStudio.isOn() || (studio.isUp() && isGoLiveNext));
     },
     isRelayOn: relay.isOn,
     onSignedOut() {
