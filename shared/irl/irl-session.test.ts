@@ -246,6 +246,22 @@ test('a stall of this process is held against no source', () => {
   expect(events).toHaveLength(1);
 });
 
+test('the sleep of a night, told a moment after it, counts for no source that is back', () => {
+  const night = 9 * 3_600_000;
+  begin();
+  const unplug = publish('A');
+  vi.advanceTimersByTime(5000);
+  session.forceFallback();
+  vi.advanceTimersByTime(1500);
+  session.forgiveStall(night);
+  vi.advanceTimersByTime(5000);
+  expect(events.at(-1)).toMatch('FB→A recover_to_mobile');
+  session.forgiveStall(night);
+  unplug();
+  vi.advanceTimersByTime(5000);
+  expect(events.at(-1)).toMatch('A→FB both_dark');
+});
+
 test('the owner can end the session from within a switch', () => {
   begin({ onSwitch: () => session.stop() });
   session.forceFallback();

@@ -155,8 +155,9 @@ export class IrlSession {
 
   /** This process stood still for `stallMs` and saw no media: no source is to blame. */
   forgiveStall(stallMs: number): void {
-    for (const slot of this.#slots.values()) slot.forgiveStall(stallMs);
-    this.#policy.forgiveStall(stallMs);
+    const now = this.#now();
+    for (const slot of this.#slots.values()) slot.forgiveStall(stallMs, now);
+    this.#policy.forgiveStall(stallMs, now);
   }
 
   /** A publish with the slot's picture begins. Only an attached slot can go on air. */

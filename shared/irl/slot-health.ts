@@ -58,11 +58,11 @@ export class SlotHealth {
   }
 
   /** Nothing could be recorded for `stallMs`. */
-  forgiveStall(stallMs: number): void {
-    this.sample = forgiveSample(this.sample, stallMs);
-    this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs);
-    this.#lastKeyframeAt = forgiveTimestamp(this.#lastKeyframeAt, stallMs);
-    for (const entry of this.#window) entry.at = forgiveTimestamp(entry.at, stallMs);
+  forgiveStall(stallMs: number, now = Infinity): void {
+    this.sample = forgiveSample(this.sample, stallMs, now);
+    this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs, now);
+    this.#lastKeyframeAt = forgiveTimestamp(this.#lastKeyframeAt, stallMs, now);
+    for (const entry of this.#window) entry.at = forgiveTimestamp(entry.at, stallMs, now);
   }
 
   #addToWindow(now: number, bytes: number): void {

@@ -3,7 +3,7 @@
  * the time and one health sample for each slot, and carries the answer out.
  */
 import { isHealthy, type HealthSample } from './health.ts';
-import { stallLength } from './stall-forgiveness.ts';
+import { laterBy, stallLength } from './stall-forgiveness.ts';
 
 export { TAG_STALE_MS, isHealthy } from './health.ts';
 
@@ -106,9 +106,9 @@ export class SourcePolicy {
   }
 
   /** The owner stood still for `stallMs` and saw no media: no source is to blame. */
-  forgiveStall(stallMs: number): void {
+  forgiveStall(stallMs: number, now = Infinity): void {
     const stall = stallLength(stallMs);
-    const later = (since: number | undefined): number | undefined => (since === undefined ? since : since + stall);
+    const later = (since: number | undefined) => (since === undefined ? since : laterBy(stall, since, now));
     for (const slot of this.#slots.values()) {
       slot.healthySince = later(slot.healthySince);
       slot.unhealthySince = later(slot.unhealthySince);

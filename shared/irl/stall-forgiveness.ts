@@ -10,14 +10,21 @@ export function stallLength(stallMs: unknown): number {
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
+/** A stall is told of only after its end, when sources may be back already: nothing has happened later than `now`. */
+export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
+
 /** 0 and undefined mean "never seen" and stay as they are. */
-export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown): T | number {
-  return ts ? ts + stallLength(stallMs) : ts;
+export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown, now = Infinity): T | number {
+  return ts ? laterBy(stallLength(stallMs), ts, now) : ts;
 }
 
-export function forgiveSample<T extends HealthSample | undefined>(sample: T, stallMs: unknown): T | HealthSample {
+export function forgiveSample<T extends HealthSample | undefined>(
+  sample: T,
+  stallMs: unknown,
+  now = Infinity,
+): T | HealthSample {
   if (!sample || stallLength(stallMs) === 0) return sample;
-  return { ...sample, lastTagAt: forgiveTimestamp(sample.lastTagAt, stallMs) };
+  return { ...sample, lastTagAt: forgiveTimestamp(sample.lastTagAt, stallMs, now) };
 }
 
 export function forgiveSampleTimes(
