@@ -134,8 +134,11 @@ export class Watch {
     const { streamer, stage } = this;
     const { pressedAt } = streamer;
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
-    const isSending = (feeds: readonly (Feed | undefined)[]) => feeds.some((feed) => feed?.hasPicture);
-    if (isSending(Object.values(this.#needed()).flat())) this.#showableAt = steadyNow();
+    // Without an ffmpeg that pulls it, the phone's picture doesn't reach this PC.
+    const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
+    const isSending = (feed: Feed | undefined) =>
+      feed?.hasPicture === true && (feed !== stage.phone.feed || isPhonePulled);
+    if (Object.values(this.#needed()).flat().some(isSending)) this.#showableAt = steadyNow();
     // A relay that merges may have the phone's picture, of which nobody here knows.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
