@@ -175,7 +175,7 @@ export class Watch {
 
   /** The phone's picture breaks off on its way to this PC, which may end the program as its end does. */
   pullEnds(): void {
-    this.#pullEndedAt = steadyNow();
+    this.#pullEndedAt = this.#steadySince = steadyNow();
     this.streamer.delay.programEnds();
   }
 
