@@ -31,6 +31,8 @@ function createBroadcast(
     /** How long an ffmpeg takes to end. */
     endsAfterMs: 0,
     fedToSwitcher: [] as string[],
+    /** How many broadcasts the switcher was told to begin. */
+    begun: 0,
   };
   const parts = withoutFeatures();
   const switcher = {
@@ -39,6 +41,7 @@ function createBroadcast(
       return world.isSwitcherActive;
     },
     activeSource: () => world.activeSource,
+    goLiveOrdered: () => void (world.begun += 1),
     lockedCanvas: () => world.canvas,
     onRolePublish: (id: string, role: string) => void world.fedToSwitcher.push(`${id} ${role}`),
     beginWithCard() {
@@ -586,6 +589,20 @@ test("a Go Live for the streamer's OBS is also one for a phone whose picture com
   show('A')(onPaper);
   await settled();
   expect(running.size).toBe(2);
+});
+
+test.each([
+  ['is still missed on air', false, 1],
+  ['is no longer missed while a broadcast only plays out after a Stop', true, 2],
+])('with another Go Live, a phone that has left %s', async (...row) => {
+  const [, isDraining, begun] = row;
+  const { broadcast, world, settled } = createBroadcast('studio', {}, { isDraining });
+  broadcast.orderGoLive(true);
+  world.activeSource = 'A';
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  broadcast.orderGoLive(true);
+  expect(world.begun).toBe(begun);
 });
 
 test('a Go Live that waits for its picture is told, and a Stop takes it back', async () => {

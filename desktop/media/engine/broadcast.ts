@@ -244,7 +244,9 @@ export class Broadcast {
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs);
     if (isOrdered) {
       this.#limit.expectFirstPicture();
-      if (!this.fanOut.isSending) this.world.parts.switcher.goLiveOrdered();
+      // What still plays out after a Stop is the last broadcast.
+      const isAnother = !this.fanOut.isSending || this.world.parts.delay.isDraining;
+      if (isAnother) this.world.parts.switcher.goLiveOrdered();
       this.#hasEndedAsleep = false;
       this.#resumeSwitching();
       this.#isObsNext = false;
