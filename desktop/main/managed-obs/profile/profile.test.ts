@@ -204,6 +204,27 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
   expect(other).not.toHaveProperty('muted');
 });
 
+test("what was pasted beside its original doesn't take the original's name once that is hidden", async () => {
+  const holding = (name: string, ...items: string[]) => {
+    return { id: 'scene', name, settings: { items: items.map((item) => ({ name: item })) } };
+  };
+  const page = { id: 'browser_source', name: 's1-page' };
+  const saved = [page, holding('VeskStream-1', 's1-page', 's1-page'), holding('VeskStream-2', 's1-page')];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources: saved }));
+  const original = { ...camera, id: 'page', type: 'browser', url: 'https://page.example' } as const;
+  const pasted = { ...original, id: 'pasted', obsName: 's1-page' };
+  const row = (id: number, ...sources: SceneSource[]) => ({ id, scene: { ...scene(), sources } });
+  const list = [row(1, { ...original, visible: false }, pasted), row(2, pasted)];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  const { sources } = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: object[] };
+  expect(sources).toContainEqual(
+    expect.objectContaining({
+      name: 'VeskStream-1',
+      settings: expect.objectContaining({ items: [expect.objectContaining({ name: 's1-pasted' })] }),
+    }),
+  );
+});
+
 test('a group comes back with what it held, but for what has hung OBS, and shows nothing that was hidden since', async () => {
   const holding = (id: string, name: string, ...items: string[]) => {
     return { id, name, settings: { items: items.map((item) => ({ name: item })) } };
