@@ -113,7 +113,7 @@ export function createBuilder(world: BuilderWorld) {
   const setOverlay = async (overlay: Overlay): Promise<void> => {
     missed.add(overlay);
     await show(overlay).finally(() => {
-      if (!inObs.isAway() && !handle.ws.gone.aborted) missed.remove(overlay);
+      if (inObs.shown(overlay.sceneId) && !inObs.isAway() && !handle.ws.gone.aborted) missed.remove(overlay);
     });
   };
   const catchUp = () => {

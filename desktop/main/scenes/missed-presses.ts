@@ -1,4 +1,7 @@
-/** What was shown or hidden on a page while OBS couldn't do it: none was up, or it had another scene collection open. */
+/**
+ * What was shown or hidden on a page while OBS couldn't do it: none was up, it had another scene collection open, or the
+ * scene was deleted there.
+ */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { WithEdits } from '../managed-obs/index.ts';
 
@@ -12,10 +15,11 @@ export type MissedPresses = ReturnType<typeof createMissedPresses>;
 
 export function createMissedPresses() {
   const presses = new Map<string, Overlay>();
-  const keyOf = ({ sceneId, sourceId }: Overlay) => `${sceneId} ${sourceId}`;
+  const keyOf = ({ sceneId, sourceId }: Omit<Overlay, 'visible'>) => `${sceneId} ${sourceId}`;
   return {
     add: (overlay: Overlay) => void presses.set(keyOf(overlay), overlay),
     remove: (overlay: Overlay) => void presses.delete(keyOf(overlay)),
+    has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /** The next studio begins with these scenes, in which others may have the last word. */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {

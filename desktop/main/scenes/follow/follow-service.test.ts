@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import type { Scene } from '#shared/scene-schema/scene.ts';
+import { type BuilderWorld, createBuilder } from '../builder.ts';
+import { visibility, withChanges } from '../changes.ts';
+import { createScenesInObs } from '../in-obs.ts';
+import { createMissedPresses } from '../missed-presses.ts';
+import { createFollower, type FollowWorld } from './follow-service.ts';
+
+test('a webcam that a page hides while its scene is deleted in OBS is hidden once an undo brings that back', async () => {
+  const camera = { id: 'cam', type: 'camera', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
+  const scene: Scene = { version: 1, sources: [camera], audio: { micLevel: 1, overlayLevel: 1 } };
+  const row = { id: 1, name: '', scene: withChanges(scene, visibility('cam', false)), askedAt: 0 };
+  const inObs = createScenesInObs();
+  inObs.recordBuild(1, scene, new Map([['studio-cam', 7]]));
+  const ask = vi.fn(async () => ({}));
+  const world = {
+    handle: { chosenScene: () => 1, ws: { gone: new AbortController().signal } },
+    obs: { ask, requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
+    service: { list: async () => ({ rows: [row], ids: [1], activeId: 1 }), withEdits: () => row.scene },
+    inObs,
+    missed: createMissedPresses(),
+    takeInEdits: async () => true,
+    lastSource: {},
+    isOver: () => false,
+  };
+  const { setOverlay } = createBuilder(world as unknown as BuilderWorld);
+  const follower = createFollower({ ...world, setOverlay } as unknown as FollowWorld);
+  const status = { body: {}, shared: {}, isWhole: true, askedAt: 0 };
+
+  inObs.setThere(1, false);
+  ask.mockRejectedValueOnce(new Error('no such scene'));
+  await expect(setOverlay({ sceneId: 1, sourceId: 'cam', visible: false })).rejects.toThrow();
+  inObs.setThere(1, true);
+  ask.mockClear();
+  await follower.follow(status);
+  const item = { sceneName: 'VeskStream-1', sceneItemId: 7 };
+  expect(ask.mock.calls).toEqual([['SetSceneItemEnabled', { ...item, sceneItemEnabled: false }]]);
+  await follower.follow(status);
+  expect(ask).toHaveBeenCalledTimes(1);
+});
