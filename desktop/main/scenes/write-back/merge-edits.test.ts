@@ -184,6 +184,15 @@ test.each<[string, readonly ObsItem[], object, More?]>([
   expect(lookAt(once, edited, more).scene).toBe(once.scene);
 });
 
+test('a source that was renamed keeps its name in a group', () => {
+  const inObs = createScenesInObs();
+  inObs.record(1, shownFrom(scene));
+  inObs.rename(title.sourceName, 'Title');
+  const grouped = [{ ...title, sourceName: 'Title' }];
+  const once = lookAt(inObs.shown(1) as ShownScene, [camera, alerts, game], { grouped });
+  expect(changes(once.scene)).toEqual({ title: { obsName: 'Title' } });
+});
+
 test('the webcam of other scenes, pasted into one without, comes with its device and its place', () => {
   const { sources } = scene;
   const without = { ...scene, sources: sources.filter(({ type }) => type !== 'camera') };
