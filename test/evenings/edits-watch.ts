@@ -26,6 +26,8 @@ export class EditsWatch {
   readonly #raised = new Map<number, { readonly key: string; readonly past: readonly string[] }>();
   /** Scenes with a group are edited in OBS alone: when it went, if it has gone. */
   readonly #grouped = new Map<number, number>();
+  /** What went into them before the app had looked at it stays unknown to the service. */
+  readonly #unseenGroups = new Set<string>();
   /** What was taken out comes back somewhere else. */
   readonly #comeAndGone = new Set<string>();
   readonly #takenOutElsewhere = new Set<string>();
@@ -77,6 +79,11 @@ export class EditsWatch {
     const atService = sourcesOf(this.sceneAt(id), tag);
     this.say('OBS', `${id} ${tag} there`, copies > 0);
     this.say('OBS', `${id} ${tag} copies`, copies);
+    const isDoubtful = this.#doubtful.has(`${id} ${tag}`);
+    for (let known = this.#seenCopies(id, tag); known < copies && !isDoubtful; known++) {
+      this.wishes.allow(`${id} ${tag} there`, known > 0);
+      this.wishes.allow(`${id} ${tag} copies`, known);
+    }
     // What is hidden, or needs a plugin that this PC lacks, may be missing in OBS alone. The service knows one webcam.
     const isCounted = tag !== 'tag-cam' && atService.every((source) => source.visible && !isMissing(source));
     if (!isCounted) this.wishes.forget(`${id} ${tag} copies`);
@@ -151,8 +158,15 @@ export class EditsWatch {
     this.#raised.set(id, { key, past: isOneEdit ? [] : past });
   }
 
-  group(id: number): void {
+  /** To be called before the thing goes into the group of that name. */
+  group(id: number, tag: string, name: string): void {
     this.#grouped.set(id, Infinity);
+    if (this.#seenCopies(id, tag) > sourcesOf(this.sceneAt(id), tag).length) this.#unseenGroups.add(name);
+  }
+
+  #seenCopies(id: number, tag: string): number {
+    const obs = this.stage.obs();
+    return obs ? withGrouped(obs, id, tag, ({ input }) => !this.#unseenGroups.has(input)).length : 0;
   }
 
   groupIsGone(id: number): void {
@@ -178,7 +192,7 @@ export class EditsWatch {
 
   #loseSight(since: number): void {
     this.wishes.loseSight('', since);
-    for (const [id, goneAt] of this.#grouped) if (goneAt > since - UNSEEN_MS) this.group(id);
+    for (const [id, goneAt] of this.#grouped) if (goneAt > since - UNSEEN_MS) this.#grouped.set(id, Infinity);
   }
 
   /** Those that a build makes as the service has them. */
@@ -321,8 +335,14 @@ export const itemsOf = (obs: PaperObs, id: number, tag: string): readonly PaperI
   obs.itemsOf(obsName(id)).filter(({ input }) => tagOf(obs.inputs.get(input)) === tag);
 
 /** Also what the groups of the scene hold. */
-function withGrouped(obs: PaperObs, id: number, tag: string): readonly PaperItem[] {
-  const all = obs.itemsOf(obsName(id)).flatMap((item) => obs.groups.get(item.input)?.items ?? [item]);
+function withGrouped(
+  obs: PaperObs,
+  id: number,
+  tag: string,
+  isMeant: (item: PaperItem) => boolean = () => true,
+): readonly PaperItem[] {
+  const meant = obs.itemsOf(obsName(id)).filter(isMeant);
+  const all = meant.flatMap((item) => obs.groups.get(item.input)?.items ?? [item]);
   return all.filter(({ input }) => tagOf(obs.inputs.get(input)) === tag);
 }
 

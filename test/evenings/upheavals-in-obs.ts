@@ -60,10 +60,11 @@ export function upheavalsInObs(world: EditsWorld): Events {
       return undo ? undo() : false;
     },
     'one into a group in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
-      watch.group(id);
+      const name = `Group ${newNumber()}`;
+      watch.group(id, tag, name);
       wishes.loseSight(`${id} ${tag} `);
       if (itemsOf(obs, id, tag).length > 1) watch.forgetOne(id, tag);
-      return obs.group(sceneName, item, `Group ${newNumber()}`);
+      return obs.group(sceneName, item, name);
     }),
     'a group is deleted in OBS': withItem(({ obs, sceneName, id, item, ref }) => {
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
