@@ -99,11 +99,16 @@ export class EditsWatch {
 
   oneIsTakenOutElsewhere(id: number, tag: string): void {
     this.forgetOne(id, tag);
+    // It may be the last one in OBS, where the other has just been taken out.
+    const obs = this.stage.obs();
+    const isLast = obs && this.wishes.isSameMoment(`${id} ${tag} fewer`) && withGrouped(obs, id, tag).length < 2;
+    if (isLast) this.wishes.allow(`${id} ${tag} there`, false);
     this.#doubtful.add(`${id} ${tag}`);
   }
 
   oneIsTakenOut(id: number, tag: string): void {
     this.forgetOne(id, tag);
+    this.wishes.say('OBS', `${id} ${tag} fewer`, true);
     // The other one may be what was taken out elsewhere, and is still in OBS.
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
   }
