@@ -12,7 +12,7 @@ import { inputNames, type SceneCompiler, STUDIO_CAMERA } from '../scene-build/co
 import { isManagedSceneName } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { COLLECTION_FILE, readText, savedCollections, scenesDir } from './files.ts';
-import { isOwnScene, itemsOf, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
+import { isInGroup, isOwnScene, itemsOf, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
 
 /** As OBS saved it. */
 export interface LastCollection {
@@ -77,8 +77,7 @@ export function withLastCollection(collection: ObsCollection, last: LastCollecti
     const scene = source.id === 'scene' && { settings: withLastItems(source.settings, before, lastNames, nameOf) };
     return { ...kept, ...source, ...settings, ...scene, name: nameOf(source.name) };
   });
-  const namesNow = new Map([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
-  const all = withSourcesOfObs(sources, { last: last.sources, namesNow, list, hangs });
+  const all = withSourcesOfObs(sources, { last: last.sources, lastNames, nameOf, list, hangs });
   const own = all.filter(isOwnScene).map(({ name }) => ({ name }));
   return { ...last.others, ...collection, scene_order: [...collection.scene_order, ...own], sources: all };
 }
@@ -118,7 +117,8 @@ function withLastItems(
   lastNames: ReadonlyMap<string, string>,
   nameOf: (name: string) => string,
 ): Saved {
-  const left = new Set(itemsOf(before));
+  // What lies in a group has a place and a crop of its own there.
+  const left = new Set(itemsOf(before).toSorted((a, b) => Number(isInGroup(a)) - Number(isInGroup(b))));
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
   const items = itemsOf({ settings }).map((item) => {
     const name = String(item.name);

@@ -249,6 +249,36 @@ test('a group comes back with what it held, but for what has hung OBS, and shows
   ]);
 });
 
+test.each([
+  ['into a group', ['Group'], ['game', 'game-2']],
+  ['into a group, and beside it', ['Group', 's2-game'], ['game']],
+])('what was pasted %s from another scene is there as often after the next start', async (_where, names, others) => {
+  const item = (name: string) => ({ name });
+  const inGroup = { ...item('s2-game'), group_item_backup: true };
+  const sources = [
+    { id: 'window_capture', name: 's2-game' },
+    { id: 'scene', name: 'VeskStream-1', settings: { items: [inGroup, ...names.map(item)] } },
+    { id: 'scene', name: 'VeskStream-2', settings: { items: others.map(() => item('s2-game')) } },
+  ];
+  const groups = [{ id: 'group', name: 'Group', settings: { items: [item('s2-game')] } }];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
+  const row = (id: number, ids: readonly string[]) => {
+    const game = { ...camera, type: 'obs-native', obsKind: 'window_capture', obsName: 's2-game' };
+    const natives = ids.map((each) => ({ ...game, id: each })) as SceneSource[];
+    return { id, scene: { ...scene(), sources: natives, obsRaw: [{ sourceName: 'Group' }] } };
+  };
+  // The service knows one of those that were pasted.
+  const list = [row(1, ['s2-game']), row(2, others)];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: object[] };
+  expect(written.sources).toContainEqual(
+    expect.objectContaining({
+      name: 'VeskStream-1',
+      settings: expect.objectContaining({ items: names.map((name) => expect.objectContaining({ name })) }),
+    }),
+  );
+});
+
 test('portrait scenes go onto the vertical canvas, which keeps its identity', async () => {
   const canvases = [{ info: { name: 'Aitum Vertical', uuid: 'kept' } }];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ canvases }));

@@ -13,8 +13,10 @@ export type Saved = Readonly<Record<string, unknown>>;
 export interface SourcesOfObs {
   /** Inputs, groups and scenes, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /** The names that they have now. */
-  readonly namesNow: ReadonlyMap<unknown, string>;
+  /** The names that inputs had, by those that they were built with. */
+  readonly lastNames: ReadonlyMap<string, string>;
+  /** The name that an input gets in the end. */
+  readonly nameOf: (builtName: string) => string;
   readonly list: readonly SceneLike[];
   readonly hangs: SceneCompiler['hangs'];
 }
@@ -23,6 +25,8 @@ type Holding = { readonly settings?: unknown } | undefined;
 
 export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(source?.settings).items).filter(isRecord);
 export const namesIn = (source: Holding): readonly string[] => itemsOf(source).map(({ name }) => String(name));
+/** What a group holds is saved beside it as well. */
+export const isInGroup = (item: Saved): boolean => item.group_item_backup === true;
 const withItems = (source: Saved, items: readonly Saved[]): Saved => {
   return { ...source, settings: { ...recordOf(source.settings), items } };
 };
@@ -32,17 +36,19 @@ export const isOwnScene = ({ id, name }: Saved): boolean =>
 
 /** `sources`: those of the service's scenes. */
 export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs): readonly Saved[] {
-  const { last, namesNow, list, hangs } = given;
+  const { last, lastNames, nameOf, list, hangs } = given;
+  const namesNow = new Map<unknown, string>([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
+  const nameNow = (lastName: unknown) => namesNow.get(lastName) ?? String(lastName);
   const all = new Map(sources.map((source) => [source.name, source]));
   // A group may still hold what has hung OBS.
   const hung = new Set(list.flatMap((row) => namesOfHung(row, hangs)));
-  const itemsNow = (source: Holding) =>
-    itemsOf(source).map((item) => ({ ...item, name: namesNow.get(item.name) ?? item.name }));
+  const itemsNow = (source: Holding, nameItem: Namer = () => undefined) =>
+    itemsOf(source).map((item) => ({ ...item, name: nameItem(item.name) ?? nameNow(item.name) }));
   /** With all that it shows. */
-  const add = (name: unknown): void => {
+  const add = (name: unknown, nameInGroup?: Namer): void => {
     const source = last.get(name);
     if (!source || all.has(name) || hung.has(name)) return;
-    const items = itemsNow(source);
+    const items = itemsNow(source, source.id === 'group' ? nameInGroup : undefined);
     all.set(name, items.length > 0 ? withItems(source, items) : source);
     for (const item of items) add(item.name);
   };
@@ -52,11 +58,12 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
     const built = all.get(sceneName);
     // The service notes what it can't hold, until it is taken out.
     const noted = new Set(listOf(scene?.obsRaw).map((item) => recordOf(item).sourceName));
-    const before = itemsNow(last.get(sceneName));
+    const before = itemsNow(last.get(sceneName)).filter((item) => !isInGroup(item));
     const missing = before.filter(({ name }) => noted.has(name));
-    for (const { name } of missing) add(name);
+    const grouped = new Set<unknown>();
+    const nameInGroup = createNamer(id, scene, given, grouped);
+    for (const { name } of missing) add(name, nameInGroup);
     const groups = missing.map(({ name }) => recordOf(all.get(name))).filter((source) => source.id === 'group');
-    const grouped = new Set<unknown>(groups.flatMap(namesIn));
     // OBS may have died before it saved what was hidden.
     const isShown = visibleByName(id, scene);
     for (const group of groups) {
@@ -68,6 +75,28 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   }
   for (const source of last.values()) if (isOwnScene(source)) add(source.name);
   return [...all.values()];
+}
+
+type Namer = (lastName: unknown) => string | undefined;
+
+/** Names what the groups of a scene hold, each after another one of its sources, which `grouped` then has. */
+function createNamer(
+  id: SceneLike['id'],
+  scene: SceneLike['scene'],
+  { last, lastNames, nameOf }: SourcesOfObs,
+  grouped: Set<unknown>,
+): Namer {
+  const own = [...inputNames(id, listOf(scene?.sources).filter(isRecord)).values()];
+  const inScene = itemsOf(last.get(sceneNameForId(id))).filter((item) => !isInGroup(item));
+  return (lastName) => {
+    const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
+    // Of what was pasted from another scene, the service may know only what lies beside the groups.
+    const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
+    const free = names.slice(beside.length).findLast((name) => !grouped.has(nameOf(name)));
+    if (free !== undefined) grouped.add(nameOf(free));
+    const name = free ?? names.at(-1);
+    return name === undefined ? undefined : nameOf(name);
+  };
 }
 
 function visibleByName(sceneId: SceneLike['id'], scene: SceneLike['scene']): ReadonlyMap<unknown, boolean> {
