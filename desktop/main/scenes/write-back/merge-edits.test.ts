@@ -193,6 +193,15 @@ test('a source that was renamed keeps its name in a group', () => {
   expect(changes(once.scene)).toEqual({ title: { obsName: 'Title' } });
 });
 
+test('what lies both in a group and beside it is no new thing after a start', () => {
+  const [first, second] = ['game', 'game-2'].map((id) => ({ ...scene.sources[4], id, obsName: 'Game' }) as SceneSource);
+  const twice = { ...scene, sources: [first, second] as SceneSource[] };
+  const [inGroup, beside] = built(twice) as [ObsItem, ObsItem];
+  const left = [{ ...beside, sourceName: 'Game' }];
+  const once = lookAt(shownFrom(twice, left), left, { grouped: [inGroup] });
+  expect(once.scene.sources.map(({ id }) => id)).toEqual(['game', 'game-2']);
+});
+
 test('the webcam of other scenes, pasted into one without, comes with its device and its place', () => {
   const { sources } = scene;
   const without = { ...scene, sources: sources.filter(({ type }) => type !== 'camera') };

@@ -126,7 +126,10 @@ function findSources(known: Known, grouped: ReadonlyMap<string | undefined, unkn
   const taken = new Set<SceneSource>(sources.filter(({ id }) => grouped.has(id)));
   const isNew = ({ itemId }: ObsItem) => Number(!shown.items.has(itemId));
   for (const item of current.items.toSorted((a, b) => isNew(a) - isNew(b))) {
-    const source = sourceOf(item, known);
+    const named = sourceOf(item, known);
+    // A build can't tell which of those that share an input lies in a group.
+    const isOther = (each: SceneSource) => !taken.has(each) && each.obsName === item.sourceName;
+    const source = named && taken.has(named) && !isNew(item) ? sources.find(isOther) : named;
     if (!source || taken.has(source)) continue;
     found.set(item, source);
     taken.add(source);
