@@ -249,6 +249,21 @@ test('a group comes back with what it held, but for what has hung OBS, and shows
   ]);
 });
 
+test('a group stays below what it lay below, whatever was sent to the top since', async () => {
+  const items = ['s1-raised', 'Group', 's1-a', 's1-b'].map((name) => ({ name }));
+  const sources = [{ id: 'scene', name: 'VeskStream-1', settings: { items } }];
+  const groups = [{ id: 'group', name: 'Group', settings: { items: [] } }];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
+  const natives = ['a', 'b', 'raised'].map((id, z) => {
+    return { ...camera, type: 'obs-native', obsKind: 'window_capture', id, z } as const;
+  });
+  const list = [{ id: 1, scene: { ...scene(), sources: natives, obsRaw: [{ sourceName: 'Group' }] } }];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: typeof sources };
+  const stack = written.sources.find(({ name }) => name === 'VeskStream-1')?.settings.items.map(({ name }) => name);
+  expect(stack).toEqual(['Group', 's1-a', 's1-b', 's1-raised']);
+});
+
 test.each([
   ['into a group', ['Group'], ['game', 'game-2']],
   ['into a group, and beside it', ['Group', 's2-game'], ['game']],

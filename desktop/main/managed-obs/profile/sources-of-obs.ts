@@ -112,12 +112,19 @@ function namesOfHung({ id: sceneId, scene }: SceneLike, hangs: SceneCompiler['ha
   return skipped.flatMap(({ id, obsName }) => [names.get(id), obsName]);
 }
 
-/** Each goes above the items that it lay above before. */
+/** Each goes where the fewest others change sides: one that was sent to the top since must not take it along. */
 function putBack(missing: readonly Saved[], before: readonly Saved[], others: readonly Saved[]): readonly Saved[] {
   const stack = [...others];
+  const places = before.map(({ name }) => name);
   for (const item of missing) {
-    const below = new Set(before.slice(0, before.indexOf(item)).map(({ name }) => name));
-    stack.splice(stack.findLastIndex(({ name }) => below.has(name)) + 1, 0, item);
+    const place = before.indexOf(item);
+    const rightSides = [0];
+    for (const { name } of stack) {
+      const other = places.indexOf(name);
+      const side = other < 0 ? 0 : Math.sign(place - other);
+      rightSides.push((rightSides.at(-1) ?? 0) + side);
+    }
+    stack.splice(rightSides.indexOf(Math.max(...rightSides)), 0, item);
   }
   return stack;
 }
