@@ -123,14 +123,6 @@ export class EditsWatch {
   sceneIsDeleted(id: number): void {
     this.isComplete = false;
     this.wishes.loseSight(`${id} `);
-    // With it comes back what its inputs showed before, also in other scenes.
-    const obs = this.stage.obs();
-    for (const { input } of obs?.itemsOf(obsName(id)) ?? []) {
-      const tag = tagOf(obs?.inputs.get(input));
-      const sharing = SCENES.filter((each) => obs?.itemsOf(obsName(each)).some((item) => item.input === input));
-      for (const each of sharing)
-        for (const field of ['level', 'url']) this.wishes.loseSight(`${each} ${tag} ${field}`);
-    }
     const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
     this.wishes.forget(RESOLUTION, ...ofScene);
   }

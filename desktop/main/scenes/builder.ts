@@ -127,7 +127,8 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        await takeInEdits(row.id);
+        // What was edited in a missing one's inputs only the others tell.
+        for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
         // One that is edited in OBS alone is built all the same when it was deleted there.
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
         await apply(row.id, () => service.withEdits(row), !isOwn);

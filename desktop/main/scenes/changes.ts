@@ -55,6 +55,15 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
   return changes;
 }
 
+/** What was changed about what a source shows, for another one that shows the same. */
+export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
+  new Map(
+    (['shows', 'address'] as const).flatMap((field) => {
+      const key = keyOf(field, sourceId);
+      return changes.has(key) ? [[keyOf(field, otherId), changes.get(key)]] : [];
+    }),
+  );
+
 /** A source that others have taken out doesn't come back by being changed. */
 export function withChanges(scene: Scene, changes: Changes): Scene {
   if (changes.size === 0) return scene;

@@ -37,3 +37,35 @@ test.each([
   inObs.recordBuild(1, scene, new Map([['Group', 7]]));
   expect(inObs.isEditedAlone(1, scene)).toBe(isEditedAlone);
 });
+
+test('another page in an input counts for a scene that was deleted in OBS and shared it, and for no other', () => {
+  const inObs = createScenesInObs();
+  const audio = { micLevel: 1, overlayLevel: 1 };
+  const place = { x: 0, y: 0, w: 300, h: 200, z: 1, visible: true };
+  const url = 'https://pages.example/';
+  const sceneOf = (id: string): Scene => ({ version: 1, audio, sources: [{ ...place, id, type: 'browser', url }] });
+  for (const [sceneId, id, inputName] of [
+    [1, 'page', 'Shared'],
+    [2, 'pasted', 'Shared'],
+    [3, 'page', 'Other'],
+    [4, 'page', 'Shared'],
+  ] as const) {
+    inObs.record(sceneId, {
+      scene: sceneOf(id),
+      items: new Map([[7, { inputName, sourceId: id }]]),
+      takenOut: new Map(),
+    });
+  }
+  inObs.setThere(2, false);
+  inObs.setThere(3, false);
+  const changes = new Map<string, unknown>([
+    ['address page', `${url}new`],
+    ['x page', 30],
+  ]);
+  const shown = inObs.shown(1);
+  const told = shown && [...inObs.changesOfGone(shown, changes)].map(([id, ofScene]) => [id, [...ofScene]]);
+  expect(told).toEqual([
+    [2, [['address pasted', `${url}new`]]],
+    [3, []],
+  ]);
+});

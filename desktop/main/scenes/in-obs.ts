@@ -6,7 +6,7 @@ import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { currentInputNames, inputNames, type StudioHandle } from '../managed-obs/index.ts';
-import { type Changes, changesBetween, visibility, withChanges } from './changes.ts';
+import { type Changes, changesBetween, contentChanges, visibility, withChanges } from './changes.ts';
 
 /** A scene as OBS shows it. That changes by hand in OBS, by a press and by a build. */
 export interface ShownScene {
@@ -129,6 +129,15 @@ export function createScenesInObs() {
         changes.set(sceneId, changesBetween(shown.scene, scene));
       }
       return changes;
+    },
+    /** What is changed about the inputs of a scene counts for those deleted in OBS as well, which come back with them. */
+    changesOfGone({ items }: ShownScene, changes: Changes): ReadonlyMap<number, Changes> {
+      const shownBy = new Map([...items.values()].map(({ inputName, sourceId }) => [inputName, sourceId]));
+      const ofScene = (lost: ShownScene) =>
+        [...lost.items.values()].flatMap((item) => [
+          ...contentChanges(changes, shownBy.get(item.inputName), item.sourceId),
+        ]);
+      return new Map([...scenes].flatMap(([id, lost]) => (gone.has(id) ? [[id, new Map(ofScene(lost))]] : [])));
     },
   };
 }

@@ -79,7 +79,9 @@ export function createWriteBack(world: WriteBackWorld) {
       const now = seenIn(sceneId, shown, current);
       inObs.record(sceneId, now);
       if (isTold && now.scene !== shown.scene) {
-        tell(changesBetween(shown.scene, now.scene, shown.takenOut.values()), sceneId);
+        const changes = changesBetween(shown.scene, now.scene, shown.takenOut.values());
+        tell(changes, sceneId);
+        inObs.changesOfGone(now, changes).forEach(tell);
         logEdited(sceneName, now.scene, path);
       }
       // OBS may have been edited while it saved the scene.
