@@ -69,3 +69,17 @@ test('another page in an input counts for a scene that was deleted in OBS and sh
     [3, []],
   ]);
 });
+
+test('another page that a build brings into an input is no edit of the other scene that shows it', () => {
+  const inObs = createScenesInObs();
+  const sceneOf = (id: string, url: string): Scene => {
+    const source = { x: 0, y: 0, w: 300, h: 200, z: 1, visible: true, id, type: 'browser', url } as const;
+    return { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: [source] };
+  };
+  const itemIds = new Map([['s1-page', 7]]);
+  inObs.recordBuild(1, sceneOf('page', 'https://old.example/'), itemIds);
+  const items = new Map([[8, { inputName: 's1-page', sourceId: 'pasted' }]]);
+  inObs.record(2, { scene: sceneOf('pasted', 'https://old.example/'), items, takenOut: new Map() });
+  inObs.recordBuild(1, sceneOf('page', 'https://new.example/'), itemIds);
+  expect(inObs.shown(2)?.scene).toEqual(sceneOf('pasted', 'https://new.example/'));
+});
