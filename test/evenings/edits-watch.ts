@@ -101,8 +101,9 @@ export class EditsWatch {
     this.forgetOne(id, tag);
     // It may be the last one in OBS, where the other has just been taken out.
     const obs = this.stage.obs();
-    const isLast = obs && this.wishes.isSameMoment(`${id} ${tag} fewer`) && withGrouped(obs, id, tag).length < 2;
-    if (isLast) this.wishes.allow(`${id} ${tag} there`, false);
+    const said = this.wishes.get(`${id} ${tag} copies`)?.value;
+    const left = obs?.collection === HOME ? withGrouped(obs, id, tag).length : Number(said);
+    if (left < 2 && this.wishes.isSameMoment(`${id} ${tag} fewer`)) this.wishes.allow(`${id} ${tag} there`, false);
     this.#doubtful.add(`${id} ${tag}`);
   }
 
