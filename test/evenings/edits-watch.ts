@@ -53,7 +53,13 @@ export class EditsWatch {
   // What was asked
 
   say(device: Device, key: string, value: Value): void {
-    if (device === 'OBS' && this.#doubtful.has(key.slice(0, key.lastIndexOf(' ')))) return this.wishes.forget(key);
+    if (device === 'OBS' && this.#doubtful.has(key.slice(0, key.lastIndexOf(' ')))) {
+      this.wishes.forget(key);
+      // Who takes out the others in the same moment doesn't know of one that was pasted.
+      if (!key.endsWith(' there') || value !== true) return;
+      this.wishes.say(device, key, value);
+      return this.wishes.loseSight(key);
+    }
     this.tell(`${device}: ${key} = ${value}`);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
     if (key.endsWith(' there')) this.#comeAndGone.add(key.replace(/ there$/, ''));
