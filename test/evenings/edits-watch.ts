@@ -223,6 +223,8 @@ export class EditsWatch {
       if (!obs || !isSettled) return [];
       if (key === 'program') return this.isComplete ? [Number(obs.program.replace('VeskStream-', ''))] : [];
       const [id, tag = ''] = key.split(' ');
+      // What is new in a scene shows once it stands in its place.
+      if (obs.isBeingBuilt && obs.program !== obsName(Number(id))) return [];
       const items = withGrouped(obs, Number(id), tag);
       // Which of several it was, only its source tells.
       const isAlone = sourcesOf(this.sceneAt(Number(id)), tag).length < 2;
