@@ -37,7 +37,6 @@ export function upheavalsInObs(world: EditsWorld): Events {
   return {
     'a deletion in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
       if (watch.isNearlyEmpty(id)) return false;
-      const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const undo = obs.remove(sceneName, item);
       watch.sayCopies(id, tag);
@@ -45,6 +44,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
       undos.push(() => {
         if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();
+        // Other scenes may have given a shared input something else to show meanwhile.
+        const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
         watch.sayCopies(id, tag);
         wishes.allow(`${id} ${tag} there`, wasThere);
         allowPlace(id, tag, item.transform);
