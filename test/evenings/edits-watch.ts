@@ -44,6 +44,8 @@ export class EditsWatch {
   /** When there was no OBS. The next one catches up on what was pressed meanwhile. */
   #downAt = -Infinity;
   #isProgramKnown = true;
+  /** The scene on program when OBS died, with which the next one goes on. */
+  #diedOn: string | undefined;
 
   constructor(
     private readonly stage: ScenesStage,
@@ -74,7 +76,7 @@ export class EditsWatch {
    * collection may have brought its own scene on program.
    */
   #isHeard(sceneId: number): boolean {
-    const { program = obsName(sceneId) } = this.stage.obs() ?? {};
+    const { program = this.#diedOn ?? obsName(sceneId) } = this.stage.obs() ?? {};
     return sceneId !== this.stage.chosen() || program === obsName(sceneId);
   }
 
@@ -190,6 +192,7 @@ export class EditsWatch {
   }
 
   obsEnds({ hasDied, isAway }: { readonly hasDied: boolean; readonly isAway: boolean }): void {
+    this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
   }
