@@ -200,6 +200,12 @@ export class EditsWatch {
   #loseSight(since: number): void {
     this.wishes.loseSight('', since);
     for (const [id, goneAt] of this.#grouped) if (goneAt > since - UNSEEN_MS) this.#grouped.set(id, Infinity);
+    for (const key of this.wishes.keys.filter((each) => each.endsWith(' there'))) {
+      const { value, isUnseen } = this.wishes.get(key) ?? {};
+      // It comes back, without what only OBS knew of it.
+      const thing = key.replace(/ there$/, '');
+      if (isUnseen && value === false) this.wishes.forget(`${thing} cropLeft`, `${thing} drawn`);
+    }
   }
 
   /** Those that a build makes as the service has them. */
