@@ -89,7 +89,9 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         const others = sources.filter((each) => each !== source);
         const isLeft = others.some((each) => tagOf(each) === tagOf(source));
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        if (isLeft) watch.oneIsTakenOutElsewhere(id, tagOf(source));
+        // OBS may have another one that the phone hasn't heard of.
+        const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
+        if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
         return others;
       },
       () => true,
