@@ -591,6 +591,23 @@ test("a Go Live for the streamer's OBS is also one for a phone whose picture com
   expect(running.size).toBe(2);
 });
 
+test('pressed once more while OBS stands in for the phone, Go Live still holds for the phone', async () => {
+  const onPaper = createBroadcast('2b');
+  const { broadcast, running, reasons, settled } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('B')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  stop(onPaper);
+  broadcast.publishBegan('phone', '/irl/A');
+  goLive(onPaper);
+  broadcast.publishEnded('phone');
+  goLive(onPaper);
+  expect(reasons).not.toContain('obs-released');
+  expect(broadcast.permit.covers('A')).toBe(true);
+  await settled();
+  expect(running.size).toBe(2);
+});
+
 test.each([
   ['is still missed on air', false, 1],
   ['is no longer missed while a broadcast only plays out after a Stop', true, 2],

@@ -241,7 +241,9 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    this.permit.orderGoLive(isOrdered, this.isGoLiveForObs);
+    // Pressed once more, a Go Live that stands for every source doesn't shrink to OBS, which only stands in for one.
+    const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
+    this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
       this.#limit.expectFirstPicture();
       // What still plays out after a Stop is the last broadcast.

@@ -38,6 +38,10 @@ export class OnAirPermit {
     return this.#goLive !== 'none';
   }
 
+  get isGoLiveForAll(): boolean {
+    return this.#goLive === 'for all';
+  }
+
   /** Go Live is ordered, or the streamer's OBS began this broadcast by itself. */
   get isGiven(): boolean {
     return this.isGoLiveOrdered || this.#isOwnBroadcast;
