@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PublishSession, Tap } from '#platform/rtmp/index.ts';
-import { videoHeader } from '#shared/irl/testing/tags.ts';
+import { MemoryDelaySpool } from '#shared/irl/delay/delay-spool-memory.ts';
+import { keyframe, videoHeader } from '#shared/irl/testing/tags.ts';
+import { StreamDelay } from '../delay/delay-control.ts';
+import type { DiskDelaySpool } from '../delay/disk-spool.ts';
 import { DesktopIrl } from './desktop-irl.ts';
 
 beforeEach(() => {
@@ -36,7 +39,12 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
         },
       }) as unknown as PublishSession,
     studioMode: () => studio.isActive,
-    card: { path: '', builtIn: [], fitTo: () => Promise.resolve([]) },
+    card: { path: '', builtIn: [keyframe(0)], fitTo: () => Promise.resolve([keyframe(0)]) },
+    delaySpoolFactory: () =>
+      Object.assign(new MemoryDelaySpool(), {
+        freeBytes: () => Infinity,
+        setMaxBytes() {},
+      }) as unknown as DiskDelaySpool,
     mayShow: (slot) => slot !== barred.slot,
     onCommit: (slot) => told.push(`commit ${slot}`),
     onSwitch: ({ to, reason }) => told.push(`${to} ${reason}`),
@@ -231,6 +239,20 @@ test('a broadcast that begins with the card ends with its grace, unless a source
   host.beginWithCard();
   vi.advanceTimersByTime(10_000);
   expect(told.at(-1)).toBe('studio grace_expired');
+});
+
+test('a delay that is set while a broadcast begins with the card holds back its first picture', async () => {
+  const { host, play } = createHost(false, { phone: videoHeader(1280, 720) });
+  const fanOut = { isSending: true, servesMainCanvas: true };
+  const broadcast = { isLive: true, stopFanOutOnly() {}, programPlayedOut: () => false, fanOut };
+  const engine = { emitStatus() {}, endProgramReaders() {}, fanoutAudioTrackCount: () => 1, broadcast };
+  host.beginWithCard();
+  await new StreamDelay(engine, host, { multitrack: false }).setDelay(20);
+  host.onRolePublish('phone', 'A');
+  play('phone', 10);
+  expect(host.delayState()).toMatchObject({ phase: 'building', targetSec: 20 });
+  expect(host.delayState().activeSec).toBeGreaterThan(5);
+  host.stop();
 });
 
 test('a source that is back within a short grace has time to show its picture', () => {

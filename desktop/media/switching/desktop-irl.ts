@@ -414,9 +414,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.delayActive() ?? false;
   }
 
-  /** There is a picture that can be delayed. */
+  /** There is a picture that can be delayed, or a broadcast goes on with the card, and its first picture is to be late. */
   get hostsDelay(): boolean {
-    return this.#session?.delay !== undefined && this.lockedCanvas() !== null;
+    const isBegun = this.lockedCanvas() !== null || this.activeSource() === FALLBACK;
+    return this.#session?.delay !== undefined && isBegun;
   }
 
   get programKbps(): number | undefined {
