@@ -78,7 +78,7 @@ export class Delay {
 
   /** How late viewers have to see a picture, if every source has sent without a break since `steadySince`. */
   leastMs(recordedAt: number, steadySince: number): number {
-    if (!this.#ms || this.#isDrained || recordedAt < this.#since + HANG_MS) return 0;
+    if (!this.#ms || this.#isDrained || recordedAt <= this.#since + HANG_MS) return 0;
     return steadySince < this.#steadyFrom ? this.#ms - SWITCHING_MS : LIVE_MS;
   }
 
