@@ -98,6 +98,7 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
     },
     'the phone leaves the cloud studio'() {
       judge.mayKeepOff();
+      if (recordOf(state.relayStatus.shared).cloudStudioEnabled === true) judge.cloudStudioLeft();
       share(state, { cloudStudioEnabled: false });
     },
     'the cloud studio changes'() {

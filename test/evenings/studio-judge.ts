@@ -241,6 +241,11 @@ export class StudioJudge {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS);
   }
 
+  /** The relay's own settings take the place of the cloud studio once the app hears of it. */
+  cloudStudioLeft(): void {
+    this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
+  }
+
   /** Until then nothing else happens. */
   get quietMs(): number {
     return this.#quietUntil - this.#now;
