@@ -13,6 +13,8 @@ export class TurnedElsewhere {
   #answeringSince = 0;
   /** On the clock of `performance.now`. */
   #endedSince = -Infinity;
+  /** Until then the app may take that end for how the switch stood before it was last turned, and heed it only later. */
+  #doubtedUntil = 0;
   /** The app will hear of this end, and can know that it came after the last press. */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
@@ -55,6 +57,7 @@ export class TurnedElsewhere {
   end(end: Switch, change: object): void {
     const { state } = this.stage.service;
     const isNews = this.offMs(end) > this.readMs;
+    if (!this.isOn(end)) this.#doubtedUntil = isNews ? 0 : this.#now + this.readMs;
     state.relayStatus = { ...state.relayStatus, ...change };
     this.#endedSince = performance.now();
     this.#due = isNews ? { end, by: this.#now + this.readMs, isTold: false } : undefined;
@@ -66,7 +69,7 @@ export class TurnedElsewhere {
   }
 
   get isEndTold(): boolean {
-    return this.stage.service.toldSince >= this.#endedSince;
+    return this.stage.service.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
   }
 
   /** "told": the app hears of the end now. "over": it has to have followed it. */
