@@ -591,6 +591,19 @@ test("a Go Live for the streamer's OBS is also one for a phone whose picture com
   expect(running.size).toBe(2);
 });
 
+test('a Go Live whose studio could not start takes the phone off air that was shown meanwhile', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  world.activeSource = 'A';
+  broadcast.publishBegan('phone', '/irl/A');
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.orderGoLive(true);
+  await settled();
+  expect(running.size).toBe(2);
+  broadcast.orderGoLive(false);
+  await settled();
+  expect(running.size).toBe(0);
+});
+
 test('pressed once more while OBS stands in for the phone, Go Live still holds for the phone', async () => {
   const onPaper = createBroadcast('2b');
   const { broadcast, running, reasons, settled } = onPaper;

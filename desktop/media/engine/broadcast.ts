@@ -261,6 +261,8 @@ export class Broadcast {
     if (this.fanOut.isSending) {
       // Without Go Live, a program that shows the streamer's OBS goes on as OBS's own broadcast.
       if (this.permit.covers(source)) this.#showOnAir(source);
+      // The studio that Go Live was for could not start, and the phone was shown meanwhile.
+      else if (!isOrdered && source === 'A' && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
       this.#putOnAir();
@@ -321,10 +323,15 @@ export class Broadcast {
     } else if (this.world.mode() === 'studio') {
       // The streamer's OBS was on air by itself; nobody has asked for the studio's picture.
       console.log('[streaming] the studio took over from OBS without a Go Live — ending the broadcast');
-      this.#endFanOut('publisher_done');
-      this.permit.broadcastEnded();
-      this.world.emitStatus({ reason: 'studio-armed' });
+      this.#endUnasked();
     }
+  }
+
+  /** The program stays, and waits for the next Go Live. */
+  #endUnasked(): void {
+    this.#endFanOut('publisher_done');
+    this.permit.broadcastEnded();
+    this.world.emitStatus({ reason: 'studio-armed' });
   }
 
   /** Source A is the studio's picture from now on, no longer the phone's. */
