@@ -71,7 +71,7 @@ export interface SteeredStudio
   /** All scenes of the service. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
-  readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'saved'>;
+  readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'miss' | 'saved'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
@@ -179,7 +179,12 @@ async function buildAnew(studio: SteeredStudio, sceneName: string, row: SceneLik
 }
 
 async function showScene({ client, lastShow }: SteeredStudio, id: SceneId, sceneName: string): Promise<void> {
-  await call(client, 'SetCurrentProgramScene', { sceneName });
+  try {
+    await call(client, 'SetCurrentProgramScene', { sceneName });
+  } catch (error) {
+    lastShow.miss(id);
+    throw error;
+  }
   lastShow.choose(id, sceneName);
 }
 

@@ -96,6 +96,11 @@ export class LastShow {
     this.#show(sceneName);
   }
 
+  /** OBS couldn't show it, such as one that was deleted there: chosen once more, it has yet to be shown. */
+  miss(id: SceneId): void {
+    if (this.#chosen === id) this.#chosen = undefined;
+  }
+
   watch(obs: Pick<ObsClient, 'onEvent' | 'request' | 'gone'>): void {
     if (this.#isOvertaken) this.#program = undefined;
     this.#isOvertaken = false;
