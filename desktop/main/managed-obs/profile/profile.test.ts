@@ -264,15 +264,25 @@ test('a group stays below what it lay below, whatever was sent to the top since'
   expect(stack).toEqual(['Group', 's1-a', 's1-b', 's1-raised']);
 });
 
+const inGroup = { name: 's2-game', group_item_backup: true };
 test.each([
-  ['into a group', ['Group'], ['game', 'game-2']],
-  ['into a group, and beside it', ['Group', 's2-game'], ['game']],
-])('what was pasted %s from another scene is there as often after the next start', async (_where, names, others) => {
+  ['into a group', [inGroup], ['Group'], ['game', 'game-2'], ['s2-game'], ['Group']],
+  ['into a group and beside it', [inGroup], ['Group', 's2-game'], ['game'], ['s2-game'], ['Group', 's2-game']],
+  // Two that the service knows in one scene have an input each. OBS has died before it saved.
+  [
+    'into a group and beside it before a crash',
+    [],
+    ['Group', 's2-game'],
+    ['game'],
+    ['s2-game', 's2-game-2'],
+    ['Group', 's1-s2-game'],
+  ],
+])('what was pasted from another scene %s is there as often after the next start', async (...given) => {
+  const [, backups, names, others, known, after] = given;
   const item = (name: string) => ({ name });
-  const inGroup = { ...item('s2-game'), group_item_backup: true };
   const sources = [
     { id: 'window_capture', name: 's2-game' },
-    { id: 'scene', name: 'VeskStream-1', settings: { items: [inGroup, ...names.map(item)] } },
+    { id: 'scene', name: 'VeskStream-1', settings: { items: [...backups, ...names.map(item)] } },
     { id: 'scene', name: 'VeskStream-2', settings: { items: others.map(() => item('s2-game')) } },
   ];
   const groups = [{ id: 'group', name: 'Group', settings: { items: [item('s2-game')] } }];
@@ -282,14 +292,13 @@ test.each([
     const natives = ids.map((each) => ({ ...game, id: each })) as SceneSource[];
     return { id, scene: { ...scene(), sources: natives, obsRaw: [{ sourceName: 'Group' }] } };
   };
-  // The service knows one of those that were pasted.
-  const list = [row(1, ['s2-game']), row(2, others)];
+  const list = [row(1, known), row(2, others)];
   await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
   const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: object[] };
   expect(written.sources).toContainEqual(
     expect.objectContaining({
       name: 'VeskStream-1',
-      settings: expect.objectContaining({ items: names.map((name) => expect.objectContaining({ name })) }),
+      settings: expect.objectContaining({ items: after.map((name) => expect.objectContaining({ name })) }),
     }),
   );
 });

@@ -61,7 +61,7 @@ export async function writeSceneCollectionToDisk(
   // Scene by scene: another one may give such a name to an input of its own.
   const lastNames = new Map(
     [...canvases.main, ...canvases.vertical].flatMap((row) => {
-      return [...currentInputNames(row, namesIn(last.sources.get(sceneNameForId(row.id))))];
+      return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];
     }),
   );
   const compile = (row: SceneLike, canvas: typeof VERTICAL) =>

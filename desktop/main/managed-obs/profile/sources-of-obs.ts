@@ -24,9 +24,14 @@ export interface SourcesOfObs {
 type Holding = { readonly settings?: unknown } | undefined;
 
 export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(source?.settings).items).filter(isRecord);
-export const namesIn = (source: Holding): readonly string[] => itemsOf(source).map(({ name }) => String(name));
 /** What a group holds is saved beside it as well. */
 export const isInGroup = (item: Saved): boolean => item.group_item_backup === true;
+/** Also in its groups, which have no such backups in what the app has written: all there is when OBS dies before it saves. */
+export function namesIn(sceneName: string, last: SourcesOfObs['last']): readonly string[] {
+  const items = itemsOf(last.get(sceneName)).filter((item) => !isInGroup(item));
+  const groups = items.map(({ name }) => last.get(name)).filter((source) => source?.id === 'group');
+  return [...items, ...groups.flatMap(itemsOf)].map(({ name }) => String(name));
+}
 const withItems = (source: Saved, items: readonly Saved[]): Saved => {
   return { ...source, settings: { ...recordOf(source.settings), items } };
 };
