@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import { type ObsData, ObsRefusal } from '../connection/obs-client.ts';
+import { buildScene } from './build-scene.ts';
+
+test('a build leaves alone what a group of another scene shows as well', async () => {
+  const item = (sourceName: string, isGroup = false) => ({ sceneItemId: 1, sourceName, isGroup });
+  const items: ObsData = {
+    'VeskStream-1': [item('Group', true)],
+    'VeskStream-2': [item('Game')],
+    Group: [item('Game')],
+  };
+  const request = vi.fn(async (type: string, { sceneName, inputName }: ObsData = {}): Promise<ObsData> => {
+    if (type === 'GetSceneList') return { scenes: [{ sceneName: 'VeskStream-1' }, { sceneName: 'VeskStream-2' }] };
+    if (/^Get(Group)?SceneItemList$/.test(type)) return { sceneItems: items[String(sceneName)] };
+    if (type === 'GetInputSettings' && inputName !== 'Game') throw new ObsRefusal(type, 600, '');
+    return { inputKind: 'window_capture', inputSettings: { window: 'before' }, sceneItemId: 2 };
+  });
+  const input = { inputName: 's2-game', kind: 'window_capture', settings: { window: 'now' }, sourceId: 'game' };
+  const scene = 'VeskStream-2';
+  const ops = [{ op: 'ensureScene', scene } as const, { op: 'createInput', scene, ...input } as const];
+  await buildScene({ request }, { obsName: scene, ops }, { formerNames: new Map([['s2-game', 'Game']]) });
+  const asked = request.mock.calls.map(([type]) => type);
+  expect(asked).toContain('CreateInput');
+  expect(asked).not.toContain('SetInputName');
+  expect(asked).not.toContain('SetInputSettings');
+});
