@@ -46,6 +46,8 @@ export class Streamer {
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
+  /** No Go Live has come since the last Stop. A broadcast that OBS goes on with by itself hasn't been stopped. */
+  isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
   #endedForEveryoneAt = -Infinity;
@@ -68,11 +70,6 @@ export class Streamer {
   /** Whether viewers may ever see what is recorded now. */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
-  }
-
-  /** No Go Live has come since the last Stop. */
-  get isStopped(): boolean {
-    return this.goLive === 'none' && !this.#isObsReleased;
   }
 
   /** The streamer has begun a broadcast, and nothing has happened that may end it. */
@@ -123,6 +120,7 @@ export class Streamer {
       const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
       if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
+      this.isStopped = false;
       this.#followedAt = this.pressedAt = steadyNow();
       ask('golive.start', { mode: 'local' });
     });
@@ -284,6 +282,7 @@ export class Streamer {
   }
 
   stopped(): void {
+    this.isStopped = true;
     this.delay.broadcastEnds();
     this.#goLiveEnds();
   }
