@@ -13,7 +13,7 @@ import { GRACE_SEC, HANG_MS, PHONE_URL, type Stage } from './stage.ts';
 /** The longest that an ffmpeg may take to end, after both processes have stood still. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** The longest that the media process may take to hear of a Stop. */
-const HEARD_MS = 2 * HANG_MS;
+export const HEARD_MS = 2 * HANG_MS;
 /**
  * In place of a phone on air the studio is shown at once, which ends a broadcast that OBS began. To a source that is new
  * the switcher goes only after 8 s.

@@ -5,7 +5,7 @@ import { recordOf } from '#shared/outside-data.ts';
 import { RELAY_STATUS } from './paper-service.ts';
 import type { Encoder, Feed, Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
-import type { Streamer } from './streamer.ts';
+import { HEARD_MS, type Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
 
 /** Until a source that sends steadily is on air. */
@@ -142,7 +142,9 @@ export class Watch {
     // A relay that merges may have the phone's picture, of which nobody here knows.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
-    if (this.#sourceAt === steadyNow() || pressedAt >= this.#sourceAt) this.#hasBegun = litAt > pressedAt;
+    // Until the program has heard of a Stop, viewers see the broadcast before.
+    const newFrom = Math.max(pressedAt, streamer.stoppedAt + HEARD_MS);
+    if (this.#sourceAt === steadyNow() || pressedAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
     const goneMs = (since: number) => steadyNow() - Math.max(since, pressedAt);
     if (streamer.goLive === 'none' || goneMs(this.#showableAt) < GRACE_SEC * 1000 - CARD_MS) return;
     streamer.mayEnd({ byItself: true });
