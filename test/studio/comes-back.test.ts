@@ -76,6 +76,6 @@ test.each([
   await isAsBefore(first);
 
   const [second] = obs();
-  state.relayStatus = { ...state.relayStatus, shared: { ...shared, width: 1920, height: 1080 } };
+  state.relayStatus = { ...state.relayStatus, shared: { ...shared, width: 1280, height: 720 } };
   await isAsBefore(second);
 });
