@@ -29,6 +29,8 @@ const FLAGS = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required', // as in Electron
   '--use-fake-device-for-media-stream',
+  // Suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];
 
 /** Lets `app-windows.ts` load its extension. */
