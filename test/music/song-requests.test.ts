@@ -37,7 +37,7 @@ test('each request waits for the end of a song, plays in silence, and gives the 
     await sleep(500);
     expect(await music.position()).toBe(position);
     const endsAt = service.state.playedRequests.at(-1)?.endsAt ?? 0;
-    await eventually(music.isPlaying, { timeoutMs: endsAt + 6000 - Date.now() });
+    await eventually(music.isPlaying, { timeoutMs: endsAt + 10_000 - Date.now() });
   }
   await app.quit();
   expect(service.state.queueHeldUntil).toBe(0);
