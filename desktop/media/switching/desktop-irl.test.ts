@@ -255,6 +255,16 @@ test('a delay that is set while a broadcast begins with the card holds back its 
   host.stop();
 });
 
+test('a source that connects for a moment gets the card no more than another grace', () => {
+  const { host, told } = createHost(true);
+  host.setReconnectCardConfig(true, 10);
+  host.beginWithCard();
+  host.onRolePublish('1', 'B');
+  host.onRoleDone('1', 'B');
+  vi.advanceTimersByTime(10_000);
+  expect(told.at(-1)).toBe('studio grace_expired');
+});
+
 test('a source that is back within a short grace has time to show its picture', () => {
   const { host, told, play } = createHost(true);
   host.setReconnectCardConfig(true, 1);

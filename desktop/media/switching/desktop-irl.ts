@@ -135,6 +135,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     if (this.#slots.get(role)?.publishId === publishId) this.#slots.delete(role);
     if (!this.#session || this.#slots.size > 0 || this.#endIfTurnedOff()) return;
     if (this.#reconnectCardEnabled) this.#session.forceFallback();
+    this.#grace.sourceIsGone();
     this.#lostEverySource('source(s) gone');
   }
 

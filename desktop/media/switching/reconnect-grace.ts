@@ -13,6 +13,7 @@ export interface ReconnectGraceWorld {
 
 export class ReconnectGrace {
   #timer: NodeJS.Timeout | undefined;
+  #isPictureDue = false;
 
   constructor(private readonly world: ReconnectGraceWorld) {}
 
@@ -37,18 +38,26 @@ export class ReconnectGrace {
 
   /** A source is back, but only its picture ends the wait for good: the card must not stay for one that never comes. */
   sourceIsBack(): void {
-    if (this.#timer) this.#wait(PICTURE_DUE_MS, () => this.begin('no picture from the source that is back'));
+    if (!this.#timer) return;
+    this.#wait(PICTURE_DUE_MS, () => this.begin('no picture from the source that is back'));
+    this.#isPictureDue = true;
+  }
+
+  /** No picture is to come any more, and the next grace begins at once. */
+  sourceIsGone(): void {
+    if (this.#isPictureDue) this.end();
   }
 
   end(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    this.#isPictureDue = false;
   }
 
   #wait(ms: number, then: () => void): void {
     this.end();
     this.#timer = setTimeout(() => {
-      this.#timer = undefined;
+      this.end();
       then();
     }, ms).unref();
   }
