@@ -82,6 +82,7 @@ export class Watch {
 
   /** The PC has slept. Everything has to connect again, and what was about to play out takes its time. */
   wake(): void {
+    this.#followAbsence(); // The sources may leave in this very moment.
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
   }
