@@ -24,7 +24,7 @@ if [ -z "${DISPLAY:-}" ] || { [ "${RERUDUDI_OBS_NO_HIDE:-}" != 1 ] && command -v
   read -r number <&"$display"
   exec {display}<&-
   export DISPLAY=:$number QT_QPA_PLATFORM=xcb
-  # Drawing its own preview there costs more than all else that it does.
+  # Nobody sees its own preview there, which takes a fifth of its time.
   [ ! -e "$profile/global.ini" ] || sed -i 's/^\[BasicWindow\]/&\nPreviewEnabled=false/' "$profile/global.ini"
 fi
 
