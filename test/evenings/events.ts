@@ -76,7 +76,11 @@ export function clockEvents(
     clock.sleep(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
     // The other end has given the connection up.
-    for (const ffmpeg of pc.ffmpegs) if (random.pick([true, false])) ffmpeg.end({ code: 1 });
+    for (const ffmpeg of pc.ffmpegs) {
+      if (!random.pick([true, false])) continue;
+      ffmpeg.end({ code: 1 });
+      if (ffmpeg.isPull) watch.pullEnds();
+    }
     watch.wake();
     streamer.slept(ms);
     return true;
