@@ -66,6 +66,23 @@ test.each([
   expect(asked.filter((call) => /set|cut/.test(call))).toEqual(done);
 });
 
+test('what the service told before a page changed the delay comes too late, whenever it is believed', async () => {
+  const now = vi.spyOn(performance, 'now');
+  const told = async (at: number, targetSec: number) => {
+    now.mockReturnValue(at);
+    await takeRequest({ intent: { targetSec } });
+  };
+  await told(1000, 13);
+  await told(8000, 28); // by a machine that is behind
+  await told(9000, 13);
+  now.mockReturnValue(17_000);
+  await ask('delay.set', { sec: 43 });
+  await told(19_000, 13);
+  await told(24_000, 7);
+  now.mockRestore();
+  expect(asked.filter((call) => call.startsWith('set'))).toEqual([13, 28, 43, 7].map((sec) => `set ${sec} false`));
+});
+
 test('a refused request tells why and is not repeated', async () => {
   for (let poll = 0; poll < 2; poll++) await takeRequest({ intent: { targetSec: 900 } });
   expect(asked).toHaveLength(3);
