@@ -20,6 +20,9 @@ export class Delay {
   /** In force for what is recorded later than `since`. What was lost from `steadyFrom` on may be missing of it. */
   #since = 0;
   #steadyFrom = 0;
+  /** The program's own word, and when it last became longer: only then does what was lost come back. */
+  #targetSec = 0;
+  #raisedAt = 0;
   /** After what was held, the rest of this broadcast may pass as it is. */
   #isDrained = false;
   #isUsed = false;
@@ -54,11 +57,13 @@ export class Delay {
    * has another delay than it was told.
    */
   look(heardAt: number | undefined, targetSec: number): boolean {
+    if (targetSec > this.#targetSec) this.#raisedAt = steadyNow();
+    this.#targetSec = targetSec;
     const isHeard = heardAt !== undefined && steadyNow() > Math.max(heardAt, this.#changedAt) + 2 * HANG_MS;
     if (this.#ms !== undefined || !isHeard) return true;
     this.#ms = targetSec * 1000;
     this.#since = steadyNow();
-    this.#steadyFrom = this.#changedAt - LONGEST_MS;
+    this.#steadyFrom = Math.max(this.#steadyFrom, Math.min(this.#changedAt, this.#raisedAt) - LONGEST_MS);
     return this.#wantedSec === undefined || this.#wantedSec === targetSec;
   }
 
