@@ -18,6 +18,7 @@ export function createBroadcastParts(
     host,
     restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
     isPlayingOut: () => engine.broadcast.fanOut.isPlayingOut,
+    isStandingStill: () => engine.broadcast.fanOut.isRelayStandingStill,
   });
   return {
     relay,

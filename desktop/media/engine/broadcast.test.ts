@@ -390,8 +390,11 @@ test('a relay that takes no more data is replaced like one that drops the broadc
   await settled();
   const [forward] = running;
   forward?.say('Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps');
-  await vi.advanceTimersByTimeAsync(17_000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(broadcast.fanOut.isRelayStandingStill).toBe(true);
+  await vi.advanceTimersByTimeAsync(7000);
   expect(forwardFailed).toHaveBeenCalledOnce();
+  expect(broadcast.fanOut.isRelayStandingStill).toBe(false);
   expect(running.size).toBe(1);
   expect(running).not.toContain(forward);
 });

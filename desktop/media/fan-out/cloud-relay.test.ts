@@ -12,6 +12,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     up: new Set(['a', 'b']),
     isLive: true,
     isPlayingOut: false,
+    isStandingStill: false,
     isServiceSilent: false,
     /** Seconds after the start. */
     probes: [] as number[],
@@ -36,6 +37,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
       return world.isLive;
     },
     isPlayingOut: () => world.isPlayingOut,
+    isStandingStill: () => world.isStandingStill,
   });
   relay.setConfig(config);
   return { relay, world };
@@ -165,16 +167,37 @@ test('a relay that stays silent is asked each minute, and a bad answer starts th
   expect(world.restarts).toEqual([200]);
 });
 
-test('a relay that answers but does not take the broadcast is left alone for ten minutes', async () => {
+test.each([
+  ['refuses the broadcast', 0],
+  // By then the service has confirmed that the broadcast is where it belongs.
+  ['takes none of its data', 17_000],
+])('a relay that answers but %s is left alone for ten minutes', async (_, noticedAfterMs) => {
   const { relay, world } = createRelay();
   await failOver(relay);
   await vi.advanceTimersByTimeAsync(15_000);
+  relay.chooseTarget();
+  await vi.advanceTimersByTimeAsync(noticedAfterMs);
   await failOver(relay);
   expect(relay).toMatchObject({ fallbackState: 'cloud-failover', target: { hostname: 'b' } });
   await vi.advanceTimersByTimeAsync(600_000);
   expect(world.restarts).toEqual([15]);
   await vi.advanceTimersByTimeAsync(75_000);
   expect(world.restarts).toHaveLength(2);
+});
+
+test('with no relay that takes data this PC takes over, also after another try', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  world.isStandingStill = true;
+  await vi.advanceTimersByTimeAsync(17_000);
+  expect(world.restarts).toEqual([]);
+  await failOver(relay);
+  expect(relay.fallbackState).toBe('local-fallback');
+  world.isStandingStill = false;
+  await vi.advanceTimersByTimeAsync(75_000);
+  expect(world.restarts).toHaveLength(1);
+  await failOver(relay);
+  expect(relay).toMatchObject({ fallbackState: 'local-fallback', target: null });
 });
 
 test('a stopped broadcast that still plays out stays where it is', async () => {

@@ -70,6 +70,11 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.#ffmpeg?.pid !== undefined;
   }
 
+  /** The destination takes nothing at the moment. */
+  get isStandingStill(): boolean {
+    return this.isRunning && this.#watch?.isStandingStill === true;
+  }
+
   /** Until it is stopped, the destination always has an ffmpeg or gets another one. */
   get isStopped(): boolean {
     return this.#isStopped;

@@ -81,6 +81,10 @@ export class FanOut {
     return this.#isPlayingOut;
   }
 
+  get isRelayStandingStill(): boolean {
+    return this.records.some((record) => isForward(record) && record.isStandingStill);
+  }
+
   get records(): readonly DestProc[] {
     return this.#senders.records;
   }

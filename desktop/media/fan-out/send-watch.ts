@@ -3,9 +3,10 @@ import { every } from '#platform/os/every.ts';
 import type { FfmpegProgress } from './ffmpeg-progress.ts';
 
 const LOOK_MS = 1000;
+const STANDS_STILL_AFTER_MS = 5000;
 export const STUCK_AFTER_MS = 15_000;
 /** Sending that went well for so long has left earlier failures behind. */
-const STEADY_AFTER_MS = 60_000;
+export const STEADY_AFTER_MS = 60_000;
 
 export interface SendWatchWorld {
   readonly progress: () => FfmpegProgress | null;
@@ -27,6 +28,11 @@ export class SendWatch {
 
   end(): void {
     this.#ended.abort();
+  }
+
+  /** It may go on, or turn out to be stuck. */
+  get isStandingStill(): boolean {
+    return this.#stuckMs >= STANDS_STILL_AFTER_MS;
   }
 
   get isStuck(): boolean {
