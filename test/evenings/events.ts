@@ -143,8 +143,12 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     return watch.excuse(RETRY_MS, hostOf(ended.target));
   };
   const toOneServer = (begin: (host: string) => void) => () => {
-    begin(random.pick([...PLATFORMS, ...RELAYS]));
-    watch.excuse(FAILOVER_MS);
+    const host = random.pick([...PLATFORMS, ...RELAYS]);
+    const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
+    const before = trouble();
+    begin(host);
+    // The same trouble once more is no reason to be dark.
+    if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {
     service.mood = 'answering';

@@ -3,7 +3,7 @@ import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { RELAY_STATUS } from './paper-service.ts';
-import type { Encoder, Feed, Picture } from './sources.ts';
+import { FRAME_MS, type Encoder, type Feed, type Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 import { HEARD_MS, type Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
@@ -15,6 +15,8 @@ export const RETRY_MS = 65_000;
 
 /** A relay that takes no data is tried once more, since it answers. */
 const RELAY_MS = 10_000;
+/** When neither relay takes any, this PC takes over as the third, after 16 s with each. */
+const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
 /** How long a size may matter after the last picture in it. */
@@ -221,13 +223,18 @@ export class Watch {
   }
 
   /** Another size than the program's has to wait until no source in the program's own is expected any more. */
-  #patienceWith({ encoder: { size } }: Feed): number {
+  #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
     // A program has a size also before anything of it has been seen.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
-    const isRelayStuck = RELAYS.some((name) => this.stage.serverOf(name).isStuck);
-    return SHOWN_AFTER_MS + delayMs + (isOther ? GRACE_SEC * 1000 : 0) + (isRelayStuck ? RELAY_MS : 0);
+    const { serverOf, ffmpeg } = this.stage;
+    const stuck = RELAYS.filter((name) => serverOf(name).isStuck);
+    const areBothStuck = stuck.includes('relay-a') && stuck.includes('relay-b');
+    // Each ffmpeg has to start, and may wait for a keyframe.
+    const bothMs = BOTH_RELAYS_MS + 3 * (ffmpeg.takesMs + picturesPerGroup * FRAME_MS);
+    const relayMs = areBothStuck ? bothMs : stuck.length > 0 ? RELAY_MS : 0;
+    return SHOWN_AFTER_MS + delayMs + (isOther ? GRACE_SEC * 1000 : 0) + relayMs;
   }
 }
