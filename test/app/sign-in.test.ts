@@ -30,8 +30,8 @@ test('a sign-in in the browser comes back as the cookie of pages and requests, a
   const { length } = service.requests;
   const again = await startApp({ service, folder: app.folder, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(again, '/api/account/')).toBe(200), START);
-  const byApp = service.requests.slice(length).filter(({ path }) => path === '/api/streaming/relay/status');
-  expect(byApp.map(({ headers }) => headers.cookie)).toContain(service.state.cookie);
+  const byApp = () => service.requests.slice(length).filter(({ path }) => path === '/api/streaming/relay/status');
+  await eventually(() => expect(byApp().map(({ headers }) => headers.cookie)).toContain(service.state.cookie));
 });
 
 test('links to other sites open in the browser, and those to programs nowhere', async () => {

@@ -76,6 +76,7 @@ test('the page shows what plays, cover included, and steers the player', async (
   const title = await app.ask('music.querySelector(".title").textContent');
   await app.ask('music.querySelector("[data-verb=next]").click()');
   await eventually(async () => expect(await app.ask('music.querySelector(".title").textContent')).not.toBe(title));
+  await eventually(async () => Number(await app.ask('music.querySelector("input").max')) > 4);
   await app.ask(`{ const bar = music.querySelector('input'); bar.value = 4; bar.dispatchEvent(new Event('change')) }`);
   await eventually(async () => expect(await music.position()).toBeCloseTo(4, 0));
 });

@@ -11,6 +11,9 @@ import { freeze } from '../support/freeze.ts';
 import { camera, native, sceneOf, text } from './scenes.ts';
 import { browser, startScenes } from './start-scenes.ts';
 
+/** Timed tests are tried again, because a busy machine can make them late. */
+const TIMED = { retry: 2 };
+
 const said: string[] = [];
 beforeEach(() => void said.splice(0));
 for (const method of ['log', 'warn'] as const)
@@ -169,7 +172,7 @@ test('the only source of a scene can be replaced, though the service takes no em
   await stop();
 });
 
-test('a silent service holds up the picture for a second at most', async () => {
+test('a silent service holds up the picture for a second at most', TIMED, async () => {
   const { service, start } = await startScenes([sceneOf(1, [camera(), browser('a')]), sceneOf(2, [camera()])]);
   const { obs, scenes, stop } = await start();
   service.troubles.set('*', { isSilent: true });

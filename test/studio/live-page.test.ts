@@ -19,7 +19,7 @@ test('a click on the page shows another scene, a box hides an overlay, and the p
   await app.ask(`document.querySelector('#scenes input').click()`);
   const items = () => live(`sceneItems('VeskStream-1')`);
   await eventually(async () => expect(await items()).toMatchObject({ items: [{ name: 's1-banner', enabled: false }] }));
-  expect(service.state.scenes[0]?.scene).toMatchObject({ sources: [{ visible: false }] });
+  await eventually(() => expect(service.state.scenes[0]?.scene).toMatchObject({ sources: [{ visible: false }] }));
 
   await live(`setSceneItemTransform({ sceneItemId: 1, transform: { positionX: 427 } })`);
   const moved = { kind: 'scene-item-transformed', sceneName: 'VeskStream-2', sceneItemId: 1, zorvSceneId: '2' };

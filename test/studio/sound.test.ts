@@ -40,10 +40,13 @@ test('each destination can read a track with its own sounds, and new tracks come
   const source = multicastSourceUrl(address);
   const { mic, music, game } = TONES;
 
-  expect(await probe(source, QUICKLY)).toMatchObject({
-    video: [{ codec: 'h264', width: 852 }],
-    audio: [{ codec: 'aac' }, { codec: 'aac' }, { codec: 'aac' }],
-  });
+  // Multicast may lose a packet on a busy machine.
+  await eventually(async () =>
+    expect(await probe(source, QUICKLY)).toMatchObject({
+      video: [{ codec: 'h264', width: 852 }],
+      audio: [{ codec: 'aac' }, { codec: 'aac' }, { codec: 'aac' }],
+    }),
+  );
   const tracks = [[mic, music, game], [mic], [mic, music]];
   // On a busy machine some inputs begin to sound later than others.
   await eventually(

@@ -61,7 +61,11 @@ export interface Decoded {
   readonly errors: readonly string[];
 }
 
-/** ffmpeg's parser ("NULL") stays with the first encoder's header, while the decoders take each new one. */
+/**
+ * ffmpeg's parser stays with the first encoder's header, while the decoders take each new one. It complains as "NULL", and
+ * before that, while it looks for the frame rate, in the name of the decoder.
+ */
+const FRAME_RATE_UNASKED = ['-fpsprobesize', '0'];
 const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
 
 /** Decodes a whole recording. */
@@ -70,9 +74,13 @@ export async function decode(file: string): Promise<Decoded> {
   const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
   const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
-  const { stdout, stderr } = await run('ffmpeg', ['-v', 'error', '-nostdin', '-i', file, ...video, ...audio], {
-    encoding: 'buffer',
-    maxBuffer: 64 * 1024 * 1024,
-  });
+  const { stdout, stderr } = await run(
+    'ffmpeg',
+    ['-v', 'error', '-nostdin', ...FRAME_RATE_UNASKED, '-i', file, ...video, ...audio],
+    {
+      encoding: 'buffer',
+      maxBuffer: 64 * 1024 * 1024,
+    },
+  );
   return { frames: readFrameNumbers(stdout), errors: stderr.toString().split('\n').filter(isOfDecoder) };
 }
