@@ -18,6 +18,7 @@ const service = await startService(PORT).catch((error: unknown) => {
   console.error(`[service] The app looks for its service on port ${PORT}, but it can't be opened: ${errorText(error)}`);
   process.exit(1);
 });
+service.state.isPreviewShown = true;
 service.state.destinations = await Promise.all(
   platforms.map(async (platform) => {
     const { port } = await startSink();

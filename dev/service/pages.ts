@@ -4,11 +4,11 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export interface Pages {
-  /** Playing the program takes a window as much of the processor as composing it takes OBS. */
+  /** The main page plays the program, which takes as much of the processor as composing it takes OBS. */
   isPreviewShown: boolean;
 }
 
-export const newPages = (): Pages => ({ isPreviewShown: true });
+export const newPages = (): Pages => ({ isPreviewShown: false });
 
 /** The root is searched for, because a bundle of this module lies elsewhere than its source. */
 function findRoot(folder: string): string {

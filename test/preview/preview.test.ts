@@ -18,6 +18,7 @@ beforeEach(async () => {
   // The rolling frame has the same name for every app on a machine.
   vi.stubEnv('TMPDIR', temporaryFolder());
   service = await startService();
+  service.state.isPreviewShown = true;
   onTestFinished(async () => {
     vi.unstubAllEnvs();
     await service.close();

@@ -21,13 +21,14 @@ export const LAUNCH = { timeoutMs: 40_000 };
 export async function startWithStudio(shared: object = {}, folder = temporaryFolder()) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
+  // The phone is at home: the app asks its server for a picture, and waits.
+  const phoneServer = await startSink();
   onTestFinished(async () => {
-    await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
+    await Promise.all([service.close(), ...[...sinks, phoneServer].map((sink) => sink.kill())]);
   });
   const { state } = service;
-  state.isPreviewShown = false;
   state.destinations = platformsAt(sinks);
-  state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
+  state.studioKey = { host: '127.0.0.1', rtmpPort: phoneServer.port, studioKey: STUDIO_KEY };
   state.scenes = [sceneOf(1, [text('t', '#ff0000', {})])];
   state.relayStatus = { enabled: false, shared: { width: 854, height: 480, fps: 30, ...shared } };
   const resources = temporaryFolder();

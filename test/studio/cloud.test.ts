@@ -24,7 +24,6 @@ const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, ke
 async function goLiveOverRelay() {
   const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];
   onTestFinished(() => service.close());
-  service.state.isPreviewShown = false;
   service.state.destinations = platformsAt([platform]);
   service.state.relayStatus = { ...relayAt(relay), enabled: false, shared: { studioDesired: true } };
   const app = await startApp({ service });

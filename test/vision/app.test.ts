@@ -40,7 +40,6 @@ async function startPlaying() {
   const service = await startService();
   onTestFinished(() => service.close());
   const { state } = service;
-  state.isPreviewShown = false;
   state.packs.set('apex', await drawnPack(words));
   state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: STUDIO_KEY };
   state.scenes = [sceneOf(1, [text('t', '#ff0000', { w: 20, h: 20 })])];
