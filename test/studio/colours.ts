@@ -1,6 +1,7 @@
-/** Reads the colours of a recording, frame by frame. */
+/** Reads the colours of a recording or a live stream, frame by frame. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import type { Sink } from '../../dev/sinks/sink.ts';
 
 const run = promisify(execFile);
 /** Each frame as a grid of average colours. */
@@ -29,6 +30,11 @@ export async function readFrames(source: string, args: readonly string[] = []): 
       return nameOf([...stdout.subarray(offset, offset + 3)]);
     },
   }));
+}
+
+/** What viewers see at a platform now. */
+export async function frameAt({ port, latest }: Sink): Promise<Frame | undefined> {
+  return (await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-t', '0.5'])).at(-1);
 }
 
 /** A channel counts when it is at least half as bright as the brightest. */
