@@ -81,10 +81,6 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
     'a toggle on the phone': onPhone((sources, source, id) => {
       if (source.type !== 'browser' && source.type !== 'camera') return false;
       watch.say('phone', `${id} ${tagOf(source)} visible`, !source.visible);
-      // The app may still be telling the service of one that has just come in OBS, as it came.
-      const there = `${id} ${tagOf(source)} there`;
-      const isNew = watch.wishes.get(there)?.device === 'OBS' && watch.wishes.isSameMoment(there);
-      if (isNew) watch.wishes.allow(`${id} ${tagOf(source)} visible`, source.visible);
       return changed(sources, source, { visible: !source.visible });
     }),
     'a deletion on the phone': onPhone(

@@ -46,6 +46,8 @@ interface Edit {
   /** None until the service has answered, which may have carried it out all the same. */
   toldAt?: number;
   isRefused?: true;
+  /** It was written while the service didn't have its source. If it has it now, that write has arrived. */
+  hasAdded?: boolean;
 }
 
 type Edits = ReadonlyMap<string, Edit>;
@@ -103,8 +105,12 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     const row = await read(id);
     if (row === 'unanswered' || 'refused' in row) return row;
     const { name, scene } = row;
-    const changed = neverEmpty(withChanges(withoutTakenOut(id, scene), valuesOf(sent)), scene);
+    const isThere = (key: string) => scene.sources.some((source) => source.id === sourceIdIn(key));
+    // Others may have changed since what has arrived without an answer.
+    const missing = new Map([...sent].filter(([key, { hasAdded }]) => !hasAdded || !isThere(key)));
+    const changed = neverEmpty(withChanges(withoutTakenOut(id, scene), valuesOf(missing)), scene);
     if (isDeepStrictEqual(changed, scene)) return 'same';
+    for (const [key, edit] of missing) edit.hasAdded = !isThere(key);
     const body = { scene: changed, ...(name !== undefined && { name }) };
     const answer = await apiFetch(pathOf(id), { method: 'PUT', body });
     // Somebody else may answer on the way. The next look at the scene tells.
