@@ -64,14 +64,15 @@ test('the studio follows what is done to the scenes on another device', async ()
   await eventually(() => expect(row(1).sources).toMatchObject([{}, {}, { id: 'mine', type: 'browser' }]));
   const sources = row(1).sources.map((source) => ({ ...source, visible: source.id !== 'mine' }));
   writeScene(service.state, { id: 1, scene: { ...row(1), sources } });
-  status();
-  await eventually(async () =>
+  await eventually(async () => {
+    // The app follows the first status after the answer to its own write.
+    status();
     expect(await shown()).toEqual([
       ['studio-cam', true],
       ['s1-a', true],
       ['Mine', false],
-    ]),
-  );
+    ]);
+  });
   await stop();
 });
 
