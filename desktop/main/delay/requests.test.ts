@@ -78,9 +78,11 @@ test('what the service told before a page changed the delay comes too late, when
   now.mockReturnValue(17_000);
   await ask('delay.set', { sec: 43 });
   await told(19_000, 13);
-  await told(24_000, 7);
+  now.mockReturnValue(24_000);
+  await ask('delay.set', { sec: 20 });
+  await told(24_000, 7); // within the same millisecond, but later
   now.mockRestore();
-  expect(asked.filter((call) => call.startsWith('set'))).toEqual([13, 28, 43, 7].map((sec) => `set ${sec} false`));
+  expect(asked.filter((call) => call.startsWith('set'))).toEqual([13, 28, 43, 20, 7].map((sec) => `set ${sec} false`));
 });
 
 test('a refused request tells why and is not repeated', async () => {
