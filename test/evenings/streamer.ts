@@ -122,7 +122,8 @@ export class Streamer {
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
       this.isStopped = false;
       this.#followedAt = this.pressedAt = steadyNow();
-      ask('golive.start', { mode: 'local' });
+      // The engine hears of it once the service has answered, when the sources may have left.
+      ask('golive.start', { mode: 'local' }, () => (this.pressedAt = steadyNow()));
     });
   }
 
