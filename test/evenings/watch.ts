@@ -47,6 +47,8 @@ export class Watch {
   /** When the program could last show a source, and when there was any. */
   #showableAt = 0;
   #sourceAt = 0;
+  /** With that source the app knew for how long viewers wait. Once they do, it learns of it too late. */
+  #wasGraceKnown = false;
   /** Viewers have seen one since the last Go Live. */
   #hasBegun = false;
   /** Since when each source has sent without a break, and none has come or gone. */
@@ -141,7 +143,11 @@ export class Watch {
     const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
     const isSending = (feed: Feed | undefined) =>
       feed?.hasPicture === true && (feed !== stage.phone.feed || isPhonePulled);
-    if (Object.values(this.#needed()).flat().some(isSending)) this.#showableAt = steadyNow();
+    const isGraceKnown = stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
+    if (Object.values(this.#needed()).flat().some(isSending)) {
+      this.#showableAt = steadyNow();
+      this.#wasGraceKnown = isGraceKnown;
+    }
     // A relay that merges may have the phone's picture, of which nobody here knows.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
@@ -151,9 +157,8 @@ export class Watch {
     const goneMs = (since: number) => steadyNow() - Math.max(since, pressedAt);
     if (streamer.goLive === 'none' || goneMs(this.#showableAt) < GRACE_SEC * 1000 - CARD_MS) return;
     streamer.mayEnd({ byItself: true });
-    // The app has yet to read for how long viewers wait.
-    const isGraceKnown = stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
-    const cardMs = (isGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC) * 1000 + CARD_MS;
+    const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
+    const cardMs = graceSec * 1000 + CARD_MS;
     if (this.#hasBegun && goneMs(this.#sourceAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
   }
 
