@@ -141,6 +141,7 @@ export class Watch {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     // Without an ffmpeg that pulls it, the phone's picture doesn't reach this PC.
     const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
+    if (!isPhonePulled) this.#pullEndedAt = steadyNow();
     const isSending = (feed: Feed | undefined) =>
       feed?.hasPicture === true && (feed !== stage.phone.feed || isPhonePulled);
     const isGraceKnown = stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
