@@ -37,6 +37,8 @@ export class Streamer {
   /** The latest Go Live, and the latest with which a broadcast began. */
   pressedAt = 0;
   beganAt = 0;
+  /** When the engine heard of the latest: once the service has answered. The sources may have left by then. */
+  heardAt = 0;
   /** Starting OBS is a wish to broadcast, though never the studio's picture. */
   #isObsAsked = false;
   /** A Go Live has taken back the Stop of OBS's own broadcast, and nothing more. */
@@ -121,9 +123,8 @@ export class Streamer {
       if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
       this.isStopped = false;
-      this.#followedAt = this.pressedAt = steadyNow();
-      // The engine hears of it once the service has answered, when the sources may have left.
-      ask('golive.start', { mode: 'local' }, () => (this.pressedAt = steadyNow()));
+      this.#followedAt = this.pressedAt = this.heardAt = steadyNow();
+      ask('golive.start', { mode: 'local' }, () => (this.heardAt = steadyNow()));
     });
   }
 

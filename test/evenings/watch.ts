@@ -137,7 +137,7 @@ export class Watch {
   /** With the card's end the broadcast is over, and with it the Go Live: whatever connects later has to wait for another. */
   #followAbsence(): void {
     const { streamer, stage } = this;
-    const { pressedAt } = streamer;
+    const { pressedAt, heardAt } = streamer;
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     // Without an ffmpeg that pulls it, the phone's picture doesn't reach this PC.
     const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
@@ -153,14 +153,14 @@ export class Watch {
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
     // Until the program has heard of a Stop, viewers see the broadcast before.
-    const newFrom = Math.max(pressedAt, streamer.stoppedAt + HEARD_MS);
-    if (this.#sourceAt === steadyNow() || pressedAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
-    const goneMs = (since: number) => steadyNow() - Math.max(since, pressedAt);
-    if (streamer.goLive === 'none' || goneMs(this.#showableAt) < GRACE_SEC * 1000 - CARD_MS) return;
+    const newFrom = Math.max(heardAt, streamer.stoppedAt + HEARD_MS);
+    if (this.#sourceAt === steadyNow() || heardAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
+    const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
+    if (streamer.goLive === 'none' || goneMs(this.#showableAt, pressedAt) < GRACE_SEC * 1000 - CARD_MS) return;
     streamer.mayEnd({ byItself: true });
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
-    if (this.#hasBegun && goneMs(this.#sourceAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
+    if (this.#hasBegun && goneMs(this.#sourceAt, heardAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
   }
 
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
