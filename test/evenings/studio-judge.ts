@@ -213,7 +213,9 @@ export class StudioJudge {
   /** It may keep a picture off the air, but never takes one off it. */
   mayKeepOff(): void {
     const isInterrupted = this.#now < this.#interruptedUntil || !this.stage.studio.isStreaming;
-    if (isInterrupted || this.isDark) this.mayTakeOff();
+    // So soon after a Stop, viewers may only have seen the end of what it has stopped.
+    const isOnAir = !this.isDark && this.#now > this.#stoppedAt + this.offAirMs;
+    if (isInterrupted || !isOnAir) this.mayTakeOff();
   }
 
   mayTakeOff(): void {
