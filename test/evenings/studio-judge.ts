@@ -140,6 +140,7 @@ export class StudioJudge {
     const before = this.#wish;
     const press = this.#press(isSure && this.elsewhere.isEndTold ? 'live' : 'open');
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);
+    this.picture.studioMayBeAsked();
     return (answer) => {
       const { ok, error } = recordOf(answer);
       if (ok !== false || press !== this.#presses) return;
@@ -152,6 +153,7 @@ export class StudioJudge {
   /** From now on the picture may be on air. */
   allow(): void {
     this.#press('open');
+    this.picture.studioMayBeAsked();
   }
 
   /** It counts also against a Go Live that the phone has sent before. */
@@ -198,6 +200,7 @@ export class StudioJudge {
 
   goLiveElsewhere(isSure: boolean): void {
     this.#press(isSure ? 'live' : 'open');
+    this.picture.studioMayBeAsked();
     this.#beginsBy += this.elsewhere.readMs;
   }
 

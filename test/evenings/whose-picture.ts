@@ -8,6 +8,8 @@ export class WhosePicture {
   #due: Origin | undefined;
   /** OBS sends on, and waits for a Go Live. */
   #isObsStopped = false;
+  /** Since then the streamer may have asked for the studio. */
+  #isStudioAsked = false;
 
   constructor(private readonly stage: StudioStage) {}
 
@@ -17,13 +19,21 @@ export class WhosePicture {
 
   /** Whether the next Go Live is sure to put the streamer's own OBS on air again. */
   get isObsNext(): boolean {
-    const { obs, service } = this.stage;
-    return this.#isObsStopped && this.is('OBS') && obs.isStreaming && service.mood === 'answering';
+    const { obs, ownObs, service } = this.stage;
+    const isStudioNext = this.#isStudioAsked && ownObs.running > 0;
+    const isWaiting = this.#isObsStopped && this.is('OBS') && obs.isStreaming;
+    return isWaiting && !isStudioNext && service.mood === 'answering';
   }
 
   /** An OBS that has only stood in for a studio that still started is no broadcast of its own. */
   stopped(): void {
     this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
+    this.#isStudioAsked = false;
+  }
+
+  /** By a Go Live, wherever it was pressed. */
+  studioMayBeAsked(): void {
+    this.#isStudioAsked = true;
   }
 
   /** The next run of the app puts it on air by itself. */
