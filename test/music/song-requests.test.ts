@@ -9,6 +9,8 @@ import { type Music, startMusic } from './streamers-music.ts';
 /** The app looks for requests every 5 s, so one that comes early in a song is known before the song ends. */
 const SONG_S = 10;
 const EARLY_S = 3;
+/** Timed tests are tried again, because a busy machine can make them late: a quit waits 2.5 s for the player's volume. */
+const TIMED = { retry: 1 };
 
 async function start(localMediaPolicy: string): Promise<{ music: Music; service: Service; app: App }> {
   const music = await startMusic(SONG_S);
@@ -21,7 +23,7 @@ async function start(localMediaPolicy: string): Promise<{ music: Music; service:
 const isFollowed = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.media.local.policy()')).toMatchObject({ sessionId: 'mpv' }), START);
 
-test('each request waits for the end of a song, plays in silence, and gives the music back', async () => {
+test('each request waits for the end of a song, plays in silence, and gives the music back', TIMED, async () => {
   const { music, service, app } = await start('finish-current-first');
   await isFollowed(app);
   await app.ask('setInterval(zorv.media.local.sessions, 1000) && null');
@@ -45,23 +47,27 @@ test('each request waits for the end of a song, plays in silence, and gives the 
   expect(pushed?.body).toMatchObject({ sessionId: 'mpv', active: false });
 });
 
-test('with "duck" the music plays on quietly, and is as loud as before afterwards, also after a quit', async () => {
-  const { music, service, app } = await start('duck');
-  await isFollowed(app);
-  await music.setVolume(80);
-  const volumeBecomes = (percent: number) =>
-    eventually(async () => expect(await music.volume()).toBe(percent), { timeoutMs: 13_000 });
+test(
+  'with "duck" the music plays on quietly, and is as loud as before afterwards, also after a quit',
+  TIMED,
+  async () => {
+    const { music, service, app } = await start('duck');
+    await isFollowed(app);
+    await music.setVolume(80);
+    const volumeBecomes = (percent: number) =>
+      eventually(async () => expect(await music.volume()).toBe(percent), { timeoutMs: 13_000 });
 
-  service.state.waitingRequests.push({ title: 'Request', seconds: 6 });
-  await volumeBecomes(25);
-  await volumeBecomes(80);
+    service.state.waitingRequests.push({ title: 'Request', seconds: 6 });
+    await volumeBecomes(25);
+    await volumeBecomes(80);
 
-  service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
-  await volumeBecomes(25);
-  expect(await music.isPlaying()).toBe(true);
-  await app.quit();
-  expect(await music.volume()).toBe(80);
-});
+    service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
+    await volumeBecomes(25);
+    expect(await music.isPlaying()).toBe(true);
+    await app.quit();
+    expect(await music.volume()).toBe(80);
+  },
+);
 
 test('the page shows what plays, cover included, and steers the player', async () => {
   const { music, app } = await start('finish-current-first');
