@@ -1,8 +1,9 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** They take minutes. Begun last, one of them would hold up the end alone. */
-const LONGEST = /studio\/(stop-and-go|picture|launch|cloud|comes-back)|delay\/(delay|faults)|music\/song-requests/;
+/** Each takes more than a minute. Begun last, one of them would hold up the end alone. */
+const LONGEST =
+  /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/;
 
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -37,7 +38,7 @@ export default defineConfig({
         test: {
           name: 'end-to-end',
           // They often wait, but real encoders and browsers want a core each: with ten at a time many miss their limits.
-          maxWorkers: 6,
+          maxWorkers: 8,
           sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
