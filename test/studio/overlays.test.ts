@@ -94,13 +94,16 @@ test('the service is told of two collections what OBS’s own files say, also be
   const obs = await launchObs({ base, args: ['--profile', 'Test', '--collection', 'Mine'] });
   onTestFinished(() => obs.kill());
   const live = createObsControls(obs);
-  for (const page of pages) await addOverlayToScene(live, { ...page, sceneName: 'Talk' });
-  for (const page of pages.slice(1)) await addOverlayToScene(live, page);
+  // On a busy machine OBS may not be ready yet, and refuses.
+  const add = (page: NewOverlayPage) =>
+    eventually(async () => expect(await addOverlayToScene(live, page)).toMatchObject({ ok: true }));
+  for (const page of pages) await add({ ...page, sceneName: 'Talk' });
+  for (const page of pages.slice(1)) await add(page);
   await obs.request('CreateSceneItem', { sceneName: 'Game', sourceName: 'Talk' });
   const memory = updateMemory(new Map(), await enumeratePlacement(live), 1);
   await obs.request('CreateSceneCollection', { sceneCollectionName: 'Second' });
   await eventually(async () => expect(await live.currentProgramScene()).toBe('Scene'));
-  await addOverlayToScene(live, { ...pages[0]!, sceneName: 'Scene' });
+  await add({ ...pages[0]!, sceneName: 'Scene' });
   const agent = { app: 'VeskStream', version: '1', platform: 'win' } as const;
   const report = reportBody(await enumeratePlacement(live), memory, { now: 2, connected: true, agent });
   await obs.stop();
