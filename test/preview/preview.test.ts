@@ -4,13 +4,11 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { START, startApp, type App } from '../support/app.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-/** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 2 };
 const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;

@@ -6,13 +6,10 @@ import { writeScene } from '../../dev/service/scenes.ts';
 import { itemSize } from '../../shared/obs-import/parse-collection.ts';
 import type { Scene } from '../../shared/scene-schema/scene.ts';
 import { seededRandom } from '../../shared/testing/random.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { camera, native, sceneOf, text } from './scenes.ts';
 import { browser, startScenes } from './start-scenes.ts';
-
-/** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 2 };
 
 const said: string[] = [];
 beforeEach(() => void said.splice(0));

@@ -10,7 +10,7 @@ import { WebSocketServer } from 'ws';
 import { scenesDir, withActiveCollection, writeFiles } from '../../desktop/main/managed-obs/profile/files.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { startObs } from '../obs/obs-process.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { watchProcesses } from '../support/left-behind.ts';
 import { lay, temporaryFolder } from '../support/temporary-folder.ts';
 import { camera, native, sceneOf } from './scenes.ts';
@@ -19,8 +19,6 @@ import { prepareStudio, STUDIO_KEY, type StudioBench } from './start-studio.ts';
 const [PROGRAM, WATCHDOG] = ['test-studio.js', 'obs-watchdog.cjs'].map((name) =>
   fileURLToPath(new URL(`../../dist/${name}`, import.meta.url)),
 ) as [string, string];
-/** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 2 };
 
 const said: string[] = [];
 let onSaid: (line: string) => void = () => undefined;

@@ -6,7 +6,7 @@ import { readSceneItems } from '../../desktop/main/managed-obs/scene-build/scene
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { SOURCE_A } from '../../shared/ingest/local-ingest.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { probe } from '../support/media.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -15,9 +15,6 @@ import { camera, native, sceneOf, text } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
 vi.stubEnv('VESK_DRAWS_PAGES', '1');
-
-/** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 2 };
 
 /** A new viewer, and each switch between the sources, waits for one. */
 const keyFramesAreDense = ({ video, keyFrames }: ReceivedStream) =>

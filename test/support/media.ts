@@ -61,11 +61,7 @@ export interface Decoded {
   readonly errors: readonly string[];
 }
 
-/**
- * ffmpeg's parser stays with the first encoder's header, while the decoders take each new one. It complains as "NULL", and
- * before that, while it looks for the frame rate, in the name of the decoder.
- */
-const FRAME_RATE_UNASKED = ['-fpsprobesize', '0'];
+/** ffmpeg's parser ("NULL") stays with the first encoder's header, while the decoders take each new one. */
 const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
 
 /** Decodes a whole recording. */
@@ -74,13 +70,11 @@ export async function decode(file: string): Promise<Decoded> {
   const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
   const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
-  const { stdout, stderr } = await run(
-    'ffmpeg',
-    ['-v', 'error', '-nostdin', ...FRAME_RATE_UNASKED, '-i', file, ...video, ...audio],
-    {
-      encoding: 'buffer',
-      maxBuffer: 64 * 1024 * 1024,
-    },
-  );
+  // While the parser looks for the frame rate, it would complain in the decoder's name.
+  const input = ['-v', 'error', '-nostdin', '-fpsprobesize', '0', '-i', file];
+  const { stdout, stderr } = await run('ffmpeg', [...input, ...video, ...audio], {
+    encoding: 'buffer',
+    maxBuffer: 64 * 1024 * 1024,
+  });
   return { frames: readFrameNumbers(stdout), errors: stderr.toString().split('\n').filter(isOfDecoder) };
 }

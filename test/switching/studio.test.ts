@@ -1,15 +1,12 @@
 /** The managed studio composes, a phone may be there or not, and nothing goes out before the streamer asks. */
 import { expect, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { startMediaPlane, type MediaPlane, type MediaPlaneOptions } from '../support/media-plane.ts';
 import { probe } from '../support/media.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
-
-/** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 2 };
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 

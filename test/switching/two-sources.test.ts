@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { forOwnPublisher, RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { decode, probe } from '../support/media.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -10,8 +10,6 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Timed tests are tried again, because a busy machine can make them late. */
-const TIMED = { retry: 2 };
 /** B's frames are numbered from here on, A's from 0. */
 const FIRST_OF_B = 32_768;
 

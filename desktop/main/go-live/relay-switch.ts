@@ -18,7 +18,7 @@ export interface RelaySwitch extends SharedSwitch {
 
 export function createRelaySwitch(apiFetch: ApiFetch): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);
-  const relay = createSharedSwitch(isOnIn, { letsGoOut: true });
+  const relay = createSharedSwitch(isOnIn, { letsGoOut: () => true });
   const inTurn = createInTurn();
   const set = (word: 'enable' | 'disable') => apiFetch(`/api/streaming/relay/${word}`, { method: 'POST', body: {} });
 

@@ -32,16 +32,14 @@ export const markIn =
     isSet(body) || (isWhole ? false : undefined);
 
 export interface SharedSwitchOptions {
-  /** On, it lets a program go out. In doubt that stays off air, so another status may take it back at once. */
-  readonly letsGoOut?: boolean;
-  /** Whether a Go Live stands. Otherwise there is nothing to take back. */
-  readonly isGoLive?: () => boolean;
+  /** Whether it lets a program go out while it is on. In doubt that stays off air: another status may take it back at once. */
+  readonly letsGoOut?: () => boolean;
 }
 
 /** `isOnIn`: how it stands in a status, if that tells it. The first one is no news: it may have stood so for long. */
 export function createSharedSwitch(
   isOnIn: (status: ServiceStatus) => boolean | undefined,
-  { letsGoOut = false, isGoLive = () => true }: SharedSwitchOptions = {},
+  { letsGoOut = () => false }: SharedSwitchOptions = {},
 ): SharedSwitch {
   /** Nothing before the first status, and while a write has been refused or lost. */
   let known: boolean | undefined;
@@ -54,7 +52,6 @@ export function createSharedSwitch(
   let knownOnFrom = 0;
   let latestWrite = 0;
   let openWrites = 0;
-  const mayTakeBack = () => letsGoOut && isGoLive();
 
   return {
     isOn: () => known ?? told,
@@ -63,7 +60,7 @@ export function createSharedSwitch(
       const isOn = isOnIn(status);
       if (isOn === undefined) return undefined;
       told = isOn;
-      const mayBeOld = openWrites > 0 || askedAt < knownFrom || (askedAt < knownOnFrom && !mayTakeBack());
+      const mayBeOld = openWrites > 0 || askedAt < knownFrom || (askedAt < knownOnFrom && !letsGoOut());
       if (mayBeOld && isOn !== known) return undefined;
       const turned = known === !isOn ? { isOn, after: stoodAt } : undefined;
       known = isOn;

@@ -109,6 +109,7 @@ function createScenario(seed: number) {
       cloudProbe: () => answer(() => surroundings.relaysAnswer),
     },
     restartBroadcast: () => broadcast.restart('cloud_recovered'),
+    isStandingStill: () => false,
     isPlayingOut: () => false,
   });
   const mode = () => desktopSwitcherMode({ studioActive: studio.isActive, cloudEnabled: relay.config.enabled });

@@ -26,7 +26,7 @@ export interface CloudRelayWorld {
   /** The streamer has stopped, and viewers watch the rest wherever it goes out. */
   readonly isPlayingOut: () => boolean;
   /** The relay in use takes nothing at the moment, which may be a failure. */
-  readonly isStandingStill?: () => boolean;
+  readonly isStandingStill: () => boolean;
 }
 
 export class CloudRelayForward implements CloudRelay {
@@ -162,7 +162,7 @@ export class CloudRelayForward implements CloudRelay {
 
   async #pickForReturn(): Promise<RelayServer | null> {
     // Of two relays that take nothing, each would be left for the other before it counts as failed.
-    if (this.world.isStandingStill?.()) return null;
+    if (this.world.isStandingStill()) return null;
     const server = await this.#ask('recover tick pickServer', this.world.host.cloudPickServer([]));
     const isTrusted = server !== null && performance.now() >= (this.#distrusted.get(server.hostname) ?? 0);
     return this.#key && isTrusted ? server : null;
