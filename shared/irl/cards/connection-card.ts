@@ -14,13 +14,17 @@ export const CONNECTION_CARD_SEC = 4;
 /** The marker for the end of a stream has no place in a clip that is played over and over. */
 export const ENDLESS = ['-flvflags', 'no_sequence_end'];
 
+/** One core: the card is rendered while the broadcast begins, beside the game. */
+const LIGHT = ['-threads', '1'];
+
 /** The ffmpeg arguments that write the card `cardPath` to `outPath` in this size. */
 export function fitConnectionCardArgs(cardPath: string, outPath: string, canvas: CompositeCanvas): string[] {
   const profile = resolveProfile(canvas);
   return [
-    ['-y', '-hide_banner', '-loglevel', 'error', '-nostdin', '-i', cardPath],
+    ['-y', '-hide_banner', '-loglevel', 'error', '-nostdin', ...LIGHT, '-i', cardPath],
     ['-vf', `crop=ih:ih,${videoChain(profile)}`],
     encoderArgs(profile, CONNECTION_CARD_SEC),
+    ['-preset', 'veryfast', ...LIGHT],
     ENDLESS,
     ['-f', 'flv', outPath],
   ].flat();
