@@ -29,8 +29,11 @@ const FLAGS = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required', // as in Electron
   '--use-fake-device-for-media-stream',
-  // Suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  // A third of what a start costs goes into processes of their own for the network, for drawing and for the next site.
+  '--enable-features=NetworkServiceInProcess2',
+  '--in-process-gpu',
+  // Also suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
+  '--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];
 
 /** Lets `app-windows.ts` load its extension. */
