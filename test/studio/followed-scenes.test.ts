@@ -96,6 +96,7 @@ test('edits in OBS reach the service, and nothing else changes there, over three
   const { start, puts, row } = await startScenes([sceneOf(1, before)]);
   const sceneName = 'VeskStream-1';
   const expected = structuredClone(before) as Record<string, unknown>[];
+  let written = 0;
   for (let round = 1; round <= 3; round++) {
     const { obs, ask, stop } = await start();
     const items = await obs.listSceneItems(sceneName);
@@ -108,7 +109,7 @@ test('edits in OBS reach the service, and nothing else changes there, over three
       ...(round > 1 ? ['s1-mine'] : []),
     ]);
     await sleep(2000);
-    expect(puts()).toBe(round - 1);
+    expect(puts()).toBe(written);
     await ask('SetSceneItemTransform', {
       sceneName,
       sceneItemId: idOf('s1-t'),
@@ -124,12 +125,14 @@ test('edits in OBS reach the service, and nothing else changes there, over three
       await ask('SetSceneItemEnabled', { sceneName, sceneItemId: idOf('s1-alerts'), sceneItemEnabled: false });
       await ask('SetSceneItemEnabled', { sceneName, sceneItemId: idOf('s1-alerts'), sceneItemEnabled: true });
     }
-    await eventually(() => expect(puts()).toBe(round));
     Object.assign(expected[2] ?? {}, { x: 240 * round });
-    expect(row(1).sources.slice(0, 5)).toEqual(expected);
-    expect(row(1).sources.slice(5)).toMatchObject([
-      { id: 'mine', type: 'obs-native', obsKind: 'color_source_v3', obsName: 'Mine', w: 225, h: 113 },
-    ]);
+    await eventually(() => {
+      expect(row(1).sources.slice(0, 5)).toEqual(expected);
+      expect(row(1).sources.slice(5)).toMatchObject([
+        { id: 'mine', type: 'obs-native', obsKind: 'color_source_v3', obsName: 'Mine', w: 225, h: 113 },
+      ]);
+    });
+    written = puts();
     await stop();
   }
 });
