@@ -43,6 +43,8 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
+          // OBS draws without a graphics card: smoothing what it scales takes a quarter of that.
+          env: { LP_PERF: 'no_linear' },
           // Far more than any needs: a busy machine must not fail them.
           testTimeout: 180_000,
           hookTimeout: 180_000,

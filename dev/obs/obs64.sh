@@ -20,12 +20,18 @@ fi
 # On a desktop its window would lie behind the app; RERUDUDI_OBS_NO_HIDE=1 asks for it.
 if [ -z "${DISPLAY:-}" ] || { [ "${RERUDUDI_OBS_NO_HIDE:-}" != 1 ] && command -v Xvfb >/dev/null; }; then
   # The display ends with this process, which becomes OBS, however that ends.
-  exec {display}< <(exec setpriv --pdeathsig TERM Xvfb -displayfd 1 -nolisten tcp -screen 0 1280x720x24 2>"$base/run/xvfb.log")
+  exec {display}< <(exec setpriv --pdeathsig TERM Xvfb -displayfd 1 -extension GLX -nolisten tcp -screen 0 1280x720x24 2>"$base/run/xvfb.log")
   read -r number <&"$display"
   exec {display}<&-
   export DISPLAY=:$number QT_QPA_PLATFORM=xcb
   # Nobody sees its own preview there, which takes a fifth of its time.
   [ ! -e "$profile/global.ini" ] || sed -i 's/^\[BasicWindow\]/&\nPreviewEnabled=false/' "$profile/global.ini"
+  for settings in "$profile"/basic/profiles/*/; do
+    # Nor does a graphics card encode there.
+    [ ! -e "$settings/streamEncoder.json" ] || sed -i 's/"veryfast"/"ultrafast"/' "$settings/streamEncoder.json"
+    # It sends 852 of 854 columns and scales each frame for that, half of its drawing: tests that measure nothing can do without.
+    [ "${OBS_MAY_ROUND:-}" != 1 ] || sed -i 's/CX=854$/CX=852/' "$settings/basic.ini"
+  done
 fi
 
 export HOME=$base/home XDG_CONFIG_HOME=$base/config XDG_RUNTIME_DIR=$base/run

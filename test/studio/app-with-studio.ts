@@ -33,7 +33,7 @@ export async function startWithStudio(shared: object = {}, folder = temporaryFol
   state.relayStatus = { enabled: false, shared: { width: 854, height: 480, fps: 30, ...shared } };
   const resources = temporaryFolder();
   installObs(join(resources, 'obs'));
-  const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()) };
+  const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), OBS_MAY_ROUND: '1' };
   const app = await startApp({ service, env, folder });
   onTestFailed(() => console.error(app.log()));
   const obs = () => app.processes().filter((line) => line.includes('obs64.exe') && !line.includes('watchdog'));

@@ -30,7 +30,7 @@ test.each([
   ["the service's scenes", 'VeskStream-1', temporaryFolder],
   ["the streamer's own scenes", 'Game', withOwnScenes],
 ])('what a page does to %s stands in OBS, and what it reads is what OBS says', async (_case, sceneName, prepare) => {
-  const { service, app } = await startWithStudio({}, prepare());
+  const { service, app } = await startWithStudio({ width: 1280, height: 720 }, prepare());
   service.state.scenes = [sceneOf(1, [native('window', 'window_capture')])];
   await isWarm(app);
   expect(app.log().includes('OBS opens its own saved collections')).toBe(sceneName === 'Game');
@@ -44,7 +44,7 @@ test.each([
   const done = { ok: true };
 
   expect(await live('programScene')).toEqual({ ok: true, scene: sceneName });
-  expect(await live('videoSettings')).toEqual({ ok: true, baseWidth: 854, baseHeight: 480 });
+  expect(await live('videoSettings')).toEqual({ ok: true, baseWidth: 1280, baseHeight: 720 });
   const colour = 'color_source_v3';
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),

@@ -5,7 +5,7 @@ import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf, text } from './scenes.ts';
 
 test('a click on the page shows another scene, a box hides an overlay, and the page edits OBS and hears of it', async () => {
-  const { service, app } = await startWithStudio();
+  const { service, app } = await startWithStudio({ width: 1280, height: 720 });
   const banner = { ...text('banner', '#ff0000', { h: 200 }), text: 'Hello' };
   service.state.scenes = [sceneOf(1, [banner]), sceneOf(2, [native('game', 'game_capture')])];
   await isWarm(app);
@@ -21,7 +21,7 @@ test('a click on the page shows another scene, a box hides an overlay, and the p
   await eventually(async () => expect(await items()).toMatchObject({ items: [{ name: 's1-banner', enabled: false }] }));
   await eventually(() => expect(service.state.scenes[0]?.scene).toMatchObject({ sources: [{ visible: false }] }));
 
-  await live(`setSceneItemTransform({ sceneItemId: 1, transform: { positionX: 427 } })`);
+  await live(`setSceneItemTransform({ sceneItemId: 1, transform: { positionX: 640 } })`);
   const moved = { kind: 'scene-item-transformed', sceneName: 'VeskStream-2', sceneItemId: 1, zorvSceneId: '2' };
   await eventually(async () => expect(await app.ask('heard')).toContainEqual(moved));
   await eventually(() => expect(service.state.scenes[1]?.scene).toMatchObject({ sources: [{ x: 960 }] }));
