@@ -24,7 +24,7 @@ const UNSEEN_TOGGLE_MS = 200;
 const UNSAVED_MS = 11_000;
 const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution']);
 /** What changes again and again is written more seldom. */
-const HELD_MS = 16_000;
+const HELD_MS = 9000;
 
 export class Wishes {
   readonly #wishes = new Map<string, Wish>();

@@ -67,3 +67,14 @@ test('a clock is written more and more seldom, and everything else at once', asy
   await pass(15_000);
   expect(writtenAt.at(-1)).toBeGreaterThanOrEqual(last - 2);
 });
+
+test('somebody who tries one webcam after the other is no clock: held back, the last would replace one of the phone', async () => {
+  const writtenAt: number[] = [];
+  const write = async () => void writtenAt.push(Date.now() / 1000);
+  const sync = createReverseSync({ look: async () => true, write });
+  for (let tries = 0; tries < 5; tries++) {
+    sync.writeInTime(1, new Map([['shows webcam', tries]]));
+    await pass(10_000);
+  }
+  expect(writtenAt).toEqual([0, 10, 20, 30, 40]);
+});

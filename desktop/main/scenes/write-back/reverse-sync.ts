@@ -7,8 +7,8 @@ const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
 /** Between writes of a scene that keeps changing, as with a clock in it. */
 const LONGEST_PAUSE_MS = 60_000;
-/** After this long a scene no longer keeps changing. */
-const CALM_MS = 15_000;
+/** After this long a scene no longer keeps changing. More than LONGEST_WAIT_MS: a clock may be seen no sooner. */
+const CALM_MS = 8000;
 
 export interface SyncWorld {
   /** Answers whether OBS has told of all edits. Never fails. */
