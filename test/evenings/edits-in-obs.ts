@@ -104,7 +104,11 @@ export function contentInObs(world: EditsWorld): Events {
   const { withItem } = createHands(world);
   /** Scenes that show the same input share what it shows. */
   const say = ({ obs, item, tag }: Edited, field: string, value: string | number) => {
-    const sharing = SCENES.filter((id) => obs.itemsOf(obsName(id)).some(({ input }) => input === item.input));
+    const sharing = SCENES.filter(
+      (id) =>
+        obs.itemsOf(obsName(id)).some(({ input }) => input === item.input) ||
+        (field !== 'obsName' && watch.isDeletedWith(id, obs.inputs.get(item.input))),
+    );
     for (const id of sharing) watch.say('OBS', `${id} ${tag} ${field}`, value);
     // In a group it changes as well, which is seen once that is dissolved.
     const isGrouped = ({ input }: PaperItem) => obs.groups.get(input)?.items.some((held) => held.input === item.input);

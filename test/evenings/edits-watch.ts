@@ -33,6 +33,8 @@ export class EditsWatch {
   readonly #takenOutElsewhere = new Set<string>();
   /** Of several, one was taken out elsewhere: nobody knows which of them OBS still shows. */
   readonly #doubtful = new Set<string>();
+  /** What each scene showed that was deleted in OBS. */
+  readonly #deleted = new Map<number, ReadonlySet<PaperInput | undefined>>();
   /** A scene that was deleted in OBS can't be shown before the next status has brought it back. */
   isComplete = true;
   /** When a scene, or all of them, came back as they were. What was pressed meanwhile shows with the next status. */
@@ -131,9 +133,16 @@ export class EditsWatch {
   /** The service knows how it was, but for what only OBS knows. */
   sceneIsDeleted(id: number): void {
     this.isComplete = false;
+    const obs = this.stage.obs();
+    if (obs) this.#deleted.set(id, new Set(allItemsOf(obs, id).map(({ input }) => obs.inputs.get(input))));
     this.wishes.loseSight(`${id} `);
     const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
     this.wishes.forget(RESOLUTION, ...ofScene);
+  }
+
+  /** Whether the scene is gone, and comes back with what the input shows by then, though not with its name. */
+  isDeletedWith(id: number, input: PaperInput | undefined): boolean {
+    return this.stage.obs()?.scenes.has(obsName(id)) === false && this.#deleted.get(id)?.has(input) === true;
   }
 
   /** How wide viewers see it in OBS, which no build may change. */
@@ -350,16 +359,14 @@ export const itemsOf = (obs: PaperObs, id: number, tag: string): readonly PaperI
   obs.itemsOf(obsName(id)).filter(({ input }) => tagOf(obs.inputs.get(input)) === tag);
 
 /** Also what the groups of the scene hold. */
-function withGrouped(
-  obs: PaperObs,
-  id: number,
-  tag: string,
-  isMeant: (item: PaperItem) => boolean = () => true,
-): readonly PaperItem[] {
-  const meant = obs.itemsOf(obsName(id)).filter(isMeant);
-  const all = meant.flatMap((item) => obs.groups.get(item.input)?.items ?? [item]);
-  return all.filter(({ input }) => tagOf(obs.inputs.get(input)) === tag);
-}
+const allItemsOf = (obs: PaperObs, id: number, isMeant: (item: PaperItem) => boolean = () => true) =>
+  obs
+    .itemsOf(obsName(id))
+    .filter(isMeant)
+    .flatMap((item) => obs.groups.get(item.input)?.items ?? [item]);
+
+const withGrouped = (obs: PaperObs, id: number, tag: string, isMeant?: (item: PaperItem) => boolean) =>
+  allItemsOf(obs, id, isMeant).filter(({ input }) => tagOf(obs.inputs.get(input)) === tag);
 
 /** A scene can have one. */
 export const hasWebcam = (obs: PaperObs, id: number): boolean => withGrouped(obs, id, 'tag-cam').length > 0;
