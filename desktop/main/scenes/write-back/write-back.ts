@@ -117,9 +117,9 @@ export function createWriteBack(world: WriteBackWorld) {
     const sceneId = sceneIdOf(sceneName);
     if (eventType === 'CurrentSceneCollectionChanging') {
       home ??= collection;
-      inObs.setAway(true);
+      inObs.leave();
     } else if (eventType === 'CurrentSceneCollectionChanged') {
-      inObs.setAway(collection !== home);
+      inObs.enter({ isHome: collection === home });
       // The next build would undo what was edited just before it was left.
       if (!inObs.isAway()) for (const id of inObs.scenesWith()) noteEdit(id, true);
     } else if (inObs.isAway()) {
