@@ -24,3 +24,18 @@ test('a build leaves alone what a group of another scene shows as well', async (
   expect(asked).not.toContain('SetInputName');
   expect(asked).not.toContain('SetInputSettings');
 });
+
+test('a page that two scenes show keeps its size when one of them gives it another address', async () => {
+  const request = vi.fn(async (type: string): Promise<ObsData> => {
+    if (type === 'GetSceneList') return { scenes: [{ sceneName: 'VeskStream-1' }, { sceneName: 'VeskStream-2' }] };
+    if (type === 'GetSceneItemList') return { sceneItems: [{ sceneItemId: 1, sourceName: 's2-page' }] };
+    return { inputKind: 'browser_source', inputSettings: { url: 'https://old.example/', width: 800, height: 600 } };
+  });
+  const scene = 'VeskStream-2';
+  const settings = { url: 'https://new.example/', width: 400, height: 300 };
+  const input = { inputName: 's2-page', kind: 'browser_source', settings, sourceId: 'page' };
+  const ops = [{ op: 'ensureScene', scene } as const, { op: 'createInput', scene, ...input } as const];
+  await buildScene({ request }, { obsName: scene, ops });
+  const inputSettings = { url: 'https://new.example/', width: 800, height: 600 };
+  expect(request).toHaveBeenCalledWith('SetInputSettings', expect.objectContaining({ inputSettings }));
+});

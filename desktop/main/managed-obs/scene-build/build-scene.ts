@@ -134,8 +134,10 @@ class SceneInObs {
     }
     // Settings that are written again, though equal, restart a camera: black for seconds in every scene.
     const isAsWanted = this.#keptNames.has(op.inputName) || hasSettings(input, op);
-    if (!isAsWanted && !(hasContent(input, op) && (await this.#isElsewhere(inputName)))) {
-      await this.#ask('SetInputSettings', { inputName, inputSettings: settings, overlay: false });
+    const isShared = !isAsWanted && (await this.#isElsewhere(inputName));
+    if (!isAsWanted && !(isShared && hasContent(input, op))) {
+      const inputSettings = isShared ? { ...withoutSize(settings), ...sizeIn(input) } : settings;
+      await this.#ask('SetInputSettings', { inputName, inputSettings, overlay: false });
     }
     const findItem = () => this.#items.find((item) => item.inputName === inputName && !this.#replaced.has(item.id));
     // OBS may have added it without an answer.
@@ -235,6 +237,9 @@ export const isSameCamera = (current: ObsData, wanted: ObsData): boolean =>
 
 /** Pages that several scenes show have a size in each. */
 export const withoutSize = ({ width: _width, height: _height, ...settings }: ObsData): ObsData => settings;
+
+const sizeIn = ({ inputSettings }: ObsData): ObsData =>
+  Object.fromEntries(Object.entries(recordOf(inputSettings)).filter(([key]) => key === 'width' || key === 'height'));
 
 export function unlessRefused(error: unknown): undefined {
   if (!(error instanceof ObsRefusal)) throw error;
