@@ -136,5 +136,7 @@ export function isTuned({ sources }: LastCollection, sceneName: string, inputNam
   const items = itemsOf(sources.get(sceneName)).filter(({ name }) => name === inputName);
   const { filters, volume = 1, muted = false } = recordOf(sources.get(inputName));
   const isCut = items.flatMap(Object.entries).some(([key, value]) => key.startsWith('crop_') && value !== 0);
-  return listOf(filters).length > 0 || volume !== 1 || muted === true || isCut;
+  // Left out, it would keep its old name in the group, where nobody knows it as hidden.
+  const isGrouped = inputName !== undefined && items.every(isInGroup);
+  return listOf(filters).length > 0 || volume !== 1 || muted === true || isCut || isGrouped;
 }

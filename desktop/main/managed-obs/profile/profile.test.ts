@@ -229,12 +229,15 @@ test('a group comes back with what it held, but for what has hung OBS, and shows
   const holding = (id: string, name: string, ...items: string[]) => {
     return { id, name, settings: { items: items.map((item) => ({ name: item })) } };
   };
-  const inputs = ['s1-game', 's1-window'].map((name) => ({ name, id: 'window_capture' }));
+  const inputs = ['s1-game', 'Named'].map((name) => ({ name, id: 'window_capture' }));
   const sources = [...inputs, holding('scene', 'VeskStream-1', 'studio-cam', 'Group')];
-  const groups = [holding('group', 'Group', 's1-game', 's1-window')];
+  const groups = [holding('group', 'Group', 's1-game', 'Named')];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
   const hidden = { ...camera, type: 'obs-native', obsKind: 'window_capture', visible: false };
-  const natives = ['game', 'window'].map((id) => ({ ...hidden, id }));
+  const natives = [
+    { ...hidden, id: 'game' },
+    { ...hidden, id: 'window', obsName: 'Named' },
+  ];
   const row = { ...scene(), sources: [camera, ...natives] as SceneSource[], obsRaw: [{ sourceName: 'Group' }] };
   const hangs = new HangRecovery();
   hangs.noteHang(1, 'game', 'window_capture');
@@ -243,9 +246,9 @@ test('a group comes back with what it held, but for what has hung OBS, and shows
   const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: object[] };
   expect(written.sources).toMatchObject([
     { name: 'studio-cam' },
+    { name: 's1-window' },
     { name: 'VeskStream-1', settings: { items: [{ name: 'studio-cam' }, { name: 'Group' }] } },
     { name: 'Group', settings: { items: [{ name: 's1-game' }, { name: 's1-window', visible: false }] } },
-    { name: 's1-window' },
   ]);
 });
 
