@@ -12,7 +12,7 @@ import { inputNames, type SceneCompiler, STUDIO_CAMERA } from '../scene-build/co
 import { isManagedSceneName } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { COLLECTION_FILE, readText, savedCollections, scenesDir } from './files.ts';
-import { isInGroup, isOwnScene, itemsOf, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
+import { isInGroup, isOwnScene, itemsOf, namesIn, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
 
 /** As OBS saved it. */
 export interface LastCollection {
@@ -137,6 +137,7 @@ export function isTuned({ sources }: LastCollection, sceneName: string, inputNam
   const { filters, volume = 1, muted = false } = recordOf(sources.get(inputName));
   const isCut = items.flatMap(Object.entries).some(([key, value]) => key.startsWith('crop_') && value !== 0);
   // Left out, it would keep its old name in the group, where nobody knows it as hidden.
-  const isGrouped = inputName !== undefined && items.every(isInGroup);
+  const all = namesIn(sceneName, sources).filter((name) => name === inputName);
+  const isGrouped = all.length > items.filter((item) => !isInGroup(item)).length;
   return listOf(filters).length > 0 || volume !== 1 || muted === true || isCut || isGrouped;
 }

@@ -306,6 +306,35 @@ test.each([
   );
 });
 
+test.each([
+  ['beside a group', false, true],
+  ['in a group', true, false],
+])('of two that show the same, the one that was hidden %s stays so', async (_where, beside, grouped) => {
+  const item = (visible = true) => ({ name: 's2-game', visible });
+  const own = [{ ...item(), group_item_backup: true }, { name: 'Group' }, item(beside)];
+  const sources = [
+    { id: 'window_capture', name: 's2-game' },
+    { id: 'scene', name: 'VeskStream-1', settings: { items: own } },
+    { id: 'scene', name: 'VeskStream-2', settings: { items: [item()] } },
+  ];
+  const groups = [{ id: 'group', name: 'Group', settings: { items: [item(grouped)] } }];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
+  const game = { ...camera, type: 'obs-native', obsKind: 'window_capture', obsName: 's2-game' } as const;
+  const pasted = [
+    { ...game, id: 'shown' },
+    { ...game, id: 'hidden', visible: false },
+  ];
+  const list = [
+    { id: 1, scene: { ...scene(), sources: pasted, obsRaw: [{ sourceName: 'Group' }] } },
+    { id: 2, scene: { ...scene(), sources: [{ ...game, id: 'game' }] } },
+  ];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: typeof groups };
+  const itemsOf = (name: string) => written.sources.find((source) => source.name === name)?.settings.items;
+  expect(itemsOf('Group')).toMatchObject([{ visible: grouped }]);
+  expect(itemsOf('VeskStream-1')).toMatchObject([{ name: 'Group' }, { visible: beside }]);
+});
+
 test('portrait scenes go onto the vertical canvas, which keeps its identity', async () => {
   const canvases = [{ info: { name: 'Aitum Vertical', uuid: 'kept' } }];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ canvases }));

@@ -48,7 +48,7 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   // A group may still hold what has hung OBS.
   const hung = new Set(list.flatMap((row) => namesOfHung(row, hangs)));
   const itemsNow = (source: Holding, nameItem: Namer = () => undefined) =>
-    itemsOf(source).map((item) => ({ ...item, name: nameItem(item.name) ?? nameNow(item.name) }));
+    itemsOf(source).map((item) => ({ ...item, name: nameItem(item) ?? nameNow(item.name) }));
   /** With all that it shows. */
   const add = (name: unknown, nameInGroup?: Namer): void => {
     const source = last.get(name);
@@ -82,9 +82,12 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   return [...all.values()];
 }
 
-type Namer = (lastName: unknown) => string | undefined;
+type Namer = (item: Saved) => string | undefined;
 
-/** Names what the groups of a scene hold, each after another one of its sources, which `grouped` then has. */
+/**
+ * Names what the groups of a scene hold, each after another one of its sources, which `grouped` then has. Of those that show
+ * the same, one that is as hidden or shown as the item.
+ */
 function createNamer(
   id: SceneLike['id'],
   scene: SceneLike['scene'],
@@ -93,11 +96,14 @@ function createNamer(
 ): Namer {
   const own = [...inputNames(id, listOf(scene?.sources).filter(isRecord)).values()];
   const inScene = itemsOf(last.get(sceneNameForId(id))).filter((item) => !isInGroup(item));
-  return (lastName) => {
+  const isShown = visibleByName(id, scene);
+  return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
     // Of what was pasted from another scene, the service may know only what lies beside the groups.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
-    const free = names.slice(beside.length).findLast((name) => !grouped.has(nameOf(name)));
+    const left = names.filter((name) => !grouped.has(nameOf(name)));
+    const alike = left.findLast((name) => isShown.get(name) === visible) ?? left.at(-1);
+    const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);
     return name === undefined ? undefined : nameOf(name);
