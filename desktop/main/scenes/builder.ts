@@ -31,6 +31,8 @@ export interface BuilderWorld extends Pick<WriteBack, 'takeInEdits'> {
 
 const logUndone = (error: unknown) => console.warn(`[studio] an overlay stays as it was: ${errorText(error)}`);
 
+const logHalfBuilt = (error: unknown) => console.warn(`[studio] a scene stays half built: ${errorText(error)}`);
+
 const NOTHING: ReadonlySet<string> = new Set();
 
 export function createBuilder(world: BuilderWorld) {
@@ -44,9 +46,13 @@ export function createBuilder(world: BuilderWorld) {
   /** A press waits for a build, but not while edits are taken in: that takes long in a large scene. */
   const changing = createInTurn();
 
+  /** Builds during which OBS has opened another scene collection. They go on when it's back. */
+  const unfinished = new Map<number, () => Promise<void>>();
+
   /** `sceneNow` is asked when it's the build's turn: a press before that counts. `leftOut` aren't built. */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     const signal = inObs.collection();
+    const isHome = !inObs.isAway();
     try {
       await changing(async () => {
         const scene = sceneNow();
@@ -58,6 +64,7 @@ export function createBuilder(world: BuilderWorld) {
     } catch (error) {
       // It may be half built, and nobody has edited what differs now.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
+      if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
     }
   };
@@ -119,7 +126,12 @@ export function createBuilder(world: BuilderWorld) {
   const catchUp = () => {
     for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
   };
-  inObs.whenHome(catchUp);
+  inObs.whenHome(() => {
+    // Before anybody looks at them: what they lack would be taken for deleted.
+    for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
+    unfinished.clear();
+    catchUp();
+  });
 
   return {
     record,
