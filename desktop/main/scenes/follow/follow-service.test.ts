@@ -6,9 +6,12 @@ import { createScenesInObs } from '../in-obs.ts';
 import { createMissedPresses } from '../missed-presses.ts';
 import { createFollower, type FollowWorld } from './follow-service.ts';
 
-test('a webcam that a page hides while its scene is deleted in OBS is hidden once an undo brings that back', async () => {
+test.each([
+  ['scene', {}],
+  ['scene with a group', { liveManaged: true } as const],
+])('a webcam that a page hides while its %s is deleted in OBS is hidden after an undo', async (_scene, marks) => {
   const camera = { id: 'cam', type: 'camera', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
-  const scene: Scene = { version: 1, sources: [camera], audio: { micLevel: 1, overlayLevel: 1 } };
+  const scene: Scene = { version: 1, sources: [camera], audio: { micLevel: 1, overlayLevel: 1 }, ...marks };
   const row = { id: 1, name: '', scene: withChanges(scene, visibility('cam', false)), askedAt: 0 };
   const inObs = createScenesInObs();
   inObs.recordBuild(1, scene, new Map([['studio-cam', 7]]));

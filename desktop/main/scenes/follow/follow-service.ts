@@ -99,7 +99,6 @@ export function createFollower(world: FollowWorld) {
 
   const followOverlays = async ({ rows }: SceneList) => {
     for (const row of rows) {
-      if (inObs.isEditedAlone(row.id, service.withEdits(row))) continue;
       // Looked up again for each: the streamer may press meanwhile.
       for (const { id } of astray(row)) {
         const source = astray(row).find((each) => each.id === id);
@@ -112,10 +111,12 @@ export function createFollower(world: FollowWorld) {
   /** Overlays that the service wants otherwise than OBS has them. Those that aren't in OBS come with the next build. */
   const astray = (row: SceneRow) => {
     const shown = new Map(inObs.shown(row.id)?.scene.sources.map(({ id, visible }) => [id, visible]));
-    return service.withEdits(row).sources.filter(({ id, type, visible }) => {
-      // An undo in OBS may bring back the webcam that was hidden meanwhile.
+    const scene = service.withEdits(row);
+    const isAlone = inObs.isEditedAlone(row.id, scene);
+    return scene.sources.filter(({ id, type, visible }) => {
+      // An undo in OBS may bring back what was hidden meanwhile, also the webcam or what lies in a group.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
-      const isFollowed = type === 'browser' || type === 'image' || isMissed;
+      const isFollowed = isMissed || (!isAlone && (type === 'browser' || type === 'image'));
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;
     });
   };
