@@ -11,6 +11,7 @@ const programs = {
   run: {
     ffmpeg: ['ffmpeg'],
     chromium: ['chromium'],
+    'chromium-headless-shell': ['chromium-headless-shell'],
     '/usr/share/fonts/truetype/dejavu': ['fonts-dejavu-core'],
     'dbus-daemon': ['dbus-daemon'],
     busctl: ['systemd'],

@@ -46,13 +46,15 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
   const flags = [
     ...FLAGS,
     `--user-data-dir=${dataDir}`,
-    ...(isHeadless ? ['--headless=new', '--disable-extensions', `--screen-info=${screens.join('')}`] : REAL_WINDOWS),
+    ...(isHeadless ? ['--disable-extensions', `--screen-info=${screens.join('')}`] : REAL_WINDOWS),
     // The second flag spares the window a warning about the first.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
   ];
+  // Without windows the small one does, which starts for half the price.
+  const program = isHeadless ? 'chromium-headless-shell' : 'chromium';
   // Detached: Ctrl-C in a terminal is for the app, which then closes the browser itself.
-  const child = spawn('chromium', flags, {
+  const child = spawn(program, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     detached: true,
     env: { GTK_THEME: 'Adwaita:dark', ...process.env }, // Or each window would flash white before its page is there.
