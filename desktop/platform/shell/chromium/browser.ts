@@ -32,8 +32,14 @@ const FLAGS = [
   // A third of what a start costs goes into processes of their own for the network, for drawing and for the next site.
   '--enable-features=NetworkServiceInProcess2',
   '--in-process-gpu',
-  // Also suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
-  '--disable-features=SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  `--disable-features=${[
+    'SpareRendererForSitePerProcess',
+    // Suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+    // Or its own pages would count as a music player of the streamer's.
+    'HardwareMediaKeyHandling',
+  ]}`,
 ];
 
 /** Lets `app-windows.ts` load its extension. */
