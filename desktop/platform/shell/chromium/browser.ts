@@ -17,6 +17,15 @@ export interface BrowserOptions {
   readonly switches: readonly string[];
 }
 
+const UNWANTED = [
+  'SpareRendererForSitePerProcess',
+  // Suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  // Or the app's own pages would count as a music player of the streamer's.
+  'HardwareMediaKeyHandling',
+];
+
 const FLAGS = [
   '--remote-debugging-pipe',
   '--no-startup-window',
@@ -32,14 +41,7 @@ const FLAGS = [
   // A third of what a start costs goes into processes of their own for the network, for drawing and for the next site.
   '--enable-features=NetworkServiceInProcess2',
   '--in-process-gpu',
-  `--disable-features=${[
-    'SpareRendererForSitePerProcess',
-    // Suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
-    'WebUIOmniboxPopup',
-    'WebUIOmniboxAimPopup',
-    // Or its own pages would count as a music player of the streamer's.
-    'HardwareMediaKeyHandling',
-  ]}`,
+  `--disable-features=${UNWANTED.join(',')}`,
 ];
 
 /** Lets `app-windows.ts` load its extension. */
