@@ -1,14 +1,16 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** Each takes more than a minute. Begun last, one of them would hold up the end alone. */
-const LONGEST =
-  /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/;
+/** Begun last, one of them would hold up the end alone. The first mostly wait; the second compute, and begin before them. */
+const LONGEST = [
+  /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/,
+  /test\/evenings/,
+];
 
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isLong = ({ moduleId }: TestSpecification) => Number(LONGEST.test(moduleId));
-    return (await super.sort(files)).toSorted((a, b) => isLong(b) - isLong(a));
+    const rank = ({ moduleId }: TestSpecification) => LONGEST.findIndex((paths) => paths.test(moduleId));
+    return (await super.sort(files)).toSorted((a, b) => rank(b) - rank(a));
   }
 }
 
@@ -17,6 +19,8 @@ export default defineConfig({
     // What a test says is shown when it fails.
     silent: 'passed-only',
     sequence: { sequencer: LongestFirst },
+    // Most wait, but real encoders and browsers want a core each: with more at a time many miss their limits.
+    maxWorkers: 9,
     projects: [
       {
         test: {
@@ -31,15 +35,12 @@ export default defineConfig({
         test: {
           name: 'evenings',
           include: ['test/evenings/*.test.ts'],
-          testTimeout: 30_000,
+          testTimeout: 60_000,
         },
       },
       {
         test: {
           name: 'end-to-end',
-          // They often wait, but real encoders and browsers want a core each: with ten at a time many miss their limits.
-          maxWorkers: 8,
-          sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
