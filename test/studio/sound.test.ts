@@ -39,14 +39,16 @@ test('each destination can read a track with its own sounds, and new tracks come
   const studio = await bench.start({ publishUrl, audioMatrix });
   const source = multicastSourceUrl(address);
   const { mic, music, game } = TONES;
-
   // Multicast may lose a packet on a busy machine.
-  await eventually(async () =>
-    expect(await probe(source, QUICKLY)).toMatchObject({
-      video: [{ codec: 'h264', width: 852 }],
-      audio: [{ codec: 'aac' }, { codec: 'aac' }, { codec: 'aac' }],
-    }),
-  );
+  const hasTracks = (count: number) =>
+    eventually(async () =>
+      expect(await probe(source, QUICKLY)).toMatchObject({
+        video: [{ codec: 'h264', width: 852 }],
+        audio: Array.from({ length: count }, () => ({ codec: 'aac' })),
+      }),
+    );
+
+  await hasTracks(3);
   const tracks = [[mic, music, game], [mic], [mic, music]];
   // On a busy machine some inputs begin to sound later than others.
   await eventually(
@@ -59,10 +61,10 @@ test('each destination can read a track with its own sounds, and new tracks come
 
   const fewer = routing({ Mic: 0b11, Music: 0b1 }, 0b11);
   await studio.reapplyAudioMatrix(undefined, fewer);
-  expect((await probe(source, QUICKLY)).audio).toHaveLength(3);
+  await hasTracks(3);
   expect(sink.streams).toHaveLength(1);
   await studio.reapplyAudioMatrix(undefined, fewer, { goLive: true });
-  expect((await probe(source, QUICKLY)).audio).toHaveLength(2);
+  await hasTracks(2);
   await eventually(() => expect(sink.streams).toHaveLength(2));
   await studio.stop();
 });
