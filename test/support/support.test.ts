@@ -22,7 +22,7 @@ test('a published test picture arrives frame by frame, and leaves no process', a
   expect(stream.video.longestStepMs).toBeLessThan(40);
   const file = stream.file ?? '';
   expect(await probe(file)).toEqual({
-    video: [{ codec: 'h264', width: 640, height: 360, fps: 30 }],
+    video: [{ codec: 'h264', width: 320, height: 180, fps: 30 }],
     audio: [{ codec: 'aac', sampleRate: 48000, channels: 1 }],
   });
   const { frames, errors } = await decode(file);

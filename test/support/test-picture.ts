@@ -51,7 +51,7 @@ function drawFrameNumber(firstFrame: number): string {
 export function publishTestPicture(
   url: string,
   {
-    size = '640x360',
+    size = '320x180',
     fps = 30,
     colour,
     firstFrame = 0,
