@@ -112,7 +112,7 @@ test('a camera, microphones, a scene and another collection', { timeout: 150_000
   await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });
   await isSaved();
   await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
-  await sleep(6000); // One that OBS dies of at once isn't the first next time.
+  await sleep(8000); // One that OBS dies of at once isn't the first next time.
   app.process.kill('SIGKILL');
   const next = await startWithStudio({ studioDesired: true }, folder);
   await isWarm(next.app);
