@@ -132,6 +132,8 @@ test('edits in OBS reach the service, and nothing else changes there, over three
         { id: 'mine', type: 'obs-native', obsKind: 'color_source_v3', obsName: 'Mine', w: 225, h: 113 },
       ]);
     });
+    // The first round makes several edits, for which a busy machine may need two writes.
+    if (round > 1) expect(puts()).toBe(written + 1);
     written = puts();
     await stop();
   }
