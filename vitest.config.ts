@@ -14,6 +14,8 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+const setupFiles = 'test/support/remove-folders.ts';
+
 export default defineConfig({
   test: {
     // What a test says is shown when it fails.
@@ -27,6 +29,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{shared,desktop,dev,scripts}/**/*.test.ts'],
           testTimeout: 30_000,
+          setupFiles,
           // A process for each of the files takes longer than what they test.
           isolate: false,
         },
@@ -36,6 +39,7 @@ export default defineConfig({
           name: 'evenings',
           include: ['test/evenings/*.test.ts'],
           testTimeout: 60_000,
+          setupFiles,
         },
       },
       {
@@ -44,6 +48,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
+          setupFiles,
           // OBS draws without a graphics card: smoothing what it scales takes a quarter of that.
           env: { LP_PERF: 'no_linear' },
           // Far more than any needs: a busy machine must not fail them.
