@@ -1,14 +1,11 @@
 /** Files that another program has open, as a virus scanner has what was just written. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { closeSync, existsSync, openSync, readdirSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { closeSync, openSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createPreferences } from '../../desktop/main/app/preferences.ts';
 import { readSteamRegistry } from '../../desktop/main/game-state/steam/registry.ts';
-import { loadConnectionLostCard } from '../../desktop/media/switching/connection-lost-card.ts';
-import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 test('a preference is written over a file that another program reads', async () => {
@@ -21,17 +18,6 @@ test('a preference is written over a file that another program reads', async () 
   writePref('ownObsStoppedAt', 1);
   expect(readPrefs()).toEqual({ obsAtLaunch: false, ownObsStoppedAt: 1 });
   expect(readdirSync(folder)).toEqual(['app-prefs.json']);
-});
-
-test('a Connection Lost card is shown though another program still reads its file', async () => {
-  const card = loadConnectionLostCard().fitTo({ width: 640, height: 360 });
-  const findCard = () =>
-    readdirSync(tmpdir(), { recursive: true, encoding: 'utf8' }).find((path) => path.endsWith('card.flv'));
-  const path = join(tmpdir(), await eventually(() => findCard() ?? false));
-  const file = openSync(path, 'r');
-  expect((await card).length).toBeGreaterThan(100);
-  closeSync(file);
-  await eventually(() => !existsSync(path));
 });
 
 test('Steam is found though another program still reads what the registry has written', () => {

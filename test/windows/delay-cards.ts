@@ -7,6 +7,7 @@ import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
 import { DelayCardCache } from '../../desktop/media/delay/cards/card-cache.ts';
 import { fontCandidates, resolveFontFile } from '../../desktop/media/delay/cards/countdown.ts';
 import { FullCountdown } from '../../desktop/media/delay/cards/full-countdown.ts';
+import { loadConnectionLostCard } from '../../desktop/media/switching/connection-lost-card.ts';
 import { readCountdown } from '../delay/read-countdown.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -27,6 +28,12 @@ async function download(_url: string, file: string): Promise<string> {
   execFileSync('ffmpeg', ['-v', 'error', '-y', ...picture, '-f', 'image2', file]);
   return file;
 }
+
+test('the card that the app ships comes whole out of a pipe, in the size of the program', async () => {
+  const card = await loadConnectionLostCard().fitTo({ width: 640, height: 360 });
+  expect(card.length).toBeGreaterThan(300);
+  expect(card.at(-1)?.timestamp).toBeGreaterThan(3900);
+});
 
 test('a card shows the seconds that are left', async () => {
   const cardPath = await render(new DelayCardCache({ cacheDir: folder, fontFile, download }), 'card');

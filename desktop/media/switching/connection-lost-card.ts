@@ -2,10 +2,7 @@
  * The Connection Lost card, as the app ships it and in the size of any other program. Viewers see it for two reasons: no
  * source can carry the program, or a delay builds and the streamer has no card of their own.
  */
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { sharedFile } from '#platform/os/app-folders.ts';
 import { startFfmpeg } from '#platform/os/ffmpeg.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -49,32 +46,29 @@ export function loadConnectionLostCard(): ConnectionLostCard {
   };
 }
 
+/** The card comes through a pipe: a file would stay behind when the app ends meanwhile. */
 async function render(cardPath: string, canvas: CompositeCanvas): Promise<readonly FlvTag[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'vesk-card-'));
-  try {
-    const outPath = join(folder, 'card.flv');
-    await runFfmpeg(fitConnectionCardArgs(cardPath, outPath, canvas));
-    return parseFlvFile(await readFile(outPath));
-  } finally {
-    // The finished card doesn't wait for this: a virus scanner may still be reading the file.
-    rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch((error: unknown) =>
-      console.warn(`[irl-desktop] a temporary file of the card stays: ${errorText(error)}`),
-    );
-  }
+  return parseFlvFile(await outputOf(fitConnectionCardArgs(cardPath, 'pipe:1', canvas)));
 }
 
-function runFfmpeg(args: readonly string[]): Promise<void> {
+function outputOf(args: readonly string[]): Promise<Buffer> {
   return new Promise((resolve, reject) => {
+    const output: Buffer[] = [];
     let lastLine = '';
     const ffmpeg = startFfmpeg({
       args,
+      pipeOutput: true,
       isBackground: true,
       onLine: (line) => (lastLine = line),
       onExit({ code, launchError }) {
-        if (code === 0) resolve();
+        if (code === 0) void isRead.then(() => resolve(Buffer.concat(output)));
         else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
       },
     });
+    // Its last bytes may come after its end.
+    const isRead = new Promise((closed) =>
+      ffmpeg.output?.on('data', (data: Buffer) => output.push(data)).once('close', closed),
+    );
     setTimeout(() => ffmpeg.kill(), RENDER_LIMIT_MS).unref();
   });
 }
