@@ -8,7 +8,7 @@ type DelayChannel = Extract<keyof BridgeHandlers, `delay.${string}`>;
 
 export function delayHandlers(
   streaming: StreamingProxy,
-  requests: Pick<DelayRequests, 'giveWay' | 'noteCard'>,
+  requests: Pick<DelayRequests, 'giveWay' | 'noteCard' | 'noteDrainOnStop'>,
 ): Pick<BridgeHandlers, DelayChannel> {
   return {
     'delay.state': () => streaming.delayState(),
@@ -30,6 +30,7 @@ export function delayHandlers(
       return streaming.cutDelay();
     },
     'delay.drainOnStop': ({ on }) => {
+      requests.noteDrainOnStop();
       streaming.setDelayDrainOnStop(on !== false);
       return { ok: true };
     },

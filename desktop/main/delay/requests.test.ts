@@ -11,7 +11,7 @@ let isProcessDying = false;
 let takeRequest: (block: unknown) => Promise<void>;
 let repeatCard: () => Promise<void>;
 /** A page asks for something. */
-let ask: (channel: 'delay.set' | 'delay.cutNow' | 'delay.card', argument?: object) => unknown;
+let ask: (channel: 'delay.set' | 'delay.cutNow' | 'delay.card' | 'delay.drainOnStop', argument?: object) => unknown;
 /** Holds back the answer to a card until it is called. */
 let cardIsReady: (() => void) | undefined;
 
@@ -83,6 +83,24 @@ test('what the service told before a page changed the delay comes too late, when
   await told(24_000, 7); // within the same millisecond, but later
   now.mockRestore();
   expect(asked.filter((call) => call.startsWith('set'))).toEqual([13, 28, 43, 20, 7].map((sec) => `set ${sec} false`));
+});
+
+test('a card and an end that a page has chosen stay when an older request is believed late, which sets the delay alone', async () => {
+  const now = vi.spyOn(performance, 'now');
+  const told = async (at: number, targetSec: number) => {
+    now.mockReturnValue(at);
+    await takeRequest({ intent: { targetSec, card: `for ${targetSec} s` } });
+  };
+  await told(1000, 13);
+  await told(8000, 28);
+  await told(9000, 13); // chosen once more, or told by a machine that is behind
+  asked = [];
+  await ask('delay.card', { spec: 'of the page' });
+  await ask('delay.drainOnStop', { on: false });
+  await told(19_000, 13);
+  now.mockRestore();
+  await repeatCard();
+  expect(asked).toEqual(['card "of the page"', 'drain false', 'set 13 false', 'card "of the page"']);
 });
 
 test('a refused request tells why and is not repeated', async () => {

@@ -28,15 +28,19 @@ export function createDelayRequests(engine: DelayEngine) {
   let isCutSeen = false;
   /** Counts requests and cuts: a request that waits for its card gives way to what comes later. */
   let turn = 0;
-  /** How often a page has changed the delay. What the service told before the latest change is older. */
+  /** How often a page has changed something. */
   let changes = 0;
+  /** Which change was the latest of each. What the service told before it is older. */
+  const latestChange = { delay: 0, card: 0, drainOnStop: 0 };
+  const noteChange = (of: keyof typeof latestChange) => void (latestChange[of] = ++changes);
 
   /** Takes the `delay` block of each status. */
   const take = async (block: unknown): Promise<void> => {
     if (!isRecord(block)) return;
     const changesBefore = toldAfter(block, changes);
     if (changesBefore === undefined) return;
-    const isNews = changesBefore === changes;
+    const isNews = (of: keyof typeof latestChange) => latestChange[of] <= changesBefore;
+    const isDelayNews = isNews('delay');
     const isCut = block.cutNow === true && !isCutSeen;
     isCutSeen = block.cutNow === true;
     const request = readRequest(block.intent);
@@ -44,12 +48,14 @@ export function createDelayRequests(engine: DelayEngine) {
     if (!request) latest = undefined;
     if (request && !isDeepStrictEqual(request, latest)) {
       latest = request;
-      card = request.card;
       const ownTurn = ++turn;
-      const isAnswered = await carryOut(engine, request, () => isNews && ownTurn === turn);
+      if (isNews('drainOnStop')) engine.setDelayDrainOnStop(request.drainOnStop);
+      // It comes first: one that arrives after the delay would miss the wait that it is made for.
+      if (isNews('card')) await setCard(engine, (card = request.card));
+      const isAnswered = !isDelayNews || ownTurn !== turn || (await setDelay(engine, request));
       if (!isAnswered && ownTurn === turn) latest = undefined;
     }
-    if (!isCut || !isNews) return;
+    if (!isCut || !isDelayNews) return;
     turn++;
     console.log('[delay] Cut now — abandoning the buffer and ending immediately');
     await engine.cutDelay().catch((error: unknown) => console.warn(`[delay] cutDelay threw: ${errorText(error)}`));
@@ -60,10 +66,15 @@ export function createDelayRequests(engine: DelayEngine) {
     /** A page has changed the delay itself. */
     giveWay: () => {
       turn++;
-      changes++;
+      noteChange('delay');
     },
     /** A page has chosen another card. */
-    noteCard: (spec: unknown) => void (card = spec),
+    noteCard: (spec: unknown) => {
+      card = spec;
+      noteChange('card');
+    },
+    /** A page has chosen what a Stop does to the delay. */
+    noteDrainOnStop: () => noteChange('drainOnStop'),
     /** For a new media process, which knows the delay already. */
     repeatCard: async () => {
       if (card) await setCard(engine, card);
@@ -110,15 +121,8 @@ function readRequest(intent: unknown): DelayRequest | undefined {
   };
 }
 
-/**
- * The card comes first: one that arrives after the delay would miss the wait that it is made for. False when the engine
- * has not answered.
- */
-async function carryOut(engine: DelayEngine, request: DelayRequest, isLatest: () => boolean): Promise<boolean> {
-  const { targetSec, jumpCutConfirmed, drainOnStop, card } = request;
-  engine.setDelayDrainOnStop(drainOnStop);
-  await setCard(engine, card);
-  if (!isLatest()) return true;
+/** False when the engine has not answered. */
+async function setDelay(engine: DelayEngine, { targetSec, jumpCutConfirmed }: DelayRequest): Promise<boolean> {
   try {
     const verdict = await engine.setDelay(targetSec, { jumpCutConfirmed });
     const what = isForNextProgram(verdict) ? 'it stands for the next broadcast' : verdict.message;
