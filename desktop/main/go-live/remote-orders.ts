@@ -25,14 +25,14 @@ const MAX_OUTCOME = 40;
 export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, start }: RemoteOrdersWorld) {
   let isRunning = false;
   let handled: number | undefined;
-  /** When the service was last known to have no new command, on the clock of `performance.now`. */
-  let noneAt = -Infinity;
+  /** When the service was last known to have no new command, or else the app began, on the clock of `performance.now`. */
+  let noneAt = performance.now();
   let waitLogged = '';
 
-  /** In doubt the Stop came after the command, of which the service may tell hours later. */
+  /** In doubt there was a Stop after the command, of which the service may tell hours later. */
   const latestStop = (now: number) => {
     const at = stoppedAt();
-    return at !== undefined && !isNewer({ says: 'go live', after: noneAt }, { at }) ? now : at;
+    return isNewer({ says: 'go live', after: noneAt }, { at: at ?? -Infinity }) ? at : now;
   };
 
   const run = async (mode: StreamMode, shared: ServiceStatus['shared']): Promise<string> => {
