@@ -235,9 +235,14 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     const failed = next(window, 'load-failed');
     window.load(`http://127.0.0.1:${await freePort()}/`);
     assert.deepEqual(await failed, [-102]);
-    const refused = next(window, 'load-failed');
-    window.load(`${rig.site.origin}/broken`);
-    assert.deepEqual(await refused, [503]);
+    for (const [path, status] of [
+      ['broken', 503],
+      ['busy', 429],
+    ]) {
+      const refused = next(window, 'load-failed');
+      window.load(`${rig.site.origin}/${path}`);
+      assert.deepEqual(await refused, [status]);
+    }
   },
 
   async 'a page is ready before its pictures are there'(rig) {

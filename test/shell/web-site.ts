@@ -29,6 +29,7 @@ const ROUTES: Readonly<Record<string, RequestListener>> = {
   '/moved': (_request, response) => response.writeHead(302, { location: '/' }).end(),
   '/cached': (_request, response) => response.setHeader('cache-control', 'max-age=9999').end('kept'),
   '/broken': (_request, response) => response.writeHead(503).end('Back soon'),
+  '/busy': (_request, response) => response.writeHead(429).end('Too many requests'),
   '/silent': (_request, response) => response.write('then nothing'),
   '/api': (request, response) => {
     response.setHeader('set-cookie', 'api=2; Path=/');

@@ -1,5 +1,6 @@
 /** The one way to the service backend. It carries the windows' sign-in cookie and never fails by exception. */
 import type { ShellSession } from '#platform/shell/shell.ts';
+import { isInTrouble } from '#platform/shell/web-request.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -34,5 +35,4 @@ export function createApiFetch(
 }
 
 /** A refusal is an answer. A service in trouble gives none. */
-export const isRefusal = ({ status }: ApiResult): boolean =>
-  status >= 400 && status < 500 && status !== 408 && status !== 429;
+export const isRefusal = ({ status }: ApiResult): boolean => status >= 400 && !isInTrouble(status);

@@ -147,8 +147,8 @@ export interface WindowEvents {
   /** The top frame has loaded. */
   load: [];
   /**
-   * The top frame could not be loaded: -3 when another load replaced it, 500 and above when the server said so. Its own
-   * message is then shown, and counts as loaded too.
+   * The top frame could not be loaded: -3 when another load replaced it, the HTTP status when the server is in trouble.
+   * Its own message is then shown, and counts as loaded too.
    */
   'load-failed': [code: number];
   'page-gone': [reason: string];

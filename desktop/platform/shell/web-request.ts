@@ -4,6 +4,9 @@ import type { WebRequest, WebResponse } from './shell.ts';
 /** Unpacked. A few KB can hold gigabytes, which would freeze the program. */
 const MAX_BYTES = 32 * 1024 * 1024;
 
+/** The server has said nothing about what it was asked for, and may do so soon. */
+export const isInTrouble = (status: number): boolean => status >= 500 || status === 408 || status === 429;
+
 type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
 export async function requestText(

@@ -1,6 +1,7 @@
 /** Tells what becomes of a page's top frame: painted, loaded, lost. */
 import type { Events } from '../events.ts';
 import type { WindowEvents } from '../shell.ts';
+import { isInTrouble } from '../web-request.ts';
 import type { DevToolsSession } from './devtools.ts';
 
 export async function watchPage(
@@ -29,7 +30,7 @@ export async function watchPage(
     emit('load');
   });
   page.on('Network.responseReceived', ({ type, frameId, response: { status } }) => {
-    if (type === 'Document' && frameId === topFrameId && status >= 500) emit('load-failed', status);
+    if (type === 'Document' && frameId === topFrameId && isInTrouble(status)) emit('load-failed', status);
   });
   page.on('Inspector.targetCrashed', () => emit('page-gone', 'crashed'));
 

@@ -5,6 +5,7 @@ import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
 import { overlap } from '../overlap.ts';
 import type { BridgeOptions, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
+import { isInTrouble } from '../web-request.ts';
 import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
 const natives = new WeakMap<ShellWindow, BrowserWindow>();
@@ -74,7 +75,7 @@ export function wrapWindow(
   page.on('dom-ready', () => emit('dom-ready'));
   page.on('did-finish-load', () => emit('load'));
   page.on('did-fail-load', (_event, code, _text, _url, isTopFrame) => isTopFrame && emit('load-failed', code));
-  page.on('did-navigate', (_event, _url, status) => status >= 500 && emit('load-failed', status));
+  page.on('did-navigate', (_event, _url, status) => isInTrouble(status) && emit('load-failed', status));
   page.on('render-process-gone', (_event, { reason }) => emit('page-gone', reason));
 
   const filterNewWindows = (isAllowed: (url: string) => boolean) =>
