@@ -44,4 +44,17 @@ test('links to other sites open in the browser, and those to programs nowhere', 
     expect(await app.run(({ desk }) => desk.openedInBrowser)).toEqual(['https://site.example/a']),
   );
   expect(await app.run(({ windows }) => windows.all().length)).toBe(1);
+
+  // Also from a window that a page has opened, such as a chat, where viewers post links.
+  await app.ask('open("/app/streaming"); 0');
+  await eventually(async () => expect(await app.ask('location.pathname')).toBe('/app/streaming'));
+  await app.ask('open("https://site.example/b"); 0');
+  await app.ask('location.href = "https://site.example/c"; 0');
+  await eventually(async () =>
+    expect(await app.run(({ desk }) => desk.openedInBrowser.slice(1))).toEqual([
+      'https://site.example/b',
+      'https://site.example/c',
+    ]),
+  );
+  expect(await app.run(({ windows }) => windows.all().length)).toBe(2);
 });

@@ -155,8 +155,9 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     await load(window, `${site.origin}/moved`);
     assert.deepEqual(wanted, [], 'loads of the app itself are not asked about');
     isAllowed = true;
+    const opened = next(window, 'window-opened');
     await evaluate(window, 'window.open("/popup"); 0');
-    const popup = await eventually(() => shell.windows.all().find(({ id }) => id !== window.id) ?? false);
+    const [popup] = await opened;
     await eventually(async () =>
       assert.equal(await evaluate(popup, 'location.pathname + atFirstScript'), '/popupobject,undefined,undefined'),
     );

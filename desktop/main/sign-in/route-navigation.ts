@@ -45,5 +45,7 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     window.on('load', () => void refreshSsoAuthOrigin());
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
+    // It may be a chat, where viewers post links.
+    window.on('window-opened', attachExternalOauthInterceptor);
   };
 }

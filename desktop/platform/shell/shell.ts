@@ -112,7 +112,7 @@ export interface ShellWindow {
   readonly load: (url: string, headers?: Readonly<Record<string, string>>) => void;
   /** Asked about every navigation that the page itself starts; what is refused never leaves this PC. */
   readonly filterNavigations: (isAllowed: (url: string) => boolean) => void;
-  /** Asked when the page wants another window, which then has the same bridge and user agent. */
+  /** Asked when the page wants another window. */
   readonly filterNewWindows: (isAllowed: (url: string) => boolean) => void;
   /** Plain data only. A page that has not subscribed drops it. */
   readonly send: (channel: string, payload: unknown) => void;
@@ -152,6 +152,8 @@ export interface WindowEvents {
    */
   'load-failed': [code: number];
   'page-gone': [reason: string];
+  /** The page has opened another window, with the same bridge and user agent. */
+  'window-opened': [window: ShellWindow];
 }
 
 export interface Rectangle {

@@ -25,7 +25,7 @@ export interface WindowSetup {
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
   /** Opens the window that the opener's page asked for. */
-  readonly openFor: (opener: ShellWindow, url: string) => void;
+  readonly openFor: (opener: ShellWindow, url: string) => ShellWindow;
 }
 
 const ERROR_CODES: Readonly<Record<string, number>> = {
@@ -57,7 +57,7 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
       bridge: options.bridge,
       emit,
       isNavigationAllowed: (url) => isNavigationAllowed(url),
-      onNewWindow: (url) => isNewWindowAllowed(url) && setup.openFor(window, url),
+      onNewWindow: (url) => isNewWindowAllowed(url) && emit('window-opened', setup.openFor(window, url)),
       answer: (sent, url) => setup.answer(sent, { window, url }),
     });
   });

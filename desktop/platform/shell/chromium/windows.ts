@@ -46,6 +46,7 @@ export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindow
         popup.setUserAgent(opener.userAgent());
         popup.load(url);
         popup.show();
+        return popup;
       },
     });
     windows.add(window);

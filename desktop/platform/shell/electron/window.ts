@@ -59,6 +59,7 @@ export function wrapWindow(
   screen: Screen,
   webPreferences: WebPreferences,
   bridge: BridgeOptions | undefined,
+  adoptPopup: (popup: BrowserWindow) => ShellWindow,
 ): ShellWindow {
   const page = native.webContents;
   const { on, emit } = createEvents<WindowEvents>();
@@ -77,6 +78,11 @@ export function wrapWindow(
   page.on('did-fail-load', (_event, code, _text, _url, isTopFrame) => isTopFrame && emit('load-failed', code));
   page.on('did-navigate', (_event, _url, status) => isInTrouble(status) && emit('load-failed', status));
   page.on('render-process-gone', (_event, { reason }) => emit('page-gone', reason));
+  page.on('did-create-window', (native) => {
+    const popup = adoptPopup(native);
+    popup.setUserAgent(page.getUserAgent());
+    emit('window-opened', popup);
+  });
 
   const filterNewWindows = (isAllowed: (url: string) => boolean) =>
     page.setWindowOpenHandler(({ url }) =>

@@ -10,14 +10,16 @@ export function createWindows(electron: Electron, preload: string): ShellWindows
   const windows = new Map<WebContents, { window: ShellWindow; bridge: BridgeOptions | undefined }>();
   const { handle, answer } = createMainEnd();
 
-  const adopt = (native: BrowserWindow, preferences: WebPreferences, bridge: BridgeOptions | undefined) => {
+  const adopt = (
+    native: BrowserWindow,
+    preferences: WebPreferences,
+    bridge: BridgeOptions | undefined,
+  ): ShellWindow => {
     const page = native.webContents;
-    const window = wrapWindow(native, electron.screen, preferences, bridge);
+    const adoptPopup = (popup: BrowserWindow) => adopt(popup, preferences, bridge);
+    const window = wrapWindow(native, electron.screen, preferences, bridge, adoptPopup);
     windows.set(page, { window, bridge });
     window.on('closed', () => windows.delete(page));
-    page.on('did-create-window', (popup) => {
-      adopt(popup, preferences, bridge).setUserAgent(window.userAgent());
-    });
     return window;
   };
 
