@@ -214,7 +214,14 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   });
   const chatlog = createChatlog({ apiFetch, account, onMainWindow: windows.onMainWindow, quitting });
   const localMedia = createLocalMedia({ apiFetch, preferences, app, pushToPages, quitting });
-  const selfUpdate = createSelfUpdate({ app, flags, messageBox, mainWindow, isOnAir, ...quit });
+  const selfUpdate = createSelfUpdate({
+    app,
+    flags,
+    messageBox,
+    mainWindow,
+    isOnAir: () => isOnAir() || goLive.isGoLiveWaiting(),
+    ...quit,
+  });
 
   /** A feature may use those listed before it: they start in this order and end in reverse. */
   const features = [

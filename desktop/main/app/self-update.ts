@@ -15,6 +15,7 @@ export interface SelfUpdateWorld {
   readonly updater: Updater;
   readonly messageBox: Shell['desktop']['messageBox'];
   readonly mainWindow: () => ShellWindow | undefined;
+  /** Or about to be. */
   readonly isOnAir: () => boolean;
   /** Quits in order before it starts the installer. */
   readonly quitAndInstall: (startInstaller: () => boolean) => void;
