@@ -50,8 +50,11 @@ export function createDelayRequests(engine: DelayEngine) {
       latest = request;
       const ownTurn = ++turn;
       if (isNews('drainOnStop')) engine.setDelayDrainOnStop(request.drainOnStop);
-      // It comes first: one that arrives after the delay would miss the wait that it is made for.
-      if (isNews('card')) await setCard(engine, (card = request.card));
+      if (isNews('card')) {
+        card = request.card;
+        // It comes first: one that arrives after the delay would miss the wait that it is made for.
+        await setCard(engine, card);
+      }
       const isAnswered = !isDelayNews || ownTurn !== turn || (await setDelay(engine, request));
       if (!isAnswered && ownTurn === turn) latest = undefined;
     }
