@@ -12,4 +12,5 @@ await startVitest('test', [], {
   watch: false,
   include: ['test/soak/soak.ts'],
   globalSetup: 'test/support/build.ts',
+  setupFiles: 'test/support/remove-folders.ts',
 });
