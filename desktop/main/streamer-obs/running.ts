@@ -8,6 +8,7 @@ import { every } from '#platform/os/every.ts';
 import { runPowershell } from '#platform/os/powershell.ts';
 import type { Result } from '#protocol/result.ts';
 import { refusal } from '../bridge/answers.ts';
+import { keepingObsOutput } from './apply-output.ts';
 import { obsRoot } from './folders.ts';
 
 const LIMIT_MS = 8000;
@@ -72,7 +73,7 @@ export function createStreamerObsProcess(
     isUserObsRunning: () => isRunning,
     async restartUserObs() {
       if (!isWindows) return refusal('Restart is Windows-only');
-      const isForced = await hasAny(STOP_OBS, STOP_LIMIT_MS);
+      const isForced = await keepingObsOutput(() => hasAny(STOP_OBS, STOP_LIMIT_MS));
       if (isForced) for (const mark of CRASH_MARKS) discard(join(obsRoot(), mark));
       const program = join(process.env.ProgramFiles ?? 'C:\\Program Files', 'obs-studio/bin/64bit/obs64.exe');
       if (!existsSync(program)) return { ok: true, relaunched: false };
