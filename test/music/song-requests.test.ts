@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
+import { freeze } from '../support/freeze.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
 /** The app looks for requests every 5 s, so one that comes early in a song is known before the song ends. */
@@ -64,6 +65,10 @@ test(
     service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
     await volumeBecomes(25);
     expect(await music.isPlaying()).toBe(true);
+    // A busy PC: the helper gets its turn late.
+    const helper = Number(/helper ready .*pid=(\d+)/.exec(app.log())?.[1]);
+    await freeze(helper);
+    setTimeout(() => process.kill(helper, 'SIGCONT'), 3500);
     await app.quit();
     expect(await music.volume()).toBe(80);
   },

@@ -59,6 +59,13 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
     }
   };
 
+  /** Runs on while the other features end: stopped too soon, a helper on a busy PC would leave the music quiet. */
+  let ending: Promise<void> | undefined;
+  const end = async () => {
+    await songRequests.giveBackLevels();
+    await supervisor?.stop();
+  };
+
   return {
     handlers: localMediaHandlers({ isSupported, helper, onStream, songRequests, selfIds }),
     whenReady: {
@@ -66,11 +73,9 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
         if (isSupported) setTimeout(() => !quitting.aborted && songRequests.start(), START_AFTER_MS).unref();
       },
     },
-    whenQuitting: () => ({
-      '[quit] level of the ducked player': songRequests.giveBackLevels,
-      '[quit] media-session helper': () => supervisor?.stop(),
-    }),
+    whenQuitting: () => ({ '[quit] level of the ducked player': () => (ending = end()) }),
     lastWords: () => ({
+      '[quit] media-session helper': () => ending,
       '[quit] hold on song requests': songRequests.releaseQueue,
       '[quit] now playing': onStream.disarm,
     }),
