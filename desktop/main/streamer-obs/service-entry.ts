@@ -4,6 +4,7 @@
  */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { discard } from '#platform/os/busy-files.ts';
 import { replaceFile } from '#platform/os/replace-file.ts';
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { jsonInPlaceOf, readJson } from './files.ts';
@@ -20,8 +21,8 @@ export function injectObsService(server: string): void {
   if (!existsSync(obsRoot())) throw new Error(`OBS Studio config not found at ${obsRoot()}`);
   const path = servicesFile();
   const current = recordOf(readJson(path));
-  // Without a list in it the file is of no use to OBS either, which then fetches its own again.
-  const list = Array.isArray(current.services) ? current : {};
+  const isList = Array.isArray(current.services);
+  const list = isList ? current : {};
   const services = [...listOf(list.services)];
   const place = services.findIndex(isOurs);
   services.splice(Math.max(place, 0), place < 0 ? 0 : 1, serviceEntry(server));
@@ -30,6 +31,8 @@ export function injectObsService(server: string): void {
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
   replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
+  // A list that was damaged now holds our entry alone. Without this note of its version OBS takes its own again.
+  if (!isList) discard(join(dirname(path), 'package.json'));
 }
 
 /** True when the entry had to be written. Where OBS has never run, there is no list and nothing to do. */
