@@ -22,6 +22,8 @@ import { readQueue, readSettings } from './songs.ts';
 const TICK_MS = 500;
 const READ_ARMED_MS = 5000;
 const READ_IDLE_MS = 60_000;
+/** Nearly every song is shorter: a request that was last heard of before that has ended. */
+const KNOWN_FOR_MS = 5 * 60_000;
 
 export interface SongRequestsWorld {
   readonly apiFetch: ApiFetch;
@@ -56,6 +58,7 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
   const anchor = createAnchor({ ...world, engine, perform });
 
   let readAt = -Infinity;
+  let knownAt = -Infinity;
   let reading: Promise<void> | undefined;
   const read = () => {
     readAt = performance.now();
@@ -64,7 +67,12 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
   };
   const readSongs = async () => {
     const { ok, data } = await apiFetch('/api/songs');
-    if (!ok || data === null) return; // What is known holds.
+    if (!ok || data === null) {
+      // What is known holds, but the music must not stay paused for as long as the service is out of reach.
+      if (performance.now() - knownAt > KNOWN_FOR_MS) await perform(engine.setQueue({ playing: false, queued: 0 }));
+      return;
+    }
+    knownAt = performance.now();
     // First: a player that the settings leave gets its music back only when no request plays.
     await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
