@@ -111,6 +111,15 @@ test('another player: the one before gets its level back, but does not play over
   expect(words(paused.engine.setSettings('b', paused.settings))).toEqual([]);
 });
 
+test('a request goes on waiting when the streamer starts a video in the middle of a song', () => {
+  const { engine, settings, player, queue } = setUp();
+  player('playing', 60);
+  queue(false, 1);
+  expect(words(engine.setSettings('video', settings))).toEqual([]);
+  expect(player('playing')).toEqual([]);
+  expect(player('paused')).toEqual(['release']);
+});
+
 test('settings that cannot be read are the usual ones', () => {
   expect(['Duck', 'duck', null].map(normalizePolicy)).toEqual(['finish-current-first', 'duck', 'finish-current-first']);
   expect(['abc', undefined, 150, 24.5, null].map(normalizeDuckPct)).toEqual([25, 25, 100, 25, 0]);

@@ -171,8 +171,10 @@ export function createMediaPolicy(): MediaPolicyEngine {
     else if (ownsSpeakers()) giveWay();
     else {
       giveBack(resumesOnDrain() && !isPlaying());
-      if (settings.policy === 'finish-current-first' && isPlaying()) finishSong();
-      else release();
+      if (settings.policy !== 'finish-current-first') release();
+      else if (isPlaying()) finishSong();
+      // One that was just changed to may play: a request that is let go now would interrupt it.
+      else if (player !== UNSEEN) release();
     }
     isTakeOverAsked = false;
     const decided = actions;
