@@ -1,11 +1,9 @@
 /** Compares the output settings of the streamer's OBS with what the fan-out needs, and writes them on request. */
-import { isUtf8 } from 'node:buffer';
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
+import { replaceFiles } from '#platform/os/replace-file.ts';
 import type { AppliedOutput, Canvas, OutputCheck } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
-import { errorText } from '#shared/error-text.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { patchIniKey, readIni } from '#shared/obs-ini.ts';
 import { refusal } from '../bridge/answers.ts';
@@ -20,6 +18,7 @@ import {
   readObsOutput,
   streamTrackBitrate,
 } from './output.ts';
+import { changeIni } from './profile-ini.ts';
 
 type CanvasFromPage = { readonly [Field in keyof Canvas]?: unknown };
 
@@ -72,45 +71,6 @@ function readCanvas({ width, height, fps, bitrate }: CanvasFromPage) {
 function iniWithOutput(path: string, output: OutputForIni): Buffer {
   const stored = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
   return changeIni(stored, (text) => applyOutputToIni(text, output));
-}
-
-/** Lines that aren't changed keep their bytes, whatever the file's encoding. */
-function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8' | 'latin1') => string): Buffer {
-  // A NUL means UTF-16: OBS reads nothing of such a file and replaces it when it exits.
-  const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
-  const encoding = isUtf8(ini) ? 'utf8' : 'latin1';
-  return Buffer.from(change(ini.toString(encoding), encoding), encoding);
-}
-
-const OUTPUT_SECTIONS = ['Output', 'SimpleOutput', 'AdvOut', 'Audio', 'Video'];
-
-/**
- * Closes OBS, which may then save its profile as it has it in memory: output settings written while it ran would be lost.
- * The rest of what it saves counts, such as the sign-in at a platform.
- */
-export async function keepingObsOutput<Answer>(closeObs: () => Promise<Answer>): Promise<Answer> {
-  const profileDir = activeObsProfileDir();
-  const iniFile = profileDir && join(profileDir, 'basic.ini');
-  if (!iniFile || !existsSync(iniFile)) return closeObs();
-  const written = readFileSync(iniFile);
-  const answer = await closeObs();
-  try {
-    if (!written.equals(readFileSync(iniFile))) replaceFile(iniFile, withRestOf(iniFile, written));
-  } catch (error) {
-    console.warn(`[streamer-obs] the output settings may be those from before: ${errorText(error)}`);
-  }
-  return answer;
-}
-
-function withRestOf(iniFile: string, written: Buffer): Buffer {
-  return changeIni(written, (text, encoding) => {
-    let merged = text;
-    for (const [section, keys] of readIni(readFileSync(iniFile, encoding))) {
-      if (OUTPUT_SECTIONS.includes(section)) continue;
-      for (const [key, value] of keys) merged = patchIniKey(merged, section, key, value);
-    }
-    return merged;
-  });
 }
 
 export interface OutputForIni {

@@ -8,6 +8,7 @@ import { refusal } from '../bridge/answers.ts';
 import { keepOwnService } from './backups.ts';
 import { jsonInPlaceOf, readJson } from './files.ts';
 import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.ts';
+import { leaveAccount } from './profile-ini.ts';
 import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 
 /** The local ingest, to which the streamer's OBS or Streamlabs publishes. */
@@ -53,6 +54,15 @@ export function followIngest({ server, key }: Ingest): void {
   }
 }
 
+/** For each time that OBS has ended: it notes the account again that it was connected to. */
+export function leaveAccounts({ key }: Ingest): void {
+  for (const profile of listProfiles(obsProfilesDir())) {
+    const profileDir = join(obsProfilesDir(), profile);
+    const service = recordOf(readJson(join(profileDir, 'service.json')));
+    if (recordOf(service.settings).key === key) leaveAccount(profileDir);
+  }
+}
+
 const CUSTOM_SERVICE = { type: 'rtmp_custom', name: 'rtmp_custom' };
 
 function configureProfiles(
@@ -73,6 +83,7 @@ function configureProfiles(
       const path = join(profilesDir, profile, 'service.json');
       keepOwnService(path, key);
       replaceFile(path, jsonInPlaceOf(path, { settings: { bwtest: false, key, server, service: name }, type }));
+      leaveAccount(join(profilesDir, profile));
       patched.push(profile);
     } catch (error) {
       failed.push({ profile, error: errorText(error) });

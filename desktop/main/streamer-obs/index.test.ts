@@ -111,6 +111,18 @@ test('a connected profile follows the ingest to another port, and those that pub
   expect(filesIn(folder)).toEqual({ ...before, ...Object.fromEntries(moved) });
 });
 
+test('a connected profile publishes under our key, not under that of an account, also when OBS has noted it again', async () => {
+  const linked = '[General]\r\nName=Übung\r\n\r\n[Auth]\r\nType=Twitch\r\n\r\n[Twitch]\r\nRefreshToken=a\r\n';
+  const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: linked });
+  const read = (name: string) => readFileSync(join(folder, PROFILES, name, 'basic.ini'), 'utf8');
+  await configureObs();
+  expect(read('A')).toBe(linked.replace('=Twitch', '='));
+  const other = { [`${PROFILES}/B/basic.ini`]: linked, [`${PROFILES}/B/service.json`]: TWITCH };
+  layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: linked, ...other }, folder);
+  openStreamerObs().leaveAccounts();
+  expect([read('A'), read('B')]).toEqual([linked.replace('=Twitch', '='), linked]);
+});
+
 test('a Simple profile is found wanting, and then has all that a broadcast needs', async () => {
   const folder = layRoamingFolder({
     [`${PROFILES}/A/basic.ini`]: '',

@@ -29,7 +29,12 @@ function layPowershell(): string {
 
 test('sees the streamer start and end their OBS', async () => {
   const folder = layPowershell();
-  const { startUserObsWatch, isUserObsRunning } = createStreamerObsProcess(["C:\\Vesk's $(app)", 'D:\\Data'], true);
+  const onEnded = vi.fn();
+  const { startUserObsWatch, isUserObsRunning } = createStreamerObsProcess(
+    ["C:\\Vesk's $(app)", 'D:\\Data'],
+    true,
+    onEnded,
+  );
   expect(isUserObsRunning()).toBe(false);
   const watch = new AbortController();
   onTestFinished(() => watch.abort());
@@ -43,6 +48,7 @@ test('sees the streamer start and end their OBS', async () => {
     writeFileSync(join(folder, 'prints'), prints);
     await eventually(() => isUserObsRunning() === running);
   }
+  expect(onEnded).toHaveBeenCalledTimes(2);
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);
   expect(script.join()).not.toMatch(/Vesk's|"/);

@@ -8,8 +8,8 @@ import { every } from '#platform/os/every.ts';
 import { runPowershell } from '#platform/os/powershell.ts';
 import type { Result } from '#protocol/result.ts';
 import { refusal } from '../bridge/answers.ts';
-import { keepingObsOutput } from './apply-output.ts';
 import { obsRoot } from './folders.ts';
+import { keepingObsOutput } from './profile-ini.ts';
 
 const LIMIT_MS = 8000;
 const STOP_LIMIT_MS = 15_000;
@@ -51,6 +51,7 @@ export interface StreamerObsProcess {
 export function createStreamerObsProcess(
   appFolders: readonly string[],
   isWindows = process.platform === 'win32',
+  onEnded: () => unknown = () => {},
 ): StreamerObsProcess {
   let isRunning = false;
 
@@ -61,7 +62,10 @@ export function createStreamerObsProcess(
     return /^[1-9]\d*$/.test(count.trim());
   };
   const look = async () => {
-    isRunning = await hasAny(COUNT_OBS, LIMIT_MS).catch(() => false); // Asked again soon.
+    const isThere = await hasAny(COUNT_OBS, LIMIT_MS).catch(() => false); // Asked again soon.
+    const hasEnded = isRunning && !isThere;
+    isRunning = isThere;
+    if (hasEnded) onEnded();
   };
 
   return {
@@ -74,6 +78,7 @@ export function createStreamerObsProcess(
     async restartUserObs() {
       if (!isWindows) return refusal('Restart is Windows-only');
       const isForced = await keepingObsOutput(() => hasAny(STOP_OBS, STOP_LIMIT_MS));
+      onEnded();
       if (isForced) for (const mark of CRASH_MARKS) discard(join(obsRoot(), mark));
       const program = join(process.env.ProgramFiles ?? 'C:\\Program Files', 'obs-studio/bin/64bit/obs64.exe');
       if (!existsSync(program)) return { ok: true, relaunched: false };
