@@ -8,7 +8,7 @@ import { refusal } from '../bridge/answers.ts';
 import { keepOwnService } from './backups.ts';
 import { jsonInPlaceOf, readJson } from './files.ts';
 import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.ts';
-import { leaveAccount } from './profile-ini.ts';
+import { leavePlatform } from './profile-ini.ts';
 import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 
 /** The local ingest, to which the streamer's OBS or Streamlabs publishes. */
@@ -54,12 +54,12 @@ export function followIngest({ server, key }: Ingest): void {
   }
 }
 
-/** For each time that OBS has ended: it notes the account again that it was connected to. */
-export function leaveAccounts({ key }: Ingest): void {
+/** For each time that OBS has ended: it notes the platform again that it had in memory. */
+export function leavePlatforms({ key }: Ingest): void {
   for (const profile of listProfiles(obsProfilesDir())) {
     const profileDir = join(obsProfilesDir(), profile);
     const service = recordOf(readJson(join(profileDir, 'service.json')));
-    if (recordOf(service.settings).key === key) leaveAccount(profileDir);
+    if (recordOf(service.settings).key === key) leavePlatform(profileDir);
   }
 }
 
@@ -83,7 +83,7 @@ function configureProfiles(
       const path = join(profilesDir, profile, 'service.json');
       keepOwnService(path, key);
       replaceFile(path, jsonInPlaceOf(path, { settings: { bwtest: false, key, server, service: name }, type }));
-      leaveAccount(join(profilesDir, profile));
+      leavePlatform(join(profilesDir, profile));
       patched.push(profile);
     } catch (error) {
       failed.push({ profile, error: errorText(error) });

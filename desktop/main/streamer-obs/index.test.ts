@@ -111,16 +111,18 @@ test('a connected profile follows the ingest to another port, and those that pub
   expect(filesIn(folder)).toEqual({ ...before, ...Object.fromEntries(moved) });
 });
 
-test('a connected profile publishes under our key, not under that of an account, also when OBS has noted it again', async () => {
-  const linked = '[General]\r\nName=Übung\r\n\r\n[Auth]\r\nType=Twitch\r\n\r\n[Twitch]\r\nRefreshToken=a\r\n';
+test('a connected profile has left its platform, also after OBS has noted that again', async () => {
+  const linked =
+    '[General]\r\nName=Übung\r\n[Auth]\r\nType=Twitch\r\n[Twitch]\r\nToken=a\r\n[Stream1]\r\nEnableMultitrackVideo=true\r\n';
+  const free = linked.replace('=Twitch', '=').replace('=true', '=false');
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: linked });
   const read = (name: string) => readFileSync(join(folder, PROFILES, name, 'basic.ini'), 'utf8');
   await configureObs();
-  expect(read('A')).toBe(linked.replace('=Twitch', '='));
+  expect(read('A')).toBe(free);
   const other = { [`${PROFILES}/B/basic.ini`]: linked, [`${PROFILES}/B/service.json`]: TWITCH };
   layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: linked, ...other }, folder);
-  openStreamerObs().leaveAccounts();
-  expect([read('A'), read('B')]).toEqual([linked.replace('=Twitch', '='), linked]);
+  openStreamerObs().leavePlatforms();
+  expect([read('A'), read('B')]).toEqual([free, linked]);
 });
 
 test('a Simple profile is found wanting, and then has all that a broadcast needs', async () => {

@@ -17,18 +17,24 @@ export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8
 }
 
 /**
- * While it is connected to an account, OBS publishes under the key of that account, wherever its service leads. It leaves
- * the account by itself when the streamer chooses another service in it.
+ * What a profile keeps of the platform that it streamed to, with its value for none. OBS puts these off itself when the
+ * streamer chooses another service in it: with the first it publishes under the account's key, wherever the service leads,
+ * and with the second it doesn't stream at all.
  */
-export function leaveAccount(profileDir: string): void {
+const OF_PLATFORM = [
+  ['Auth', 'Type', ''],
+  ['Stream1', 'EnableMultitrackVideo', 'false'],
+] as const;
+
+export function leavePlatform(profileDir: string): void {
   const iniFile = join(profileDir, 'basic.ini');
-  const account = readIni(readText(iniFile)).get('Auth')?.get('Type');
-  if (!account) return;
-  replaceFile(
-    iniFile,
-    changeIni(readFileSync(iniFile), (text) => patchIniKey(text, 'Auth', 'Type', '')),
-  );
-  console.log(`[streamer-obs] the profile in ${profileDir} is no longer connected to ${account}`);
+  const ini = readIni(readText(iniFile));
+  const left = OF_PLATFORM.filter(([section, key, none]) => (ini.get(section)?.get(key) ?? none) !== none);
+  if (left.length === 0) return;
+  const withoutThem = (text: string) =>
+    left.reduce((changed, [section, key, none]) => patchIniKey(changed, section, key, none), text);
+  replaceFile(iniFile, changeIni(readFileSync(iniFile), withoutThem));
+  console.log(`[streamer-obs] the profile in ${profileDir} has left the platform that it streamed to`);
 }
 
 const OUTPUT_SECTIONS = ['Output', 'SimpleOutput', 'AdvOut', 'Audio', 'Video'];

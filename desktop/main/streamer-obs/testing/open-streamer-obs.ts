@@ -1,6 +1,6 @@
 /** Asks about the streamer's OBS as pages do, but without a page. */
 import { createStreamerObs } from '../index.ts';
-import { followIngest, leaveAccounts } from '../configure.ts';
+import { followIngest, leavePlatforms } from '../configure.ts';
 import { reinjectObsServiceIfMissing } from '../service-entry.ts';
 
 export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
@@ -18,7 +18,7 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
   return {
     reinjectService: () => reinjectObsServiceIfMissing(server),
     followIngest: () => followIngest({ server, key: 'rerududi' }),
-    leaveAccounts: () => leaveAccounts({ server, key: 'rerududi' }),
+    leavePlatforms: () => leavePlatforms({ server, key: 'rerududi' }),
     detect: () => handlers['streamingSoftware.detect'](undefined, asker),
     configureObs: () => handlers['streamingSoftware.configureObs'](undefined, asker),
     configureStreamlabs: () => handlers['streamingSoftware.configureStreamlabs'](undefined, asker),
