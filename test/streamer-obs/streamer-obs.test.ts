@@ -111,3 +111,15 @@ test('a list of services that was damaged has all platforms again once OBS has s
   onTestFinished(() => obs.kill());
   await eventually(() => readFileSync(join(services, 'services.json'), 'utf8').includes('"Twitch"'));
 });
+
+test('recordings and replays go on as they were in the simple mode', async () => {
+  const base = temporaryFolder();
+  const basic = `[General]\nName=Main\n[SimpleOutput]\nFilePath=${base}\nRecFormat=flv\nRecRB=true\nRecRBTime=7\n`;
+  const global = '[Basic]\nProfile=Main\nProfileDir=Main\n';
+  layRoamingFolder({ [`${PROFILES}/Main/basic.ini`]: basic, 'obs-studio/global.ini': global }, join(base, 'config'));
+  expect(await openStreamerObs().applyObsOutput({ width: 640, height: 360, fps: 30 })).toMatchObject({ ok: true });
+  const obs = await launchObs({ base });
+  onTestFinished(() => obs.kill());
+  expect(await obs.request('GetRecordDirectory')).toEqual({ recordDirectory: base });
+  await obs.request('StartReplayBuffer');
+});
