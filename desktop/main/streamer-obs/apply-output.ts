@@ -5,7 +5,7 @@ import { replaceFiles } from '#platform/os/replace-file.ts';
 import type { AppliedOutput, Canvas, OutputCheck } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
-import { type Ini, patchIniKey, readIni } from '#shared/obs-ini.ts';
+import { patchIniKey, readIni } from '#shared/obs-ini.ts';
 import { refusal } from '../bridge/answers.ts';
 import { backupObsProfile, lastObsBackup, rollbackObsProfile } from './backups.ts';
 import { jsonInPlaceOf } from './files.ts';
@@ -70,7 +70,17 @@ function readCanvas({ width, height, fps, bitrate }: CanvasFromPage) {
 
 function iniWithOutput(path: string, output: OutputForIni): Buffer {
   const stored = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
-  return changeIni(stored, (text) => applyOutputToIni(text, output));
+  return changeIni(stored, (text) => applyOutputToIni(withRecordingsOfSimpleMode(text), output));
+}
+
+/** In its advanced mode OBS has other settings for recordings and replays, which would land elsewhere or not be made. */
+function withRecordingsOfSimpleMode(iniText: string): string {
+  const ini = readIni(iniText);
+  if (ini.get('Output')?.get('Mode') === 'Advanced') return iniText;
+  return ['FilePath', 'RecFormat', 'RecFormat2', 'RecRB', 'RecRBTime', 'RecRBSize'].reduce((text, key) => {
+    const value = ini.get('SimpleOutput')?.get(key);
+    return value ? patchIniKey(text, 'AdvOut', key === 'FilePath' ? 'RecFilePath' : key, value) : text;
+  }, iniText);
 }
 
 export interface OutputForIni {
@@ -92,22 +102,12 @@ export function applyOutputToIni(iniText: string, { encoder, width, height, fps 
   const ini = readIni(iniText);
   const trackBitrate = streamTrackBitrate(ini);
   if (ini.get('AdvOut')?.has(trackBitrate)) settings.push(['AdvOut', trackBitrate, OPTIMAL.audioBitrate]);
-  if (ini.get('Output')?.get('Mode') !== 'Advanced') settings.push(...recordingOfSimpleMode(ini));
   if (width && height) {
     settings.push(['Video', 'BaseCX', width], ['Video', 'BaseCY', height]);
     settings.push(['Video', 'OutputCX', width], ['Video', 'OutputCY', height]);
   }
   if (fps) settings.push(['Video', 'FPSType', 1], ['Video', 'FPSInt', fps]);
   return settings.reduce((text, [section, key, value]) => patchIniKey(text, section, key, String(value)), iniText);
-}
-
-/** In its advanced mode OBS has other settings for recordings and replays, which would land elsewhere or not be made. */
-function recordingOfSimpleMode(ini: Ini) {
-  const simple = ini.get('SimpleOutput');
-  return ['FilePath', 'RecFormat', 'RecFormat2', 'RecRB', 'RecRBTime', 'RecRBSize'].flatMap((key) => {
-    const value = simple?.get(key);
-    return value ? [['AdvOut', key === 'FilePath' ? 'RecFilePath' : key, value] as const] : [];
-  });
 }
 
 /** OBS keeps the settings of an encoder under that encoder's own names. */
