@@ -26,6 +26,8 @@ export interface SwitcherHost {
   forceEnd(): void;
   /** The streamer turned the phone or the studio off. */
   sourceATurnedOff(): void;
+  /** Nobody can read the phone's own feed at the moment. */
+  phoneUnheard(): void;
   /** Go Live was pressed, and nothing is on air. */
   goLiveOrdered(): void;
   forgiveStall(stallMs: number): void;

@@ -4,7 +4,10 @@ import { MemoryDelaySpool } from '#shared/irl/delay/delay-spool-memory.ts';
 import { keyframe, videoHeader } from '#shared/irl/testing/tags.ts';
 import { StreamDelay } from '../delay/delay-control.ts';
 import type { DiskDelaySpool } from '../delay/disk-spool.ts';
+import type { Streaming } from '../engine/streaming.ts';
+import { createPaperFfmpegs } from '../testing/paper-ffmpeg.ts';
 import { DesktopIrl } from './desktop-irl.ts';
+import { createPhonePulls } from './irl-parts.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -193,6 +196,21 @@ test('slot A is judged by the phone, also when the composite began before the st
   host.onRoleDone('phone', 'A');
   play('composite', 6);
   expect(told).toEqual(['A cold_start', 'commit A', 'both dark', 'FB both_dark']);
+});
+
+test('a phone whose feed cannot be read for want of an ffmpeg is not taken for gone', () => {
+  const { host, told, play } = createHost(true);
+  host.onRolePublish('composite', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  play(['phone', 'composite'], 2);
+  host.onRoleDone('phone', 'A');
+  const engine = { mode: () => 'studio', emitStatus() {}, broadcast: { programPath: null } } as unknown as Streaming;
+  const { startFfmpeg } = createPaperFfmpegs({ canLaunch: () => false });
+  const phone = createPhonePulls(engine, host, 1935, startFfmpeg);
+  phone.startHealthPull('rtmp://relay/live/key');
+  play('composite', 10);
+  expect(told).toEqual(['A cold_start', 'commit A']);
+  phone.stopHealthPull();
 });
 
 test('the studio listens again to a phone that stayed connected when the broadcast was ended', () => {

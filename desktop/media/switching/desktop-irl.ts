@@ -293,6 +293,11 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#endIfTurnedOff();
   }
 
+  /** The silence of a feed that nobody reads is no loss of the phone: the studio's picture counts until it is read. */
+  phoneUnheard(): void {
+    this.#phoneJudge.forget();
+  }
+
   /** Nothing is left of a program that ended with source A: no connection was lost that the card could wait for. */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';

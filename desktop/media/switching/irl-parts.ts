@@ -1,4 +1,5 @@
 /** Joins source switching and the phone's pulls to the engine. */
+import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -49,8 +50,9 @@ export function createIrlParts(
 
 export function createPhonePulls(
   engine: Streaming,
-  switcher: Pick<SwitcherHost, 'sourceATurnedOff'>,
+  switcher: Pick<SwitcherHost, 'sourceATurnedOff' | 'phoneUnheard'>,
   rtmpListenPort: number,
+  startFfmpeg?: StartFfmpeg,
 ): PhonePulls {
   const phone = new RelayPull({
     name: 'irl-puller',
@@ -59,8 +61,16 @@ export function createPhonePulls(
     // The studio has its own way to the phone, and a plain broadcast must not be taken over.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
+    startFfmpeg,
   });
-  const health = new RelayPull({ name: 'irl-health', rtmpListenPort, destPath: SOURCE_A_HEALTH, saysNoFeed: false });
+  const health = new RelayPull({
+    name: 'irl-health',
+    rtmpListenPort,
+    destPath: SOURCE_A_HEALTH,
+    saysNoFeed: false,
+    startFfmpeg,
+    onLaunchFailed: () => switcher.phoneUnheard(),
+  });
   return {
     get irlWanted() {
       return phone.isWanted;

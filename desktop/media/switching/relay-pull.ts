@@ -17,7 +17,9 @@ export interface RelayPullOptions {
   readonly mayPull?: () => boolean;
   /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */
   readonly saysNoFeed: boolean;
-  readonly startFfmpeg?: StartFfmpeg;
+  /** ffmpeg can't be started, which says nothing about the phone. */
+  readonly onLaunchFailed?: () => void;
+  readonly startFfmpeg?: StartFfmpeg | undefined;
 }
 
 type Trouble = 'guard' | 'launch' | 'feed';
@@ -75,6 +77,7 @@ export class RelayPull {
         if (isConnected) this.#said.delete('feed');
         // One that made way was ended by this program, which says nothing about the phone.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
+        if (exit.launchError !== null) this.options.onLaunchFailed?.();
         this.#pullIn(RETRY_MS, relayUrl);
       },
     });

@@ -26,6 +26,7 @@ const noSwitcher: SwitcherHost = {
   setReconnectCardConfig: nothing,
   forceEnd: nothing,
   sourceATurnedOff: nothing,
+  phoneUnheard: nothing,
   goLiveOrdered: nothing,
   forgiveStall: nothing,
   liveSlots: () => [],
