@@ -185,6 +185,18 @@ test.each([
   expect(world.restarts).toHaveLength(2);
 });
 
+test('a relay that refuses the broadcast does not keep it from another one that is well again', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  await failOver(relay);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(relay.target).toMatchObject({ hostname: 'a' });
+  await failOver(relay);
+  expect(relay.fallbackState).toBe('local-fallback');
+  await vi.advanceTimersByTimeAsync(75_000);
+  expect([world.restarts.length, relay.target]).toEqual([2, { hostname: 'b' }]);
+});
+
 test('with no relay that takes data this PC takes over, also after another try', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
