@@ -60,6 +60,7 @@ test('a buffer that goes away ends the delay, not the broadcast', TIMED, async (
   renameSync(bufferDir, `${bufferDir}-elsewhere`); // Its files can't be removed all at once while more are written.
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
+  expect((await streaming.snapshot()).lastError).toContain('without the delay');
   await goesOn();
 });
 

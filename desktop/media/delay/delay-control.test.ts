@@ -36,6 +36,7 @@ let host: {
   isCardOnAir: boolean;
   canvas: typeof CANVAS;
   refusal: string;
+  unavailableReason: string;
   fit: () => void;
 };
 let delay: StreamDelay;
@@ -56,6 +57,7 @@ beforeEach(() => {
     isCardOnAir: false,
     canvas: CANVAS,
     refusal: '',
+    unavailableReason: '',
     fit,
   };
   const irl: DelayHost = {
@@ -74,7 +76,7 @@ beforeEach(() => {
         ? { ok: false, targetSec: delay.targetSec, ...verdict }
         : { ok: true, targetSec: sec, ...verdict };
     },
-    delayState: () => NO_DELAY,
+    delayState: () => ({ ...NO_DELAY, unavailableReason: state.unavailableReason }),
     drainDelay: () => DONE,
     cutDelay() {
       asked.push('cut');
@@ -312,5 +314,14 @@ test('the streamer is told when a broadcast goes out without the delay that was 
   delay.restoreDelay(20);
   expect(delay.trouble).toBeNull();
   host.hostsDelay = false;
+  expect(delay.trouble).toContain('without the delay');
+});
+
+test('the streamer is told when a drive that is full has ended the delay', () => {
+  delay.restoreDelay(20);
+  host.isDelayed = true;
+  host.unavailableReason = 'spool-full';
+  expect(delay.trouble).toBeNull();
+  host.isDelayed = false;
   expect(delay.trouble).toContain('without the delay');
 });

@@ -93,8 +93,11 @@ export class StreamDelay implements DelayControl {
   }
 
   get trouble(): string | null {
-    const isMissing = this.#targetSec > 0 && !this.#host && this.engine.broadcast.isLive;
-    return isMissing ? NOT_DELAYED : null;
+    if (this.#targetSec === 0 || !this.engine.broadcast.isLive) return null;
+    const host = this.#host;
+    // A drive that runs full or breaks ends a delay that was in force.
+    const isLost = host?.delayActive() === false && host.delayState().unavailableReason !== '';
+    return !host || isLost ? NOT_DELAYED : null;
   }
 
   get isDraining(): boolean {
