@@ -33,7 +33,11 @@ test.each([
     { serverUrl: 'rtmp://a/live', streamKey: 'k', extra: 1 },
     { serverUrl: 'rtmp://a/live', streamKey: 'k' },
   ],
-  [{ serverUrl: 'rtmp://a/live', streamKey: '' }, null],
+  [
+    { serverUrl: ' rtmp://a/live', streamKey: 'k\n' },
+    { serverUrl: 'rtmp://a/live', streamKey: 'k' },
+  ],
+  [{ serverUrl: 'rtmp://a/live', streamKey: ' ' }, null],
   [{ serverUrl: 'rtmp://a/live' }, null],
   [{ serverUrl: 5, streamKey: 'k' }, null],
   [null, null],

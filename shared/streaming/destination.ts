@@ -67,10 +67,10 @@ function isDestinationId(id: unknown): id is string | number {
   return typeof id === 'number' || Boolean(filledText(id));
 }
 
-/** Publishing takes both parts, so half a key counts as none. */
+/** Publishing takes both parts, so half a key counts as none. Blanks were pasted with it, and platforms refuse them. */
 export function parseDestinationKey(answer: unknown): DestinationKey | null {
   if (!isRecord(answer)) return null;
-  const serverUrl = filledText(answer.serverUrl);
-  const streamKey = filledText(answer.streamKey);
+  const serverUrl = filledText(answer.serverUrl)?.trim();
+  const streamKey = filledText(answer.streamKey)?.trim();
   return serverUrl && streamKey ? { serverUrl, streamKey } : null;
 }
