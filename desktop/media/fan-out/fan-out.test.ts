@@ -95,3 +95,15 @@ test('a key that could not be read is asked for until it is there, and nobody el
   expect([...running][0]).toBe(twitch);
   expect(broadcast.fanOut.skipped).toEqual([]);
 });
+
+test('a key that the platform refuses is replaced once the streamer has corrected it, and nobody else notices', async () => {
+  const { service, running, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  const [twitch, kick] = running;
+  kick?.end({ code: 1 });
+  service.answers.kick = keyOf('new-kick');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(receivers()).toEqual(['twitch.example', 'new-kick.example']);
+  expect([...running][0]).toBe(twitch);
+});

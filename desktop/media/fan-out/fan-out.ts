@@ -2,6 +2,7 @@
  * Sends the program out: one ffmpeg for each destination, or one forward to the cloud relay. Watches over all of them
  * and knows whether anything is, or soon will be, on air.
  */
+import { isDeepStrictEqual } from 'node:util';
 import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -22,6 +23,8 @@ import { outgoingUrl } from './send-plan.ts';
 import { Senders } from './senders.ts';
 
 const RESTART_DELAY_MS = 300;
+/** From a destination's failure until its key is asked for again. */
+const KEY_CHECK_MS = 5000;
 
 const CLOUD_STUDIO_MISSING: DestinationPlan = {
   outcome: 'failed',
@@ -292,8 +295,20 @@ export class FanOut {
     if (this.#isRestarting) this.#startWhenAllEnded();
     // An ffmpeg that could not be launched says nothing about the relay.
     else if (isForward(record) && !intentional && (code !== null || signal !== null)) this.#replaceRelay(record);
+    else if (!isForward(record) && !intentional && !this.#timer) this.#later(KEY_CHECK_MS, () => this.#renewKeys());
     if (!this.hasProcesses) onAllEnded();
     emitStatus({ reason: 'fanout-exit', code, signal });
+  }
+
+  /** A platform that refuses a key gets the program once the streamer has corrected it. */
+  async #renewKeys(): Promise<void> {
+    const ask = this.#answers.askAnew();
+    const failed = this.records.filter(({ status, lastError }) => status !== 'active' && lastError !== null);
+    const areNew = failed.map(async ({ destination: { id, resolvedKey } }) => {
+      const key = await ask(id).catch(() => undefined); // the main process is gone
+      return Boolean(key) && !isDeepStrictEqual(key, resolvedKey);
+    });
+    if ((await Promise.all(areNew)).includes(true)) this.planAnew();
   }
 
   /** The relay dropped the forward: another relay, or this PC, takes over instead of a retry, but never after a Stop. */
