@@ -198,14 +198,20 @@ test('slot A is judged by the phone, also when the composite began before the st
   expect(told).toEqual(['A cold_start', 'commit A', 'both dark', 'FB both_dark']);
 });
 
-test('a phone whose feed cannot be read for want of an ffmpeg is not taken for gone', () => {
+test.each([
+  ['cannot be started', false],
+  ['ends before it has said a word', true],
+])('a phone is not taken for gone while the ffmpeg that reads its feed %s', (_, canLaunch) => {
   const { host, told, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
   play(['phone', 'composite'], 2);
   host.onRoleDone('phone', 'A');
   const engine = { mode: () => 'studio', emitStatus() {}, broadcast: { programPath: null } } as unknown as Streaming;
-  const { startFfmpeg } = createPaperFfmpegs({ canLaunch: () => false });
+  const { startFfmpeg } = createPaperFfmpegs({
+    canLaunch: () => canLaunch,
+    onStart: (ffmpeg) => setImmediate(() => ffmpeg.end({ code: 0xc0000142 })),
+  });
   const phone = createPhonePulls(engine, host, 1935, startFfmpeg);
   phone.startHealthPull('rtmp://relay/live/key');
   play('composite', 10);

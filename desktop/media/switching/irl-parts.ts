@@ -69,7 +69,7 @@ export function createPhonePulls(
     destPath: SOURCE_A_HEALTH,
     saysNoFeed: false,
     startFfmpeg,
-    onLaunchFailed: () => switcher.phoneUnheard(),
+    onCannotRun: () => switcher.phoneUnheard(),
   });
   return {
     get irlWanted() {

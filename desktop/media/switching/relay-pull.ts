@@ -17,8 +17,8 @@ export interface RelayPullOptions {
   readonly mayPull?: () => boolean;
   /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */
   readonly saysNoFeed: boolean;
-  /** ffmpeg can't be started, which says nothing about the phone. */
-  readonly onLaunchFailed?: () => void;
+  /** ffmpeg can't run, which says nothing about the phone. */
+  readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
 
@@ -77,7 +77,8 @@ export class RelayPull {
         if (isConnected) this.#said.delete('feed');
         // One that made way was ended by this program, which says nothing about the phone.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
-        if (exit.launchError !== null) this.options.onLaunchFailed?.();
+        // The first thing that ffmpeg does is to name itself. Without memory, Windows starts it and ends it at once.
+        if (lastLine === '') this.options.onCannotRun?.();
         this.#pullIn(RETRY_MS, relayUrl);
       },
     });
