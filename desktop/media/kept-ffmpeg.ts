@@ -9,6 +9,8 @@ export interface KeptFfmpegOptions {
   /** Prefix of the log lines. */
   readonly name: string;
   readonly args: readonly string[];
+  /** Leaves the processor to the broadcast. */
+  readonly isBackground?: boolean;
   readonly onLine?: (line: string) => void;
   /** May return the pause before the next start, in ms. Not called any more after `stop`. */
   readonly onExit?: (exit: FfmpegExit, ranMs: number) => number | undefined;
@@ -47,9 +49,9 @@ export class KeptFfmpeg {
   }
 
   #start(): void {
-    const { args, onLine, startFfmpeg: start = startFfmpeg } = this.options;
+    const { args, isBackground, onLine, startFfmpeg: start = startFfmpeg } = this.options;
     this.#startedAt = performance.now();
-    this.#ffmpeg = start({ args, onLine, onExit: (exit) => this.#onExit(exit) });
+    this.#ffmpeg = start({ args, isBackground, onLine, onExit: (exit) => this.#onExit(exit) });
   }
 
   #onExit(exit: FfmpegExit): void {

@@ -24,6 +24,7 @@ export class FrameSampler {
     this.#ffmpeg = new KeptFfmpeg({
       name: 'preview',
       args: frameArgs(sourceUrl, framePath),
+      isBackground: true,
       // ffmpeg may have written once more since it was told to stop.
       onGone: () => this.#sourceUrl ?? this.#removeFrame(),
       startFfmpeg,

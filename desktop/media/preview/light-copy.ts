@@ -54,6 +54,7 @@ export class LightCopy {
     this.#transcode = new KeptFfmpeg({
       name: 'lowres-preview',
       args: buildPreviewTranscodeArgs({ sourceUrl, publishUrl: forOwnPublisher(publishUrl) }),
+      isBackground: true,
       onLine: (line) => looksLikeFfmpegError(line) && console.warn(`[lowres-preview] ${line}`),
       startFfmpeg: this.world.startFfmpeg,
     });

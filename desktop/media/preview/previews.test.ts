@@ -12,12 +12,13 @@ const LIGHT = 'http://127.0.0.1:8001/preview/1.flv';
 
 function create({ hasLightCopy = true } = {}) {
   const world = { programUrl: 'rtmp://127.0.0.1:1935/mixed/1' as string | null };
-  const { startFfmpeg, running } = createPaperFfmpegs({ endsAfterMs: () => 10 });
+  const { startFfmpeg: start, running } = createPaperFfmpegs({ endsAfterMs: () => 10 });
+  const startFfmpeg = vi.fn(start);
   const outputs = () => [...running].map(({ output }) => output);
   const end = (output: string) => [...running].find((ffmpeg) => ffmpeg.output === output)?.end();
   const config = { rtmpListenHost: '127.0.0.1', rtmpListenPort: 1935, flvPort: 8001 };
   const previews = createPreviews({ config, programUrl: () => world.programUrl, hasLightCopy, startFfmpeg });
-  return { previews, world, outputs, end };
+  return { previews, world, outputs, end, startFfmpeg };
 }
 
 beforeEach(() => {
@@ -85,4 +86,12 @@ test('the rolling frame follows the broadcast, and no picture of it stays behind
   vi.advanceTimersByTime(60_000);
   expect(outputs()).toEqual([]);
   expect(existsSync(frame)).toBe(false);
+});
+
+test('a busy PC keeps its processor for the broadcast', () => {
+  const { previews, startFfmpeg } = create();
+  previews.start('rtmp://127.0.0.1:1935/mixed/1');
+  previews.flvUrl();
+  expect(startFfmpeg.mock.calls.map(([{ isBackground }]) => isBackground)).toEqual([true, true]);
+  previews.stop();
 });
