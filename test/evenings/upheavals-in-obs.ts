@@ -77,6 +77,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
       obs.ungroup(sceneName, item);
       for (const tag of held) {
+        watch.raise('OBS', id, tag, []); // to where the group lay
         wishes.allow(`${id} ${tag} there`, true);
         for (const freed of itemsOf(obs, id, tag)) allowPlace(id, tag, freed.transform);
       }
