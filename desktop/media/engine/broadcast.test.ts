@@ -122,6 +122,23 @@ test.each<[string, boolean, Partial<DelayControl>, number]>([
   expect(running.size).toBe(receivers);
 });
 
+test.each<[what: string, mode: SwitcherMode, isOnAir: boolean, receivers: number]>([
+  ['goes on with the phone that is back first', '2b', true, 2],
+  ['that had ended before says nothing about the phone', '2b', false, 0],
+  ['is not taken over by the studio, for which nobody has asked', 'studio', true, 0],
+])("after a crash of the media process, a broadcast of the streamer's OBS %s", async (_, mode, isOnAir, receivers) => {
+  const { broadcast, world, running, settled } = createBroadcast(mode);
+  broadcast.permit.expectStreamerObs();
+  if (isOnAir) broadcast.resume();
+  broadcast.publishBegan('phone', '/irl/A');
+  broadcast.publishBegan('obs', '/live/rerududi');
+  world.activeSource = 'A';
+  broadcast.publishBegan('mix', '/mixed/1');
+  broadcast.sourceCommitted('A');
+  await settled();
+  expect(running.size).toBe(receivers);
+});
+
 test.each<[string, SwitcherMode]>([
   ['', 'studio'],
   [', also when its picture comes before the news of it', '2b'],

@@ -166,7 +166,7 @@ export class Broadcast {
       return;
     }
     const source = this.#sourceOf(program);
-    const isPermitted = this.permit.covers(source);
+    const isPermitted = this.#mayBegin(source);
     // A program without a permit never replaces the one on air; it waits for its end.
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
@@ -181,7 +181,7 @@ export class Broadcast {
     const isResumed = this.#isCardDue && source === FALLBACK && this.permit.isGoLiveOrdered;
     this.#isCardDue = false;
     // A Stop that was still playing out has taken the permit with it.
-    if (isResumed || this.permit.covers(source)) {
+    if (isResumed || this.#mayBegin(source)) {
       this.#putOnAir();
       return;
     }
@@ -307,12 +307,18 @@ export class Broadcast {
     return !isUnasked || !(this.fanOut.isSending || this.fanOut.hasProcesses);
   }
 
+  /** The phone may go on with a broadcast of the streamer's OBS, also when it is back first after a crash. */
+  #mayBegin(source: string | null): boolean {
+    const isPhone = source === 'A' && this.world.mode() === '2b';
+    return this.permit.covers(source) || (isPhone && this.permit.isObsResumed);
+  }
+
   /** The switcher shows another source from now on. */
   sourceCommitted(source: string): void {
     if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;
     this.#lastSource = source;
     const { isSending } = this.fanOut;
-    if (this.permit.covers(source)) {
+    if (this.#mayBegin(source)) {
       if (isSending) return this.#showOnAir(source);
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#putOnAir();
@@ -401,6 +407,7 @@ export class Broadcast {
   /** The media process before this one has died on air. Unless a source is back soon, viewers see the card. */
   resume(): void {
     this.#limit.expectReturn();
+    this.permit.resume();
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;

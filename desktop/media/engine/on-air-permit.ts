@@ -17,6 +17,8 @@ interface ObsPublish {
   isGoLiveFor: boolean;
   /** OBS came back to a broadcast that had been stopped before, or that had ended without the streamer. */
   isHeld: boolean;
+  /** Its broadcast was on air when the media process before this one died, and hasn't gone on yet. */
+  isResumed: boolean;
 }
 
 export class OnAirPermit {
@@ -67,6 +69,11 @@ export class OnAirPermit {
     return [...this.#publishes.values()].some(({ isHeld }) => isHeld);
   }
 
+  /** While the broadcast of the streamer's OBS waits to go on after a crash. Another source may be back before OBS. */
+  get isObsResumed(): boolean {
+    return this.#all.some(({ isResumed, isStopped }) => isResumed && !isStopped);
+  }
+
   /** Go Live, which undoes an earlier Stop, or its withdrawal. */
   orderGoLive(isOrdered: boolean, isForObs = false): void {
     this.#goLive = !isOrdered ? 'none' : isForObs ? 'for OBS' : 'for all';
@@ -84,7 +91,7 @@ export class OnAirPermit {
   /** Permits a new broadcast, unless OBS only reconnects to one that was stopped. True when it doesn't reconnect. */
   streamerObsBegan(publishId: string): boolean {
     const isNew = this.#returning === undefined;
-    const { isStopped = false, isGoLiveFor = false } = this.#returning ?? {};
+    const { isStopped = false, isGoLiveFor = false, isResumed = false } = this.#returning ?? {};
     this.#expect(undefined);
     this.#newUntil = 0;
     this.#publishes.set(publishId, {
@@ -92,6 +99,7 @@ export class OnAirPermit {
       isStopped,
       isGoLiveFor: isStopped || isGoLiveFor,
       isHeld: isStopped,
+      isResumed,
     });
     if (isStopped) console.log('[streaming] OBS is back, but its broadcast was stopped: holding it');
     return isNew;
@@ -105,7 +113,12 @@ export class OnAirPermit {
 
   /** The streamer's OBS published to the media process before this one, and connects again by itself. */
   expectStreamerObs(): void {
-    this.#expect({ hasCome: false, isStopped: false, isGoLiveFor: false, isHeld: false });
+    this.#expect({ hasCome: false, isStopped: false, isGoLiveFor: false, isHeld: false, isResumed: false });
+  }
+
+  /** What the media process before this one has left is on air again as soon as there is a picture. */
+  resume(): void {
+    for (const publish of this.#all) publish.isResumed = true;
   }
 
   /** Lets a Stop also cover an OBS that could not connect yet. */
@@ -129,6 +142,7 @@ export class OnAirPermit {
     const isLeftToObs = this.#goLive === 'for OBS' && isObsAlone;
     if (isLeftToObs) this.#goLive = 'none';
     else if (this.#goLive === 'for OBS') this.#goLive = 'for all';
+    for (const publish of this.#all) publish.isResumed = false;
     this.#isOwnBroadcast = !this.isGoLiveOrdered;
     return isLeftToObs;
   }
