@@ -595,6 +595,28 @@ test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) 
   expect(broadcast.isGoLiveForObs).toBe(isForObs);
 });
 
+test("a Go Live that takes back the Stop of the streamer's OBS means that OBS also when it is pressed once more", () => {
+  let isDraining = false;
+  const onPaper = createBroadcast(
+    '2b',
+    {},
+    {
+      get isDraining() {
+        return isDraining;
+      },
+      beginDrainOnStop: () => (isDraining = true),
+      takeBackStop: () => void (isDraining = false),
+    },
+  );
+  const { broadcast } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('B')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  stop(onPaper);
+  goLive(onPaper);
+  expect([isDraining, broadcast.isGoLiveForObs]).toEqual([false, true]);
+});
+
 test("a Go Live for the streamer's OBS is also one for a phone whose picture comes first", async () => {
   const onPaper = createBroadcast('2b');
   const { broadcast, running, settled } = onPaper;

@@ -79,6 +79,8 @@ export class OnAirPermit {
     this.#goLive = !isOrdered ? 'none' : isForObs ? 'for OBS' : 'for all';
     if (!isOrdered) return;
     this.#isOwnBroadcast = false;
+    // Pressed once more, it means the same.
+    if (isForObs) for (const publish of this.#all) publish.isGoLiveFor = true;
     this.#releaseObs();
   }
 
