@@ -248,6 +248,8 @@ export class StudioJudge {
 
   /** The relay's own settings take the place of the cloud studio once the app hears of it. */
   cloudStudioLeft(): void {
+    // The destinations, which only the relay had to know until now, may not be told today.
+    if (this.stage.service.mood !== 'answering') this.mayTakeOff();
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
 
