@@ -122,13 +122,26 @@ function withLastItems(
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
   const items = itemsOf({ settings }).map((item) => {
     const name = String(item.name);
-    const saved = [...left].find((each) => each.name === lastNames.get(name)) ?? { id: ++latestId };
+    const alike = [...left].filter((each) => each.name === lastNames.get(name));
+    const saved = nearestTo(item, alike) ?? { id: ++latestId };
     left.delete(saved);
     const isFitted = Boolean(item.bounds_type && saved.bounds_type);
     const kept = Object.entries(saved).filter(([key]) => OF_ITEM.test(key) || (isFitted && OF_BOX.test(key)));
     return { ...item, ...Object.fromEntries(kept), name: nameOf(name) };
   });
   return { ...settings, items, id_counter: latestId };
+}
+
+/** Of several that show the same, only their place tells which is which, and in one place whether they show. */
+function nearestTo(item: Saved, items: readonly Saved[]): Saved | undefined {
+  const wanted = placeOf(item);
+  const distanceOf = (other: Saved) => Math.hypot(...placeOf(other).map((value, axis) => value - (wanted[axis] ?? 0)));
+  return items.toSorted((a, b) => distanceOf(a) - distanceOf(b))[0];
+}
+
+function placeOf({ pos, visible }: Saved): readonly number[] {
+  const { x, y } = recordOf(pos);
+  return [finiteNumber(x) ?? 0, finiteNumber(y) ?? 0, Number(visible !== false)];
 }
 
 /** Whether the scene had an input of that name with more to it than a new one has. */

@@ -253,7 +253,7 @@ test('a group comes back with what it held, but for what has hung OBS, and shows
 });
 
 test('a group stays below what it lay below, whatever was sent to the top since', async () => {
-  const items = ['s1-raised', 'Group', 's1-a', 's1-b'].map((name) => ({ name }));
+  const items = ['s1-raised', 'Group', 's1-a', 's1-b'].map((name, id) => ({ name, id }));
   const sources = [{ id: 'scene', name: 'VeskStream-1', settings: { items } }];
   const groups = [{ id: 'group', name: 'Group', settings: { items: [] } }];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
@@ -265,6 +265,25 @@ test('a group stays below what it lay below, whatever was sent to the top since'
   const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: typeof sources };
   const stack = written.sources.find(({ name }) => name === 'VeskStream-1')?.settings.items.map(({ name }) => name);
   expect(stack).toEqual(['Group', 's1-a', 's1-b', 's1-raised']);
+});
+
+test('a copy beside a group stays where it was, though the group above it holds the original', async () => {
+  const at = (id: number, x: number) => ({ name: 's1-game', id, pos: { x, y: 0 } });
+  const items = [{ ...at(1, 0), group_item_backup: true }, at(2, 499.6), { name: 'Group', id: 3 }];
+  const sources = [
+    { id: 'window_capture', name: 's1-game' },
+    { id: 'scene', name: 'VeskStream-1', settings: { items } },
+  ];
+  const groups = [{ id: 'group', name: 'Group', settings: { items: [at(1, 0)] } }];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, groups }));
+  const original = { ...camera, type: 'obs-native', obsKind: 'window_capture', id: 'game' } as const;
+  const copy = { ...original, id: 'copy', obsName: 's1-game', x: 500, z: 1 };
+  const list = [{ id: 1, scene: { ...scene(), sources: [original, copy], obsRaw: [{ sourceName: 'Group' }] } }];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: typeof groups };
+  const itemsOf = (name: string) => written.sources.find((source) => source.name === name)?.settings.items;
+  expect(itemsOf('VeskStream-1')).toMatchObject([{ name: 's1-copy', pos: { x: 500 } }, { name: 'Group' }]);
+  expect(itemsOf('Group')).toMatchObject([{ name: 's1-game' }]);
 });
 
 const inGroup = { name: 's2-game', group_item_backup: true };

@@ -66,7 +66,7 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
     const before = itemsNow(last.get(sceneName)).filter((item) => !isInGroup(item));
     const missing = before.filter(({ name }) => noted.has(name));
     const grouped = new Set<unknown>();
-    const nameInGroup = createNamer(id, scene, given, grouped);
+    const nameInGroup = createNamer({ id, scene, built }, given, grouped);
     for (const { name } of missing) add(name, nameInGroup);
     const groups = missing.map(({ name }) => recordOf(all.get(name))).filter((source) => source.id === 'group');
     // OBS may have died before it saved what was hidden.
@@ -84,24 +84,31 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
 
 type Namer = (item: Saved) => string | undefined;
 
+interface BuiltScene extends SceneLike {
+  readonly built: Saved | undefined;
+}
+
 /**
  * Names what the groups of a scene hold, each after another one of its sources, which `grouped` then has. Of those that show
- * the same, one that is as hidden or shown as the item.
+ * the same, one that didn't lie beside the groups, and is as hidden or shown as the item.
  */
 function createNamer(
-  id: SceneLike['id'],
-  scene: SceneLike['scene'],
+  { id, scene, built }: BuiltScene,
   { last, lastNames, nameOf }: SourcesOfObs,
   grouped: Set<unknown>,
 ): Namer {
   const own = [...inputNames(id, listOf(scene?.sources).filter(isRecord)).values()];
   const inScene = itemsOf(last.get(sceneNameForId(id))).filter((item) => !isInGroup(item));
   const isShown = visibleByName(id, scene);
+  const idsBeside = new Set(inScene.map((item) => item.id));
+  const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
     // Of what was pasted from another scene, the service may know only what lies beside the groups.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
-    const left = names.filter((name) => !grouped.has(nameOf(name)));
+    const left = names
+      .filter((name) => !grouped.has(nameOf(name)))
+      .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(name) === visible) ?? left.at(-1);
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
@@ -126,12 +133,12 @@ function namesOfHung({ id: sceneId, scene }: SceneLike, hangs: SceneCompiler['ha
 /** Each goes where the fewest others change sides: one that was sent to the top since must not take it along. */
 function putBack(missing: readonly Saved[], before: readonly Saved[], others: readonly Saved[]): readonly Saved[] {
   const stack = [...others];
-  const places = before.map(({ name }) => name);
+  const places = before.map(({ id }) => id);
   for (const item of missing) {
     const place = before.indexOf(item);
     const rightSides = [0];
-    for (const { name } of stack) {
-      const other = places.indexOf(name);
+    for (const { id } of stack) {
+      const other = places.indexOf(id);
       const side = other < 0 ? 0 : Math.sign(place - other);
       rightSides.push((rightSides.at(-1) ?? 0) + side);
     }
