@@ -58,7 +58,7 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
   };
   const puts = () => service.requests.filter(({ method }) => method === 'PUT').length;
   const row = (id: number) => service.state.scenes.find((each) => each.id === id)?.scene as Scene;
-  return { service, start, puts, row, baseDir: bench.world.install.baseDir };
+  return { service, sink, start, puts, row, baseDir: bench.world.install.baseDir };
 }
 
 interface Start {

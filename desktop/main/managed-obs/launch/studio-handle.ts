@@ -10,6 +10,7 @@ import type { Scene } from '#shared/scene-schema/scene.ts';
 import type { ObsClient, ObsData } from '../connection/obs-client.ts';
 import { call, obsCanvas } from '../connection/requests.ts';
 import type { LastShow } from '../live/last-show.ts';
+import { endStudioMode } from '../live/scenes.ts';
 import type { StudioSound } from '../output/studio-sound.ts';
 import { buildScene, type ItemIds, unlessRefused } from '../scene-build/build-scene.ts';
 import {
@@ -105,6 +106,7 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
         const item = sceneName && (await findItem(client, sceneName, inputName, sourceId));
         if (!item) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
         await call(client, 'SetSceneItemEnabled', { ...item, sceneItemEnabled: visible });
+        await endStudioModeOn(client, sceneName);
       }),
     reapplyAudioMatrix: (...wish) => sound.reapplyAudioMatrix(...wish),
     endRecording: () => sound.endRecording(),
@@ -165,6 +167,7 @@ async function applyScene(
   const { ops, items } = await buildAnew(studio, name, { id, scene }, signal);
   scenes.set(id, { name, items });
   if (activate) await showScene(studio, id, name);
+  else await endStudioModeOn(client, name);
   const camera = ops.find((op) => op.op === 'createInput' && op.inputName === STUDIO_CAMERA);
   await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
 }
@@ -186,7 +189,11 @@ async function showScene({ client, lastShow }: SteeredStudio, id: SceneId, scene
     throw error;
   }
   lastShow.choose(id, sceneName);
+  await endStudioModeOn(client, sceneName);
 }
+
+const endStudioModeOn = (client: ObsClient, sceneName: string) =>
+  endStudioMode((type, data) => call(client, type, data), sceneName);
 
 async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {
   const { data } = await apiFetch(`/api/streaming/scenes/${encodeURIComponent(id)}`);

@@ -12,17 +12,25 @@ import { filterOperations } from './filters.ts';
 import { inputOperations } from './inputs.ts';
 import { itemOperations } from './items.ts';
 import { readScene } from './read-scene.ts';
-import { sceneOperations } from './scenes.ts';
+import { endStudioMode, sceneOperations } from './scenes.ts';
 import { takeScreenshot } from './still-frame.ts';
 
 const OBS_STATS_TIMEOUT_MS = 5000;
+
+/** Whoever changes a scene on a page means it for viewers. */
+const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 
 export type ObsControls = ReturnType<typeof createObsControls>;
 
 /** Lists are empty when OBS doesn't answer, and everything else then answers with the reason. None of it fails. */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   // Pages may send anything, and OBS hangs up over a value that it can't read.
-  const ask: Ask = (type, data) => call(obs, type, forObs(data));
+  const askOnce: Ask = (type, data) => call(obs, type, forObs(data));
+  const ask: Ask = async (type, data) => {
+    const answer = await askOnce(type, data);
+    if (CHANGES.test(type) && data?.sceneName !== undefined) await endStudioMode(askOnce, data.sceneName);
+    return answer;
+  };
   const scenes = sceneOperations(ask);
   return {
     /** Anything else. Fails when OBS refuses it, or has not answered within 8 s. */

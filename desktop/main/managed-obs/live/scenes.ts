@@ -1,6 +1,7 @@
 /** The scenes of the running OBS, and which of them is on program. */
 import type { ObsScenes } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
+import { errorText } from '#shared/error-text.ts';
 import { asText, filledText, isRecord, listOf } from '#shared/outside-data.ts';
 import { answering } from '../../bridge/answers.ts';
 import type { ObsData } from '../connection/obs-client.ts';
@@ -36,6 +37,21 @@ export function sceneOperations(ask: Ask) {
       return { baseWidth: Number(baseWidth) || 1920, baseHeight: Number(baseHeight) || 1080 };
     },
   };
+}
+
+/**
+ * To be called after each change that viewers are to see. In its studio mode OBS shows them a copy of the scene, as that was
+ * when it came on program, and never one that is chosen while another still fades in. Never fails: the change is made.
+ */
+export async function endStudioMode(ask: Ask, sceneName: unknown): Promise<void> {
+  try {
+    const { currentProgramSceneName, currentPreviewSceneName } = await ask('GetSceneList');
+    if (currentPreviewSceneName == null || currentProgramSceneName !== sceneName) return;
+    await ask('SetStudioModeEnabled', { studioModeEnabled: false });
+    console.log(`[studio] OBS left its studio mode, in which viewers would not see ${asText(sceneName)} as it is now`);
+  } catch (error) {
+    console.warn(`[studio] viewers may not see ${asText(sceneName)} as it is now: ${errorText(error)}`);
+  }
 }
 
 /** Sorted by name. */

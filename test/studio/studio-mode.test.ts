@@ -1,0 +1,36 @@
+/** OBS's studio mode, in which viewers see a copy of the scene: what is pressed in the app reaches them all the same. */
+import { expect, test, vi } from 'vitest';
+import { eventually } from '../support/eventually.ts';
+import { type Colour, frameAt } from './colours.ts';
+import { native, sceneOf } from './scenes.ts';
+import { startScenes } from './start-scenes.ts';
+
+for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+
+const SOON = { timeoutMs: 15_000 };
+
+const ABGR = { red: 0xff0000ff, green: 0xff00ff00, blue: 0xffff0000 };
+const plain = (id: string, colour: keyof typeof ABGR, z = 1) => {
+  return { ...native(id, 'color_source', {}, z), nativeSettings: { color: ABGR[colour], width: 1920, height: 1080 } };
+};
+
+test('what is hidden, and a scene that is chosen while another fades in, reach viewers in studio mode', async () => {
+  const { sink, start } = await startScenes([
+    sceneOf(1, [plain('below', 'green'), plain('secret', 'red', 2)]),
+    sceneOf(2, [plain('game', 'red')]),
+    sceneOf(3, [plain('break', 'blue')]),
+  ]);
+  const { ask, scenes, stop } = await start();
+  const { handlers } = scenes;
+  const isSeen = (colour: Colour) =>
+    eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe(colour), SOON);
+  await isSeen('red');
+  await ask('SetStudioModeEnabled', { studioModeEnabled: true });
+  await handlers['studio.setOverlay']({ id: 1, sourceId: 'secret', visible: false });
+  await isSeen('green');
+  await ask('SetStudioModeEnabled', { studioModeEnabled: true });
+  await handlers['studio.setScene']({ id: 2 });
+  await handlers['studio.setScene']({ id: 3 });
+  await isSeen('blue');
+  await stop();
+});
