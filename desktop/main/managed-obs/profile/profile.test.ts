@@ -286,6 +286,21 @@ test('a copy beside a group stays where it was, though the group above it holds 
   expect(itemsOf('Group')).toMatchObject([{ name: 's1-game' }]);
 });
 
+test.each([
+  ['is kept with what the streamer has put into it', [{ name: 'Coffee' }], ['VeskStream-3', 'Scene']],
+  ['goes while it is empty', [], ['VeskStream-3']],
+])('the scene that OBS begins with %s', async (_case, items, expected) => {
+  const sources = [
+    { id: 'color_source', name: 'Coffee' },
+    { id: 'scene', name: 'VeskStream-3', settings: {} },
+    { id: 'scene', name: 'Scene', settings: { items } },
+  ];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources }));
+  const list = [{ id: 3, scene: scene() }];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  expect(writtenScenes()).toEqual(expected.map((name) => ({ name })));
+});
+
 const inGroup = { name: 's2-game', group_item_backup: true };
 test.each([
   ['into a group', [inGroup], ['Group'], ['game', 'game-2'], ['s2-game'], ['Group']],

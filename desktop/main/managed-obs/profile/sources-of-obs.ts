@@ -36,8 +36,12 @@ const withItems = (source: Saved, items: readonly Saved[]): Saved => {
   return { ...source, settings: { ...recordOf(source.settings), items } };
 };
 
-export const isOwnScene = ({ id, name }: Saved): boolean =>
-  id === 'scene' && !isManagedSceneName(name) && !ARTIFACT_SCENES.has(String(name));
+export function isOwnScene(source: Saved): boolean {
+  const { id, name } = source;
+  // The one that OBS begins with is empty until the streamer uses it.
+  const isUsed = name === 'Scene' && itemsOf(source).length > 0;
+  return id === 'scene' && !isManagedSceneName(name) && (isUsed || !ARTIFACT_SCENES.has(String(name)));
+}
 
 /** `sources`: those of the service's scenes. */
 export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs): readonly Saved[] {
