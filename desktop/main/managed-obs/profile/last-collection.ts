@@ -8,7 +8,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import { isSameCamera, isSameKind, withoutSize } from '../scene-build/build-scene.ts';
-import { inputNames, type SceneCompiler, STUDIO_CAMERA } from '../scene-build/compile-for-obs.ts';
+import { formerInputNames, inputNames, type SceneCompiler, STUDIO_CAMERA } from '../scene-build/compile-for-obs.ts';
 import { isManagedSceneName } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { COLLECTION_FILE, readText, savedCollections, scenesDir } from './files.ts';
@@ -79,7 +79,26 @@ export function withLastCollection(collection: ObsCollection, last: LastCollecti
   });
   const all = withSourcesOfObs(sources, { last: last.sources, lastNames, nameOf, list, hangs });
   const own = all.filter(isOwnScene).map(({ name }) => ({ name }));
-  return { ...last.others, ...collection, scene_order: [...collection.scene_order, ...own], sources: all };
+  const listening = hearingByName(
+    all,
+    new Map([...formerInputNames(list)].map(([name, before]) => [before, nameOf(name)])),
+  );
+  const others = Object.entries(last.others).map(([key, value]) => [key, isRecord(value) ? listening(value) : value]);
+  const scenes = { scene_order: [...collection.scene_order, ...own], sources: all.map(listening) };
+  return { ...Object.fromEntries(others), ...collection, ...scenes };
+}
+
+/** A filter may turn one source down while another one is heard, which it knows by its name alone. */
+function hearingByName(sources: readonly Saved[], namesNow: ReadonlyMap<unknown, string>) {
+  const names = new Set(sources.map(({ name }) => name));
+  const withNameNow = (filter: Saved): Saved => {
+    const settings = recordOf(filter.settings);
+    const { sidechain_source: before } = settings;
+    const now = names.has(before) ? undefined : namesNow.get(before);
+    return now === undefined ? filter : { ...filter, settings: { ...settings, sidechain_source: now } };
+  };
+  return (source: Saved): Saved =>
+    Array.isArray(source.filters) ? { ...source, filters: source.filters.map(recordOf).map(withNameNow) } : source;
 }
 
 const isSamePage = (one: Saved, other: Saved) => isDeepStrictEqual(withoutSize(one), withoutSize({ ...other }));

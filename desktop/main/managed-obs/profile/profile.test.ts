@@ -204,6 +204,32 @@ test('what was set at the inputs in OBS outlives a new collection, also under an
   expect(other).not.toHaveProperty('muted');
 });
 
+test('the music still gives way to the microphone once that has another name', async () => {
+  const filters = (heard: string) => [
+    { id: 'compressor_filter', name: 'Ducking', settings: { sidechain_source: heard } },
+  ];
+  const input = (name: string, heard: string) => ({ id: 'wasapi_input_capture', name, filters: filters(heard) });
+  const items = [{ name: 'Mic' }, { name: 's1-music' }];
+  const sources = [
+    input('Mic', 'none'),
+    input('s1-music', 'Mic'),
+    { id: 'scene', name: 'VeskStream-1', settings: { items } },
+  ];
+  const DesktopAudioDevice1 = input('Desktop', 'Mic');
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, DesktopAudioDevice1 }));
+  const native = { ...camera, type: 'obs-native', obsKind: 'wasapi_input_capture' } as const;
+  const natives = [
+    { ...native, id: 'mic', obsName: 'Mic' },
+    { ...native, id: 'music' },
+  ];
+  const list = [{ id: 1, scene: { ...scene(), sources: natives } }];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  expect(JSON.parse(read('basic/scenes/VeskStream.json'))).toMatchObject({
+    sources: [{ name: 's1-mic', filters: filters('none') }, { name: 's1-music', filters: filters('s1-mic') }, {}],
+    DesktopAudioDevice1: { filters: filters('s1-mic') },
+  });
+});
+
 test("what was pasted beside its original doesn't take the original's name once that is hidden", async () => {
   const holding = (name: string, ...items: string[]) => {
     return { id: 'scene', name, settings: { items: items.map((item) => ({ name: item })) } };
