@@ -20,22 +20,21 @@ export async function listInputNames(obs: Obs): Promise<string[]> {
 }
 
 /**
- * The streamer has named each bus after an input of OBS, whose name may have changed since: "Mic" is "s13-mic" once its
+ * The name by which OBS knows an input now. It may have changed since the streamer has chosen it: "Mic" is "s13-mic" once its
  * scene has been built anew.
  */
-export function resolveInputTracks(
+export function currentName(chosen: string, liveNames: readonly string[]): string {
+  const core = coreOf(chosen);
+  const live = core === '' ? undefined : liveNames.find((name) => coreOf(name) === core);
+  if (live === undefined || liveNames.includes(chosen)) return chosen;
+  console.log(`[studio] audio-matrix: bus '${chosen}' → live OBS input '${live}' (name-drift healed)`);
+  return live;
+}
+
+export const resolveInputTracks = (
   inputTracks: readonly TrackAssignment[],
   liveNames: readonly string[],
-): TrackAssignment[] {
-  const byCore = new Map(liveNames.toReversed().map((name) => [coreOf(name), name]));
-  byCore.delete('');
-  return inputTracks.map((entry) => {
-    const live = byCore.get(coreOf(entry.name));
-    if (live === undefined || liveNames.includes(entry.name)) return entry;
-    console.log(`[studio] audio-matrix: bus '${entry.name}' → live OBS input '${live}' (name-drift healed)`);
-    return { ...entry, name: live };
-  });
-}
+): TrackAssignment[] => inputTracks.map((entry) => ({ ...entry, name: currentName(entry.name, liveNames) }));
 
 const coreOf = (name: string) =>
   name

@@ -48,6 +48,17 @@ test('a studio without a choice about sound gets no request at all', async () =>
   expect(request).not.toHaveBeenCalled();
 });
 
+test('music stays off the recording also once its input has another name', async () => {
+  const routed: Record<string, unknown> = {};
+  const request = async (_type: string, { inputName, inputAudioTracks }: Readonly<Record<string, unknown>> = {}) => {
+    if (inputAudioTracks) routed[String(inputName)] = inputAudioTracks;
+    return { inputs: [{ inputName: 's1-mic' }, { inputName: 's1-spotify' }] };
+  };
+  const sound = new StudioSound({ request, gone: new AbortController().signal }, undefined);
+  await sound.applyRecordingSplit({ enabled: true, musicSource: 'Spotify' }, undefined);
+  expect(routed).toMatchObject({ 's1-mic': { 1: true, 2: true }, 's1-spotify': { 1: true, 2: false } });
+});
+
 test('once their tracks are no longer wanted, OBS encodes them until the next Go Live at most', async () => {
   let outputActive = false;
   const request = async (type: string) => {

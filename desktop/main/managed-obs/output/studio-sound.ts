@@ -12,7 +12,7 @@ import type { ProfileParameter } from '#shared/streaming/multitrack-source.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { type AudioSplit, hasRouting, matrixTrackCount, recordingSettings } from '../profile/recording-settings.ts';
-import { listInputNames, resolveInputTracks, routeEveryInput, routeInputs } from './input-tracks.ts';
+import { currentName, listInputNames, resolveInputTracks, routeEveryInput, routeInputs } from './input-tracks.ts';
 import { startRecording, stopRecording } from './recording.ts';
 import { whileNotStreaming } from './stream.ts';
 
@@ -76,10 +76,10 @@ export class StudioSound {
     if (!settings) return;
     try {
       const names = await listInputNames(this.#obs);
+      const musicSourceName = currentName(audioSplit?.musicSource ?? '', names);
       const entries = hasRouting(audioMatrix)
         ? resolveInputTracks(audioMatrix.inputTracks, names)
-        : computeRecordingTracks({ splitEnabled: true, musicSourceName: audioSplit?.musicSource, sources: names })
-            .assignments;
+        : computeRecordingTracks({ splitEnabled: true, musicSourceName, sources: names }).assignments;
       if (entries.length === 0) return; // The music isn't there.
       await this.#adopt(settings.parameters, goLive);
       if (settings.isMulticast) {
