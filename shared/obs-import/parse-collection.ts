@@ -3,7 +3,7 @@
  * each item what it would become in a scene of ours, or why it can't be imported.
  */
 import { filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '../outside-data.ts';
-import type { Size } from './canvas-scaling.ts';
+import type { Rect, Size } from './canvas-scaling.ts';
 
 export interface ParsedObsCollection {
   readonly baseCanvas: Size;
@@ -149,7 +149,15 @@ function pointOf(value: unknown): Point {
   return { x: finiteNumber(x) || 0, y: finiteNumber(y) || 0 };
 }
 
-/** The item's size on its canvas: its bounds, or else its native size times its scale. */
+/** The item's size on its canvas: its bounds, or else its native size times its scale, which is negative once mirrored. */
 export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: Size = { w: 0, h: 0 }): Size {
-  return boundsType > 0 ? { w: bounds.x, h: bounds.y } : { w: scale.x * native.w, h: scale.y * native.h };
+  return boundsType > 0
+    ? { w: bounds.x, h: bounds.y }
+    : { w: Math.abs(scale.x) * native.w, h: Math.abs(scale.y) * native.h };
+}
+
+/** Where the item is on its canvas. Without bounds, a mirrored one lies on the other side of its position. */
+export function itemBox({ pos, boundsType, scale }: ParsedObsItem, size: Size): Rect {
+  const isTurned = (side: number) => boundsType === 0 && side < 0;
+  return { x: pos.x - (isTurned(scale.x) ? size.w : 0), y: pos.y - (isTurned(scale.y) ? size.h : 0), ...size };
 }

@@ -8,7 +8,7 @@ import {
   pageContent,
   type ImportedContent,
 } from './imported-source.ts';
-import { itemSize, type ParsedObsItem } from './parse-collection.ts';
+import { itemBox, itemSize, type ParsedObsItem } from './parse-collection.ts';
 
 export interface ObsSelection {
   /** Bottom of the stack first. */
@@ -38,7 +38,7 @@ export function toVeskScene({
     const content = contentOf(item);
     const size = sizeOf(item, imageSizes);
     if (!content || !size) continue;
-    const box = scaleIn({ ...item.pos, ...size }, baseCanvas);
+    const box = scaleIn(itemBox(item, size), baseCanvas);
     const place = { ...box, name: item.sourceName, z: z++, visible: item.visible };
     sources.push(importedSource(place, content, usedIds));
   }

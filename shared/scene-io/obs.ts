@@ -2,7 +2,7 @@
 import { forObs } from '../obs-import/for-obs.ts';
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from '../obs-import/imported-source.ts';
-import { itemSize, parseObsCollection, type ParsedObsScene } from '../obs-import/parse-collection.ts';
+import { itemBox, itemSize, parseObsCollection, type ParsedObsScene } from '../obs-import/parse-collection.ts';
 import { filledText, recordOf } from '../outside-data.ts';
 import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 import type { ExportItem, ExportOptions, ImportOptions } from './map.ts';
@@ -45,8 +45,7 @@ function importScene(
     } else {
       add({
         ...item,
-        ...item.pos,
-        ...itemSize(item, item.browserSize),
+        ...itemBox(item, itemSize(item, item.browserSize)),
         kind: item.classification,
         name: item.sourceName,
       });

@@ -70,6 +70,16 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: [PAGE, 'browser_source 0,0,800,600', 'browser_source 0,0,800,600'],
   },
+  'a mirrored webcam, and a mirrored logo': {
+    sources: [camera()],
+    async arrange({ add, set }) {
+      // As OBS mirrors what stands in a box, and what doesn't.
+      await set('Transform', inputName, { scaleX: -1 });
+      await add('Arrow', 'browser_source', { url });
+      await set('Transform', 'Arrow', { scaleX: -0.5, scaleY: 0.5, positionX: 500 });
+    },
+    seen: ['dshow_input 0,0,853,480 mirrored', 'browser_source 100,0,400,300 mirrored'],
+  },
   'and in another scene': {
     sources: [browser('a')],
     arrange: ({ paste }) => paste('Logo'),
@@ -87,9 +97,12 @@ async function look({ ask }: Studio, sceneName: string): Promise<readonly string
       const w = of('sourceWidth') - of('cropLeft') - of('cropRight');
       const h = of('sourceHeight') - of('cropTop') - of('cropBottom');
       const fit = Math.min(of('boundsWidth') / w, of('boundsHeight') / h);
-      const [x, y] = transform.boundsType === 'OBS_BOUNDS_NONE' ? [of('scaleX'), of('scaleY')] : [fit, fit];
-      const place = [of('positionX'), of('positionY'), w * x, h * y].map(Math.round).join();
-      return `${String(inputKind)} ${sceneItemEnabled === true ? place : 'hidden'}`;
+      const hasBox = transform.boundsType !== 'OBS_BOUNDS_NONE';
+      const [x, y] = hasBox ? [fit, fit] : [Math.abs(of('scaleX')), of('scaleY')];
+      const isMirrored = of('scaleX') < 0;
+      const left = of('positionX') - (isMirrored && !hasBox ? w * x : 0);
+      const place = [left, of('positionY'), w * x, h * y].map(Math.round).join();
+      return `${String(inputKind)} ${sceneItemEnabled === true ? place : 'hidden'}${isMirrored ? ' mirrored' : ''}`;
     });
 }
 

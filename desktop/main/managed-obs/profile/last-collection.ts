@@ -146,9 +146,15 @@ function withLastItems(
     left.delete(saved);
     const isFitted = Boolean(item.bounds_type && saved.bounds_type);
     const kept = Object.entries(saved).filter(([key]) => OF_ITEM.test(key) || (isFitted && OF_BOX.test(key)));
-    return { ...item, ...Object.fromEntries(kept), name: nameOf(name) };
+    return { ...item, ...Object.fromEntries(kept), scale: mirroredLike(saved), name: nameOf(name) };
   });
   return { ...settings, items, id_counter: latestId };
+}
+
+/** In its box an item has no other scale than that. */
+function mirroredLike({ scale }: Saved) {
+  const { x, y } = recordOf(scale);
+  return { x: Number(x) < 0 ? -1 : 1, y: Number(y) < 0 ? -1 : 1 };
 }
 
 /** Of several that show the same, only their place tells which is which, and in one place whether they show. */
