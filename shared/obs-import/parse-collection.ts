@@ -157,7 +157,10 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
 }
 
 /** Where the item is on its canvas. Without bounds, a mirrored one lies on the other side of its position. */
-export function itemBox({ pos, boundsType, scale }: ParsedObsItem, size: Size): Rect {
-  const isTurned = (side: number) => boundsType === 0 && side < 0;
-  return { x: pos.x - (isTurned(scale.x) ? size.w : 0), y: pos.y - (isTurned(scale.y) ? size.h : 0), ...size };
+export function itemBox({ pos, boundsType, scale, align }: ParsedObsItem, size: Size): Rect {
+  const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {
+    if (boundsType > 0 || side > 0) return 0;
+    return align & before ? -length : align & after ? length : 0;
+  };
+  return { x: pos.x + shift(size.w, scale.x, [1, 2]), y: pos.y + shift(size.h, scale.y, [4, 8]), ...size };
 }

@@ -80,6 +80,14 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: ['dshow_input 0,0,853,480 mirrored', 'browser_source 100,0,400,300 mirrored'],
   },
+  'a stripe that was stretched': {
+    sources: [browser('a')],
+    async arrange({ add, set }) {
+      await add('Stripe', 'color_source_v3', { width: 800, height: 600 });
+      await set('Transform', 'Stripe', { scaleX: 0.5, scaleY: 0.25 });
+    },
+    seen: [PAGE, 'color_source_v3 0,0,400,150'],
+  },
   'and in another scene': {
     sources: [browser('a')],
     arrange: ({ paste }) => paste('Logo'),
@@ -96,9 +104,10 @@ async function look({ ask }: Studio, sceneName: string): Promise<readonly string
       const of = (key: string) => Number(transform[key]);
       const w = of('sourceWidth') - of('cropLeft') - of('cropRight');
       const h = of('sourceHeight') - of('cropTop') - of('cropBottom');
-      const fit = Math.min(of('boundsWidth') / w, of('boundsHeight') / h);
       const hasBox = transform.boundsType !== 'OBS_BOUNDS_NONE';
-      const [x, y] = hasBox ? [fit, fit] : [Math.abs(of('scaleX')), of('scaleY')];
+      const [scaleX = 1, scaleY = 1] = [of('scaleX'), of('scaleY')].map(Math.abs);
+      const fit = hasBox ? Math.min(of('boundsWidth') / w / scaleX, of('boundsHeight') / h / scaleY) : 1;
+      const [x, y] = [scaleX * fit, scaleY * fit];
       const isMirrored = of('scaleX') < 0;
       const left = of('positionX') - (isMirrored && !hasBox ? w * x : 0);
       const place = [left, of('positionY'), w * x, h * y].map(Math.round).join();

@@ -9,6 +9,7 @@ import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import { isSameCamera, isSameKind, withoutSize } from '../scene-build/build-scene.ts';
 import { formerInputNames, inputNames, type SceneCompiler, STUDIO_CAMERA } from '../scene-build/compile-for-obs.ts';
+import { alignmentInBox } from '../scene-build/scene-items.ts';
 import { isManagedSceneName } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { COLLECTION_FILE, readText, savedCollections, scenesDir } from './files.ts';
@@ -26,7 +27,7 @@ export const NO_COLLECTION: LastCollection = { sources: new Map(), others: {} };
 
 const OTHERS = /^(Desktop|Aux)AudioDevice\d$|transition|^modules$/;
 /** How an item stands in its place, and the id by which hotkeys know it. Which place that is the service says. */
-const OF_ITEM = /^(id|locked|rot|align|crop_\w+|scale_filter|blend_\w+|(show|hide)_transition|private_settings)$/;
+const OF_ITEM = /^(id|locked|rot|align|scale|crop_\w+|scale_filter|blend_\w+|(show|hide)_transition|private_settings)$/;
 /** How it fits into its box, when it had one. */
 const OF_BOX = /^bounds_(type|align|crop)$/;
 
@@ -146,15 +147,11 @@ function withLastItems(
     left.delete(saved);
     const isFitted = Boolean(item.bounds_type && saved.bounds_type);
     const kept = Object.entries(saved).filter(([key]) => OF_ITEM.test(key) || (isFitted && OF_BOX.test(key)));
-    return { ...item, ...Object.fromEntries(kept), scale: mirroredLike(saved), name: nameOf(name) };
+    const { x, y } = recordOf(saved.scale);
+    const inFirstBox = !isFitted && { bounds_align: alignmentInBox(x, y) };
+    return { ...item, ...Object.fromEntries(kept), ...inFirstBox, name: nameOf(name) };
   });
   return { ...settings, items, id_counter: latestId };
-}
-
-/** In its box an item has no other scale than that. */
-function mirroredLike({ scale }: Saved) {
-  const { x, y } = recordOf(scale);
-  return { x: Number(x) < 0 ? -1 : 1, y: Number(y) < 0 ? -1 : 1 };
 }
 
 /** Of several that show the same, only their place tells which is which, and in one place whether they show. */

@@ -25,20 +25,27 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
 }
 
 const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
+const MIDDLE = 0;
+const TOP_LEFT = 5;
+
+/** Of an item that gets its first box. Versions of OBS draw a mirrored one outside of it, but for one in its middle. */
+export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
+  Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;
 
 /**
  * What has to change for the item to stand in its box. How it's cut, turned and fitted there is the streamer's to choose; a
  * new one keeps its aspect. OBS refuses an empty box: the source then has its own size.
  */
 export function changesOfTransform(current: ObsData, { x, y, w, h }: TransformOp): ObsData {
-  const { boundsType = WITHOUT_BOX } = current;
+  const { boundsType = WITHOUT_BOX, scaleX, scaleY } = current;
   const hasBox = w >= 1 && h >= 1;
   const isFitted = hasBox && boundsType !== WITHOUT_BOX;
+  const fit = { boundsType: 'OBS_BOUNDS_SCALE_INNER', boundsAlignment: alignmentInBox(scaleX, scaleY) };
   const wanted = {
     positionX: x,
     positionY: y,
     ...(hasBox ? { boundsWidth: w, boundsHeight: h } : { boundsType: WITHOUT_BOX, scaleX: 1, scaleY: 1 }),
-    ...(hasBox && !isFitted && { boundsType: 'OBS_BOUNDS_SCALE_INNER', boundsAlignment: 5 }), // top left
+    ...(hasBox && !isFitted && fit),
   };
   return Object.fromEntries(Object.entries(wanted).filter(([key, value]) => current[key] !== value));
 }
