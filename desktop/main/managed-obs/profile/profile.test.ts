@@ -230,6 +230,28 @@ test('the music still gives way to the microphone once that has another name', a
   });
 });
 
+test.each<[string, object, object, object, boolean]>([
+  ['keys that show it', {}, {}, { hotkeys: { 'libobs.show_scene_item.4': [{ key: 'OBS_KEY_F9' }] } }, true],
+  ['keys that show it, in an older OBS', {}, {}, { hotkeys: { 'libobs.hide_scene_item.s1-brb': [{}] } }, true],
+  ['a style', { settings: { css: 'b {}' } }, {}, {}, true],
+  ['a delay', { sync: 200_000_000 }, {}, {}, true],
+  ['a turn', {}, { rot: 90 }, {}, true],
+  ['nothing', { volume: 1, sync: 0 }, { rot: 0 }, { hotkeys: { 'libobs.show_scene_item.4': [] } }, false],
+])('of hidden sources, one that has got %s in OBS is there after a start', async (...given) => {
+  const [, input, item, inScene, isThere] = given;
+  const items = [{ name: 's1-brb', id: 4, ...item }];
+  const sources = [
+    { id: 'browser_source', name: 's1-brb', ...input },
+    { id: 'scene', name: 'VeskStream-1', settings: { items }, ...inScene },
+  ];
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources }));
+  const brb = { ...camera, id: 'brb', type: 'browser', url: 'https://brb.example', visible: false } as const;
+  const list = [{ id: 1, scene: { ...scene(), sources: [camera, brb] } }];
+  await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
+  const written = JSON.parse(read('basic/scenes/VeskStream.json')) as { sources: { name: string }[] };
+  expect(written.sources.some(({ name }) => name === 's1-brb')).toBe(isThere);
+});
+
 test("what was pasted beside its original doesn't take the original's name once that is hidden", async () => {
   const holding = (name: string, ...items: string[]) => {
     return { id: 'scene', name, settings: { items: items.map((item) => ({ name: item })) } };
