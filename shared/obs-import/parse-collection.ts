@@ -41,6 +41,8 @@ export interface ParsedObsItem {
   /** Never 0. */
   readonly scale: Point;
   readonly align: number;
+  /** In degrees, clockwise; of items of a running OBS only. */
+  readonly rotation?: number;
   readonly visible: boolean;
   /** Of `obs-native` items only: the input's kind and settings. */
   readonly obsKind?: string;
@@ -157,10 +159,12 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
 }
 
 /** Where the item is on its canvas. Without bounds, a mirrored one lies on the other side of its position. */
-export function itemBox({ pos, boundsType, scale, align }: ParsedObsItem, size: Size): Rect {
+export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {
     if (boundsType > 0 || side > 0) return 0;
     return align & before ? -length : align & after ? length : 0;
   };
-  return { x: pos.x + shift(size.w, scale.x, [1, 2]), y: pos.y + shift(size.h, scale.y, [4, 8]), ...size };
+  const [x, y] = [shift(size.w, scale.x, [1, 2]), shift(size.h, scale.y, [4, 8])];
+  const [cos, sin] = [Math.cos((rotation * Math.PI) / 180), Math.sin((rotation * Math.PI) / 180)];
+  return { x: pos.x + x * cos - y * sin, y: pos.y + x * sin + y * cos, ...size };
 }

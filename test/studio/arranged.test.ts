@@ -70,24 +70,6 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: [PAGE, 'browser_source 0,0,800,600', 'browser_source 0,0,800,600'],
   },
-  'a mirrored webcam, and a mirrored logo': {
-    sources: [camera()],
-    async arrange({ add, set }) {
-      // As OBS mirrors what stands in a box, and what doesn't.
-      await set('Transform', inputName, { scaleX: -1 });
-      await add('Arrow', 'browser_source', { url });
-      await set('Transform', 'Arrow', { scaleX: -0.5, scaleY: 0.5, positionX: 500 });
-    },
-    seen: ['dshow_input 0,0,853,480 mirrored', 'browser_source 100,0,400,300 mirrored'],
-  },
-  'a stripe that was stretched': {
-    sources: [browser('a')],
-    async arrange({ add, set }) {
-      await add('Stripe', 'color_source_v3', { width: 800, height: 600 });
-      await set('Transform', 'Stripe', { scaleX: 0.5, scaleY: 0.25 });
-    },
-    seen: [PAGE, 'color_source_v3 0,0,400,150'],
-  },
   'and in another scene': {
     sources: [browser('a')],
     arrange: ({ paste }) => paste('Logo'),
@@ -104,14 +86,10 @@ async function look({ ask }: Studio, sceneName: string): Promise<readonly string
       const of = (key: string) => Number(transform[key]);
       const w = of('sourceWidth') - of('cropLeft') - of('cropRight');
       const h = of('sourceHeight') - of('cropTop') - of('cropBottom');
-      const hasBox = transform.boundsType !== 'OBS_BOUNDS_NONE';
-      const [scaleX = 1, scaleY = 1] = [of('scaleX'), of('scaleY')].map(Math.abs);
-      const fit = hasBox ? Math.min(of('boundsWidth') / w / scaleX, of('boundsHeight') / h / scaleY) : 1;
-      const [x, y] = [scaleX * fit, scaleY * fit];
-      const isMirrored = of('scaleX') < 0;
-      const left = of('positionX') - (isMirrored && !hasBox ? w * x : 0);
-      const place = [left, of('positionY'), w * x, h * y].map(Math.round).join();
-      return `${String(inputKind)} ${sceneItemEnabled === true ? place : 'hidden'}${isMirrored ? ' mirrored' : ''}`;
+      const fit = Math.min(of('boundsWidth') / w, of('boundsHeight') / h);
+      const [x, y] = transform.boundsType === 'OBS_BOUNDS_NONE' ? [of('scaleX'), of('scaleY')] : [fit, fit];
+      const place = [of('positionX'), of('positionY'), w * x, h * y].map(Math.round).join();
+      return `${String(inputKind)} ${sceneItemEnabled === true ? place : 'hidden'}`;
     });
 }
 

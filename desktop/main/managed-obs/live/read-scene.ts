@@ -77,6 +77,7 @@ export function shapeItem(item: ObsData, settings: ObsData): ObsItem {
     boundsType: boundsType !== undefined && boundsType !== 'OBS_BOUNDS_NONE' ? 1 : 0,
     scale: { x: Number(transform.scaleX) || 1, y: Number(transform.scaleY) || 1 },
     align: finiteNumber(transform.alignment) ?? 5,
+    rotation: Number(transform.rotation) || 0,
     visible: item.sceneItemEnabled !== false,
   };
 }

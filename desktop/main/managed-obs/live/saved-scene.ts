@@ -52,6 +52,7 @@ function shapeSavedItem(item: ObsData, source: ObsData): ObsItem {
     inputKind: isInput ? versionedId : null,
     sceneItemEnabled: item.visible,
     sceneItemTransform: {
+      rotation: item.rot,
       positionX: pos?.x,
       positionY: pos?.y,
       boundsWidth: bounds?.x,
