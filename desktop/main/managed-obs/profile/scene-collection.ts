@@ -8,6 +8,7 @@ import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { AITUM_CANVAS_NAME, buildCollection } from '#shared/obs-import/to-collection.ts';
 import { filledText, finiteNumber, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
+import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import { compileForObs, currentInputNames, splitByCanvas, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
@@ -64,8 +65,12 @@ export async function writeSceneCollectionToDisk(
       return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];
     }),
   );
-  const compile = (row: SceneLike, canvas: typeof VERTICAL) =>
-    compileForObs(row, canvas, request, (name) => isTuned(last, sceneNameForId(row.id), lastNames.get(name)));
+  const compile = (row: SceneLike, canvas: typeof VERTICAL) => {
+    // What is hidden comes with the build that shows it, but a scene that is edited in OBS alone gets none.
+    const isKept = (name: string) =>
+      isLiveManaged(row.scene) || isTuned(last, sceneNameForId(row.id), lastNames.get(name));
+    return compileForObs(row, canvas, request, isKept);
+  };
   const main = canvases.main.map((row) => compile(row, { width, height }));
   const vertical = canvases.vertical.map((row) => compile(row, VERTICAL));
   const active = canvases.main.find(({ id }) => id === activeId) ?? canvases.main[0];
