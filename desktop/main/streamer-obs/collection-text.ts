@@ -14,7 +14,8 @@ export function readCollectionText(path: string): string {
   return text.replace('{', `{"resolution":${JSON.stringify(canvas)},`);
 }
 
-function canvasInUse(): { x: number; y: number } | undefined {
+/** Of the streamer's OBS. */
+export function canvasInUse(): { x: number; y: number } | undefined {
   const profileDir = activeObsProfileDir();
   const video = profileDir && readIni(readText(join(profileDir, 'basic.ini'))).get('Video');
   const [x, y] = video ? [finiteNumber(video.get('BaseCX')), finiteNumber(video.get('BaseCY'))] : [];

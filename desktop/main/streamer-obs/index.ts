@@ -13,6 +13,7 @@ import { createStreamerObsProcess, type StreamerObsProcess } from './running.ts'
 import { reinjectObsServiceIfMissing } from './service-entry.ts';
 
 export { buildStreamEncoderJson } from './apply-output.ts';
+export { canvasInUse } from './collection-text.ts';
 export { countCollections } from './collections.ts';
 export { obsRoot, obsScenesDir } from './folders.ts';
 export { DEFAULT_BITRATE, OPTIMAL } from './output.ts';

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { ManagedObsFlags } from '#platform/os/flags.ts';
 import { errorText } from '#shared/error-text.ts';
 import { COLLECTION_FILE, profileRoot } from '../profile/files.ts';
+import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
 import { readLastCollection } from '../profile/last-collection.ts';
 import {
   clearSeedMarker,
@@ -20,6 +21,7 @@ import {
   type CollectionRequest,
 } from '../profile/scene-collection.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
+import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
 import { splitByCanvas } from '../scene-build/compile-for-obs.ts';
 import type { SceneLike } from '../service-reads.ts';
@@ -88,6 +90,7 @@ async function putScenesOnDisk(sceneSource: SceneSource, request: ScenesRequest)
   try {
     if (sceneSource === 'authoritative') console.log('[studio] disk-load: OBS opens its own saved collections');
     else if (sceneSource === 'copy-local') reimportLocalObsScenes(request.baseDir);
+    if (sceneSource !== 'model') await fitOwnScenes(request.baseDir, sanitizeVideo(request.video));
     else {
       await writeSceneCollectionToDisk(request.baseDir, request);
       // Not before: a full disk would cost the streamer all that they have set in OBS.

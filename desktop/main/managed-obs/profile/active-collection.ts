@@ -17,7 +17,7 @@ export interface SavedCollection {
 export function readActiveCollection(baseDir: string): Result<SavedCollection> {
   const path = activeCollectionPath(baseDir);
   if (path === undefined) return refusal('no_collections');
-  const collection = parseJson(withLargeNumbersAsText(readText(path) ?? ''));
+  const collection = parseCollection(readText(path) ?? '');
   return isRecord(collection) ? { ok: true, path, collection } : refusal('unreadable_collection');
 }
 
@@ -45,12 +45,16 @@ export function noteActiveCollection(obs: Pick<ObsClient, 'onEvent'>, baseDir: s
 
 /** Fails when it can't be written; the file then is as it was. */
 export function saveCollection({ path, collection }: SavedCollection): void {
-  replaceFile(path, `${withLargeNumbers(JSON.stringify(collection, null, 2))}\n`);
+  replaceFile(path, collectionText(collection));
 }
 
 // OBS writes whole numbers of 64 bits, which would lose their last digits here. They pass through as marked texts.
 
 const MARK = '\\u0000number ';
+
+export const parseCollection = (json: string): unknown => parseJson(withLargeNumbersAsText(json));
+export const collectionText = (collection: unknown): string =>
+  `${withLargeNumbers(JSON.stringify(collection, null, 2))}\n`;
 
 function withLargeNumbersAsText(json: string): string {
   return json.replace(/"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g, (token) =>

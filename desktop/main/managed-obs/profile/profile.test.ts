@@ -6,6 +6,7 @@ import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { HangRecovery } from '../scene-build/hang-recovery.ts';
 import { writeFiles } from './files.ts';
+import { fitOwnScenes } from './fit-own-scenes.ts';
 import { readLastCollection } from './last-collection.ts';
 import {
   copyLocalObsScenesToDisk,
@@ -490,4 +491,30 @@ test('Twitch gets its own settings in each profile, and no log its key', async (
   expect(ini('basic/profiles/A/basic.ini', 'Stream1')).toMatchObject({ EnableMultitrackVideo: 'true' });
   expect(vi.mocked(console.log).mock.calls.join()).not.toContain('secret');
   expect(existsSync(inProfile('basic/profiles/stray/service.json'))).toBe(false);
+});
+
+test("the streamer's scenes are fitted to the studio's canvas once, and a scene in a scene with its cut", async () => {
+  const place = { pos: { x: 1280, y: 720 }, scale: { x: 2, y: 2 } };
+  const items = [
+    { name: 'Logo', ...place },
+    { name: 'Inner', ...place, crop_left: 100 },
+    { name: 'Newer', ...place, pos_rel: {} },
+  ];
+  const sources = [
+    { id: 'scene', name: 'Inner', settings: {} },
+    { id: 'scene', name: 'Outer', settings: { items } },
+  ];
+  const id = '9007199254740993'; // More digits than a JavaScript number holds.
+  lay(inProfile('basic/scenes/Own.json'), JSON.stringify({ id: 0, sources }).replace('0', id));
+  lay(inProfile('basic/scenes/Damaged.json'), '{"sources');
+  lay(inProfile('basic/scenes/.zorv-local-seeded'), '{"canvas":{"x":2560,"y":1440}}');
+  for (const _start of [1, 2]) await fitOwnScenes(base, { width: 1280, height: 720 });
+  expect(read('basic/scenes/Damaged.json')).toBe('{"sources');
+  expect(read('basic/scenes/Own.json')).toContain(id);
+  const written = JSON.parse(read('basic/scenes/Own.json')) as { sources: typeof sources };
+  expect(written.sources[1]?.settings.items).toMatchObject([
+    { pos: { x: 640, y: 360 }, scale: { x: 1, y: 1 } },
+    { pos: { x: 640, y: 360 }, scale: { x: 2, y: 2 }, crop_left: 50 },
+    place,
+  ]);
 });
