@@ -7,12 +7,7 @@ import { errorText } from '#shared/error-text.ts';
 import { COLLECTION_FILE, profileRoot } from '../profile/files.ts';
 import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
 import { readLastCollection } from '../profile/last-collection.ts';
-import {
-  clearSeedMarker,
-  hasLocalCollections,
-  managedScenesState,
-  reimportLocalObsScenes,
-} from '../profile/local-scenes.ts';
+import { clearSeedMarker, ownScenes, reimportLocalObsScenes } from '../profile/local-scenes.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { ensureObsConfig, type Pins } from '../profile/pins.ts';
 import {
@@ -72,8 +67,7 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   const sceneSource = armSceneSource({
     localFlag: flags.localScenes,
     diskLoad: flags.diskLoad,
-    localScenesActive: hasLocalCollections(),
-    managedState: managedScenesState(baseDir),
+    ...ownScenes(baseDir),
   });
   const saved = sceneSource === 'model' && { last: readLastCollection(baseDir) };
   if (!flags.diskLoad) resetSceneCollection(baseDir);

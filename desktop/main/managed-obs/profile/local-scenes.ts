@@ -113,4 +113,18 @@ export function clearSeedMarker(baseDir: string): void {
   discard(seedMarker(baseDir));
 }
 
-export const hasLocalCollections = (): boolean => listNames(obsScenesDir()).some(isCollection);
+/** Whose scenes the managed OBS could show: an OBS that was only tried out has a collection as well, with nothing in it. */
+export function ownScenes(baseDir: string) {
+  const hasScenes = (dir: string) =>
+    listNames(dir).some((name) => isCollection(name) && showsAnything(join(dir, name)));
+  const localScenesActive = hasScenes(obsScenesDir());
+  const { hasCollections, seeded } = managedScenesState(baseDir);
+  const isUsed = localScenesActive || hasScenes(scenesDir(baseDir));
+  return { localScenesActive, managedState: { hasCollections: hasCollections && isUsed, seeded } };
+}
+
+/** Also one that can't be read right now. */
+function showsAnything(path: string): boolean {
+  const text = readText(path);
+  return text === undefined || /"items"\s*:\s*\[\s*\{/.test(text);
+}
