@@ -17,6 +17,7 @@ import { noteActiveCollection } from '../profile/active-collection.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import type { SoundWish } from '../profile/recording-settings.ts';
 import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
+import { lastCanvas } from '../profile/pins.ts';
 import type { VideoProfile } from '../profile/video.ts';
 import type { SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
@@ -140,6 +141,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
   const isVertical = launch.wantsVertical && hasPlugin;
   await reapManagedObs([baseDir, physicalBaseDir]);
   const port = await chooseControlPort(launch.port);
+  const canvasBefore = lastCanvas(baseDir);
   const { mark, holdsPassword } = await prepareProfile({
     baseDir,
     port,
@@ -150,7 +152,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
     multicastUrl: launch.multicastUrl,
     showsWindow: launch.flags.showsWindow,
   });
-  const prepared = await prepareScenes({ ...launch, baseDir, isVertical });
+  const prepared = await prepareScenes({ ...launch, baseDir, isVertical, canvasBefore });
   if (prepared.isOnDisk) openAsLeft(baseDir, launch.lastShow, prepared.sceneSource === 'model');
   throwIfCalledOff(launch);
 

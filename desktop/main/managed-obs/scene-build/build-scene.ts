@@ -10,7 +10,7 @@ import { recordOf } from '#shared/outside-data.ts';
 import { type ObsClient, type ObsData, ObsRefusal } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { isInOtherScenes, putBack, takeOutOfAllScenes } from './replace-input.ts';
-import { changesOfTransform, copyOfTransform, readSceneItems, type SceneItem } from './scene-items.ts';
+import { changesOfTransform, copyOfTransform, isText, readSceneItems, type SceneItem } from './scene-items.ts';
 
 /** The scene's items by the name of their input. */
 export type ItemIds = ReadonlyMap<string, number>;
@@ -78,6 +78,8 @@ class SceneInObs {
   #placed = 0;
   /** The names of the inputs before the build, by the ids of their items: a new name counts for all items of an input. */
   #namesBefore: ReadonlyMap<number, string> = new Map();
+  /** The names of inputs that are texts. */
+  readonly #texts = new Set<string>();
   /** The ids of items that others take the place of. */
   readonly #replaced = new Set<number>();
 
@@ -122,6 +124,7 @@ class SceneInObs {
 
   async #ensureInput(op: CreateInputOp): Promise<void> {
     const { kind } = op;
+    if (isText(kind)) this.#texts.add(op.inputName);
     const input = (await this.#readInput(op.inputName)) ?? (await this.#takeOver(op));
     if (!input) return this.#createInput(op, this.#findReplaced(op));
     const settings = withPageSettings(op, recordOf(input.inputSettings));
@@ -204,7 +207,7 @@ class SceneInObs {
   }
 
   async #place({ id, transform }: SceneItem, op: TransformOp): Promise<void> {
-    const changes = changesOfTransform(transform, op);
+    const changes = changesOfTransform(transform, op, this.#texts.has(op.inputName));
     if (Object.keys(changes).length > 0) await this.#set('Transform', id, changes);
   }
 

@@ -25,6 +25,8 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
 }
 
 const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
+/** Of a side on its way to the service and back, in pixels. */
+const ROUNDING = 2;
 const MIDDLE = 0;
 const TOP_LEFT = 5;
 
@@ -32,22 +34,34 @@ const TOP_LEFT = 5;
 export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
   Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;
 
+/** In a box it would shrink as soon as it grows, such as the name of a song. */
+export const isText = (inputKind: unknown): boolean => String(inputKind).startsWith('text_');
+
 /**
  * What has to change for the item to stand in its box. How it's cut, turned and fitted there is the streamer's to choose; a
  * new one keeps its aspect. OBS refuses an empty box: the source then has its own size.
  */
-export function changesOfTransform(current: ObsData, { x, y, w, h }: TransformOp): ObsData {
+export function changesOfTransform(current: ObsData, op: TransformOp, isOfText = false): ObsData {
+  const { x, y, w, h } = op;
   const { boundsType = WITHOUT_BOX, scaleX, scaleY } = current;
   const hasBox = w >= 1 && h >= 1;
   const isFitted = hasBox && boundsType !== WITHOUT_BOX;
   const fit = { boundsType: 'OBS_BOUNDS_SCALE_INNER', boundsAlignment: alignmentInBox(scaleX, scaleY) };
-  const wanted = {
-    positionX: x,
-    positionY: y,
+  const size = {
     ...(hasBox ? { boundsWidth: w, boundsHeight: h } : { boundsType: WITHOUT_BOX, scaleX: 1, scaleY: 1 }),
     ...(hasBox && !isFitted && fit),
   };
+  const isSized = isOfText && !isFitted && isAsLarge(current, op);
+  const wanted = { positionX: x, positionY: y, ...(!isSized && size) };
   return Object.fromEntries(Object.entries(wanted).filter(([key, value]) => current[key] !== value));
+}
+
+/** Without a box. */
+function isAsLarge(current: ObsData, { w, h }: TransformOp): boolean {
+  const of = (key: string) => Number(current[key]) || 0;
+  const width = of('scaleX') * (of('sourceWidth') - of('cropLeft') - of('cropRight'));
+  const height = of('scaleY') * (of('sourceHeight') - of('cropTop') - of('cropBottom'));
+  return Math.abs(width - w) <= ROUNDING && Math.abs(height - h) <= ROUNDING;
 }
 
 /** What OBS tells of a transform, less what it would refuse. */
