@@ -10,6 +10,7 @@ import { readLastCollection } from '../profile/last-collection.ts';
 import { clearSeedMarker, ownScenes, reimportLocalObsScenes } from '../profile/local-scenes.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { ensureObsConfig, type Pins } from '../profile/pins.ts';
+import { type Canvas, placeOn } from '../profile/scale-collection.ts';
 import {
   resetSceneCollection,
   writeSceneCollectionToDisk,
@@ -32,6 +33,8 @@ export interface ProfileRequest extends Pins {
 export interface ScenesRequest extends CollectionRequest {
   readonly baseDir: string;
   readonly flags: Pick<ManagedObsFlags, 'diskLoad' | 'localScenes'>;
+  /** That of the last collection, when it's known. */
+  readonly canvasBefore?: Canvas | undefined;
   /** OBS streams to Twitch by itself when this is given. */
   readonly twitchKey?: string | undefined;
 }
@@ -69,7 +72,9 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     diskLoad: flags.diskLoad,
     ...ownScenes(baseDir),
   });
-  const saved = sceneSource === 'model' && { last: readLastCollection(baseDir) };
+  const { width, height } = sanitizeVideo(request.video);
+  const fit = placeOn({ ...request.canvasBefore }, { x: width, y: height });
+  const saved = sceneSource === 'model' && { last: readLastCollection(baseDir, fit) };
   if (!flags.diskLoad) resetSceneCollection(baseDir);
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   return {

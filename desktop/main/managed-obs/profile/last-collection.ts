@@ -13,6 +13,7 @@ import { alignmentInBox, isText } from '../scene-build/scene-items.ts';
 import { isManagedSceneName } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { COLLECTION_FILE, readText, savedCollections, scenesDir } from './files.ts';
+import { type Fit, scaledBy } from './scale-collection.ts';
 import { isInGroup, isOwnScene, itemsOf, namesIn, type Saved, withSourcesOfObs } from './sources-of-obs.ts';
 
 /** As OBS saved it. */
@@ -31,8 +32,8 @@ const OF_ITEM = /^(id|locked|rot|align|scale|crop_\w+|scale_filter|blend_\w+|(sh
 /** How it fits into its box, when it had one. */
 const OF_BOX = /^bounds_(type|align|crop)$/;
 
-/** To be called before the collection is deleted. */
-export function readLastCollection(baseDir: string): LastCollection {
+/** To be called before the collection is deleted. `fit`: for the canvas of the next one. */
+export function readLastCollection(baseDir: string, fit?: Fit): LastCollection {
   const read = (name: string) => parseJson(readText(join(scenesDir(baseDir), name)) ?? '');
   // Where the streamer has opened another one since, the app has built its scenes there as well, without all this.
   const names = [COLLECTION_FILE, ...savedCollections(baseDir)];
@@ -40,7 +41,8 @@ export function readLastCollection(baseDir: string): LastCollection {
   const collections = names.map((name) => recordOf(read(name) ?? read(`${name}.bak`)));
   const sourcesOf = ({ sources, groups }: Saved) => [...listOf(sources), ...listOf(groups)].filter(isRecord);
   // Those of the streamer's own OBS may have been copied.
-  const saved = collections.find((each) => sourcesOf(each).some(({ name }) => isManagedSceneName(name))) ?? {};
+  const found = collections.find((each) => sourcesOf(each).some(({ name }) => isManagedSceneName(name))) ?? {};
+  const saved = fit ? scaledBy(fit, found, isManagedSceneName) : found;
   const sources = sourcesOf(saved).map(withoutTracks);
   const others = Object.entries(saved).filter(([key]) => OTHERS.test(key));
   return {
@@ -57,12 +59,10 @@ export interface Rows extends Pick<SceneCompiler, 'hangs'> {
   readonly list: readonly SceneLike[];
   /** The names that inputs had in OBS, by those that they get. */
   readonly lastNames: ReadonlyMap<string, string>;
-  /** Of the canvas since the last collection. */
-  readonly growth: number;
 }
 
 export function withLastCollection(collection: ObsCollection, last: LastCollection, given: Rows): object {
-  const { list, hangs, growth } = given;
+  const { list, hangs } = given;
   const names = new Set(collection.sources.map(({ name }) => name));
   const lastNames = new Map([...given.lastNames].filter(([name]) => names.has(name)));
   const sharedNames = namesOfShared(collection, lastNames, shownTwice(given, names));
@@ -80,7 +80,7 @@ export function withLastCollection(collection: ObsCollection, last: LastCollecti
     const isSame = isShared || (source.name === STUDIO_CAMERA && isSameCamera(settingsBefore, content.settings));
     const settings = { settings: isSame ? lastSettings : withPageSettings(content, settingsBefore) };
     const scene = source.id === 'scene' && {
-      settings: withLastItems(source.settings, before, { lastNames, nameOf, texts, growth }),
+      settings: withLastItems(source.settings, before, { lastNames, nameOf, texts }),
     };
     return { ...kept, ...source, ...settings, ...scene, name: nameOf(source.name) };
   });
@@ -140,10 +140,9 @@ interface Inputs {
   readonly nameOf: (name: string) => string;
   /** Their names. */
   readonly texts: ReadonlySet<string>;
-  readonly growth: number;
 }
 
-function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, texts, growth }: Inputs): Saved {
+function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, texts }: Inputs): Saved {
   // What lies in a group has a place and a crop of its own there.
   const left = new Set(itemsOf(before).toSorted((a, b) => Number(isInGroup(a)) - Number(isInGroup(b))));
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
@@ -158,8 +157,7 @@ function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, text
     const inFirstBox = !isFitted && { bounds_align: alignmentInBox(x, y) };
     // A mirrored one lies on the other side of its position without a box.
     const isUnboxed = texts.has(name) && !saved.bounds_type && Number(x) > 0 && Number(y) > 0;
-    const unboxed = { bounds_type: 0, scale: { x: Number(x) * growth, y: Number(y) * growth } };
-    const box = isUnboxed ? unboxed : inFirstBox;
+    const box = isUnboxed ? { bounds_type: 0 } : inFirstBox;
     return { ...item, ...Object.fromEntries(kept), ...box, name: nameOf(name) };
   });
   return { ...settings, items, id_counter: latestId };

@@ -1,0 +1,58 @@
+/** Scales what a scene collection shows for another canvas: OBS places it by the pixels of the one before. */
+import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { itemsOf, type Saved } from './sources-of-obs.ts';
+
+export interface Canvas {
+  readonly x: number;
+  readonly y: number;
+}
+
+export interface Fit {
+  readonly factor: number;
+  readonly x: number;
+  readonly y: number;
+}
+
+/** As large as it gets there, and in the middle. Nothing for the same canvas, and where the one before isn't known. */
+export function placeOn(before: Saved, now: Canvas): Fit | undefined {
+  const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];
+  if (x <= 0 || y <= 0 || (x === now.x && y === now.y)) return undefined;
+  const factor = Math.min(now.x / x, now.y / y);
+  return { factor, x: (now.x - x * factor) / 2, y: (now.y - y * factor) / 2 };
+}
+
+/** `isWrittenAnew`: whether only the pixels of a scene's items are taken over. */
+export function scaledBy(
+  { factor, ...corner }: Fit,
+  collection: Saved,
+  isWrittenAnew: (sceneName: unknown) => boolean = () => false,
+): Saved {
+  const times = (point: unknown, { x, y } = { x: 0, y: 0 }, missing = 0) => {
+    const given = recordOf(point);
+    return { x: (finiteNumber(given.x) ?? missing) * factor + x, y: (finiteNumber(given.y) ?? missing) * factor + y };
+  };
+  const sources = listOf(collection.sources).filter(isRecord);
+  const sceneNames = new Set(sources.filter(({ id }) => id === 'scene').map(({ name }) => name));
+  const scaledItem = (item: Saved, sceneName: unknown): Saved => {
+    // Newer versions of OBS note the place on a canvas of any size, too, and go by that.
+    if (item.pos_rel !== undefined && !isWrittenAnew(sceneName)) return item;
+    // A scene in a scene has the size of the canvas, and is cut by its pixels.
+    const isScene = sceneNames.has(item.name);
+    const cuts = Object.entries(item).filter(([key]) => isScene && key.startsWith('crop_'));
+    const cut = Object.fromEntries(cuts.map(([key, value]) => [key, Math.round(Number(value) * factor)]));
+    const size = item.bounds_type
+      ? { bounds: times(item.bounds) }
+      : !isScene && { scale: times(item.scale, undefined, 1) };
+    return { ...item, ...cut, pos: times(item.pos, corner), ...size };
+  };
+  return {
+    ...collection,
+    sources: sources.map((source) => {
+      if (source.id !== 'scene') return source;
+      return {
+        ...source,
+        settings: { ...recordOf(source.settings), items: itemsOf(source).map((item) => scaledItem(item, source.name)) },
+      };
+    }),
+  };
+}
