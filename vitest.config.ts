@@ -20,6 +20,8 @@ export default defineConfig({
   test: {
     // What a test says is shown when it fails.
     silent: 'passed-only',
+    // Each worker would otherwise wait for the same modules to be compiled anew.
+    experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
     // Most wait, but real encoders and browsers want a core each: with more at a time many miss their limits.
     maxWorkers: 9,

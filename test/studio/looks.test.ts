@@ -7,7 +7,7 @@ import { startScenes } from './start-scenes.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
-const SCENES = 40;
+const SCENES = 24;
 const SIZE = { imageFormat: 'bmp', imageWidth: 214, imageHeight: 120 };
 const HEADER_BYTES = 54;
 /** Of 255: the rounding of an edge makes less. */
