@@ -20,7 +20,7 @@ export default defineConfig({
   test: {
     // What a test says is shown when it fails.
     silent: 'passed-only',
-    // Each worker would otherwise wait for the same modules to be compiled anew.
+    // The same modules would otherwise be compiled anew for each project, and in each run.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
     // Most wait, but real encoders and browsers want a core each: with more at a time many miss their limits.

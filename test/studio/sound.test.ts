@@ -12,8 +12,8 @@ import { readTones } from '../support/tones.ts';
 import { native, sceneOf } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
-/** Else ffmpeg reads five seconds of a live stream before it tells what is in it. */
-const QUICKLY = ['-analyzeduration', '1000000'];
+/** Else ffmpeg reads five seconds of a live stream before it tells what is in it. A key frame comes every two. */
+const QUICKLY = ['-analyzeduration', '2500000'];
 const TONES = { mic: 400, music: 1000, game: 2500 };
 const sounding = (id: keyof typeof TONES) => ({
   ...native(id, 'wasapi_input_capture'),
