@@ -87,13 +87,14 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
 
 async function putScenesOnDisk(sceneSource: SceneSource, request: ScenesRequest): Promise<boolean> {
   try {
-    if (sceneSource === 'authoritative') console.log('[studio] disk-load: OBS opens its own saved collections');
-    else if (sceneSource === 'copy-local') reimportLocalObsScenes(request.baseDir);
-    if (sceneSource !== 'model') await fitOwnScenes(request.baseDir, sanitizeVideo(request.video));
-    else {
+    if (sceneSource === 'model') {
       await writeSceneCollectionToDisk(request.baseDir, request);
       // Not before: a full disk would cost the streamer all that they have set in OBS.
       resetSceneCollection(request.baseDir, COLLECTION_FILE);
+    } else {
+      if (sceneSource === 'copy-local') reimportLocalObsScenes(request.baseDir);
+      else console.log('[studio] disk-load: OBS opens its own saved collections');
+      await fitOwnScenes(request.baseDir, sanitizeVideo(request.video));
     }
     return true;
   } catch (error) {

@@ -76,10 +76,13 @@ export class StudioSound {
     if (!settings) return;
     try {
       const names = await listInputNames(this.#obs);
-      const musicSourceName = currentName(audioSplit?.musicSource ?? '', names);
       const entries = hasRouting(audioMatrix)
         ? resolveInputTracks(audioMatrix.inputTracks, names)
-        : computeRecordingTracks({ splitEnabled: true, musicSourceName, sources: names }).assignments;
+        : computeRecordingTracks({
+            splitEnabled: true,
+            musicSourceName: currentName(audioSplit?.musicSource ?? '', names),
+            sources: names,
+          }).assignments;
       if (entries.length === 0) return; // The music isn't there.
       await this.#adopt(settings.parameters, goLive);
       if (settings.isMulticast) {

@@ -86,10 +86,7 @@ export async function writeSceneCollectionToDisk(
     ...(firstVertical && { vertical: { scenes: vertical, canvasUuid: savedCanvasUuid(path) ?? CANVAS_UUID_FALLBACK } }),
   });
   await writeFiles([
-    {
-      path,
-      content: `${JSON.stringify(withLastCollection(collection, last, { ...request, lastNames }), null, 2)}\n`,
-    },
+    { path, content: `${JSON.stringify(withLastCollection(collection, last, { ...request, lastNames }), null, 2)}\n` },
     ...withActiveCollection(baseDir, COLLECTION, COLLECTION),
   ]);
   const verticalNote = firstVertical ? ` + ${vertical.length} vertical scene(s)` : '';
