@@ -1,4 +1,4 @@
-/** Does what the policy says, one action after the other: to the queue, the player and its volume. */
+/** Does what the policy says: to the player and its volume, and then to the queue. */
 import { volumePctToLevel } from '../helper/arguments.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { Ducking } from './ducking.ts';
@@ -6,6 +6,8 @@ import type { QueueHold } from './hold.ts';
 import type { Player } from './player.ts';
 import type { MediaPolicyAction, MediaPolicyEngine } from './policy.ts';
 import { sessionIsSelf } from './session-target.ts';
+
+type PlayerAction = Exclude<MediaPolicyAction, { readonly type: 'hold' }>;
 
 export interface PerformerWorld {
   readonly engine: MediaPolicyEngine;
@@ -25,16 +27,20 @@ export interface Performer {
 export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
+  /** The player is told at once: an order that waited for the service would reach it after a newer one. */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
-    for (const action of actions) {
-      if (action.type === 'hold') await queueHold.set(action.on);
-      else if (sessionIsSelf(action.sessionId, selfIds())) {
-        console.warn(`[media-policy] refusing to ${action.type} our own session`);
-      } else if (action.type === 'duck') await duck(action.sessionId, action.pct);
-      else if (action.type === 'unduck') await ducking.unduck(action.sessionId);
-      else if (action.verb === 'pause') await pause(action.sessionId);
-      else await play(action.sessionId);
-    }
+    await Promise.all(actions.map((action) => (action.type === 'hold' ? undefined : tellPlayer(action))));
+    // The policy may have changed its mind meanwhile.
+    if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
+  };
+
+  const tellPlayer = async (action: PlayerAction): Promise<void> => {
+    const { type, sessionId } = action;
+    if (sessionIsSelf(sessionId, selfIds())) console.warn(`[media-policy] refusing to ${type} our own session`);
+    else if (type === 'duck') await duck(sessionId, action.pct);
+    else if (type === 'unduck') await ducking.unduck(sessionId);
+    else if (action.verb === 'pause') await pause(sessionId);
+    else await play(sessionId);
   };
 
   const look = () => {
