@@ -78,6 +78,8 @@ test('a recording without the music begins with a Go Live and ends with the Stop
   const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, audioSplit });
   const isRecording = async () => (await call(studio.ws, 'GetRecordStatus')).outputActive;
   expect(await isRecording()).toBe(false);
+  // The streamer takes the game off the stream.
+  await call(studio.ws, 'SetInputAudioTracks', { inputName: 's1-game', inputAudioTracks: { 1: false } });
 
   await studio.reapplyAudioMatrix(audioSplit, undefined, { goLive: true });
   expect(await isRecording()).toBe(true);
@@ -85,6 +87,9 @@ test('a recording without the music begins with a Go Live and ends with the Stop
   await studio.endRecording();
   expect(await isRecording()).toBe(false);
   expect(sink.streams).toHaveLength(1);
+  expect(await call(studio.ws, 'GetInputAudioTracks', { inputName: 's1-game' })).toMatchObject({
+    inputAudioTracks: { 1: false, 2: true },
+  });
 
   const { recordDirectory } = await call(studio.ws, 'GetRecordDirectory');
   const [file = ''] = readdirSync(String(recordDirectory)).filter((name) => name.endsWith('.mkv'));
