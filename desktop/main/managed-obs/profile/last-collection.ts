@@ -20,7 +20,7 @@ import { isInGroup, isOwnScene, itemsOf, namesIn, type Saved, withSourcesOfObs }
 
 /** As OBS saved it. */
 export interface LastCollection {
-  /** Inputs, groups and scenes, by name. */
+  /** Inputs, groups and scenes, by name; the scenes in the order of OBS's list. */
   readonly sources: ReadonlyMap<unknown, Saved>;
   /** The sound devices that are heard in every scene, the transitions, and what plugins keep. */
   readonly others: Saved;
@@ -45,7 +45,10 @@ export function readLastCollection(baseDir: string, fit?: Fit): LastCollection {
   // Those of the streamer's own OBS may have been copied.
   const found = collections.find((each) => sourcesOf(each).some(({ name }) => isManagedSceneName(name))) ?? {};
   const saved = fit ? scaledBy(fit, found, isManagedSceneName) : found;
-  const sources = sourcesOf(saved).map(withoutTracks);
+  const order = listOf(saved.scene_order).map((scene) => recordOf(scene).name);
+  const sources = sourcesOf(saved)
+    .map(withoutTracks)
+    .toSorted((a, b) => order.indexOf(a.name) - order.indexOf(b.name));
   const others = Object.entries(saved).filter(([key]) => OTHERS.test(key));
   return {
     sources: new Map(sources.map((source) => [source.name, source])),
@@ -88,7 +91,7 @@ export function withLastCollection(collection: ObsCollection, last: LastCollecti
     return { ...kept, ...source, ...settings, ...scene, name: nameOf(source.name) };
   });
   const all = withSourcesOfObs(sources, { last: last.sources, lastNames, nameOf, list, hangs });
-  const own = all.filter(isOwnScene).map(({ name }) => ({ name }));
+  const own = [...last.sources.values()].filter(isOwnScene).map(({ name }) => ({ name }));
   const listening = hearingByName(
     all,
     new Map([...formerInputNames(list)].map(([name, before]) => [before, nameOf(name)])),

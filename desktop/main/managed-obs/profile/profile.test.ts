@@ -340,15 +340,18 @@ test('a copy beside a group stays where it was, though the group above it holds 
 });
 
 test.each([
-  ['is kept with what the streamer has put into it', [{ name: 'Coffee' }], ['VeskStream-3', 'Scene']],
-  ['goes while it is empty', [], ['VeskStream-3']],
-])('the scene that OBS begins with %s', async (_case, items, expected) => {
+  ['is kept with what the streamer has put into it', [{ name: 'Coffee' }], ['VeskStream-3', 'Intro', 'Scene', 'Talk']],
+  ['goes while it is empty', [], ['VeskStream-3', 'Intro', 'Talk']],
+    { id: 'scene', name: 'Talk' },
+])('the scene that OBS begins with %s, and all others keep their order', async (_case, items, expected) => {
   const sources = [
+    { id: 'scene', name: 'Intro' },
     { id: 'color_source', name: 'Coffee' },
     { id: 'scene', name: 'VeskStream-3', settings: {} },
     { id: 'scene', name: 'Scene', settings: { items } },
   ];
-  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources }));
+  const order = ['Intro', 'Scene', 'VeskStream-3', 'Talk'].map((name) => ({ name }));
+  lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ sources, scene_order: order }));
   const list = [{ id: 3, scene: scene() }];
   await writeSceneCollectionToDisk(base, { ...request, list, isVertical: false, last: readLastCollection(base) });
   expect(writtenScenes()).toEqual(expected.map((name) => ({ name })));
