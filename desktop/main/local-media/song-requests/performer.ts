@@ -29,7 +29,7 @@ export function createPerformer(world: PerformerWorld): Performer {
 
   /** The player is told at once: an order that waited for the service would reach it after a newer one. */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
-    await Promise.all(actions.map((action) => (action.type === 'hold' ? undefined : tellPlayer(action))));
+    await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
     // The policy may have changed its mind meanwhile.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
