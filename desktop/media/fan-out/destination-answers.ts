@@ -5,6 +5,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { sleep } from '#platform/os/sleep.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import { retryDelayMs } from './retry-delay.ts';
 
 const PATIENCE_MS = 2000;
 
@@ -17,6 +18,8 @@ export interface DestinationAnswers {
   readonly askAnew: () => AskService;
   /** Asks only for what has never been answered. */
   readonly recall: AskService;
+  /** Reads ahead all that this PC needs to send to every destination, until it is known or `isWanted` no more. */
+  readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 
 /** `onNews`: an answer came late, and differs from what served in its place. */
@@ -45,6 +48,17 @@ export function createDestinationAnswers(
     async recall(idOrList) {
       const last = await lastKeys(idOrList);
       return last === undefined ? askAnew()(idOrList) : last;
+    },
+    async learn(isWanted) {
+      const ask: AskService = (idOrList) => fetchKeys(idOrList).catch(() => undefined);
+      for (let tries = 0; isWanted(); tries += 1) {
+        const list = await ask('__list__');
+        if (Array.isArray(list)) {
+          const keys = await Promise.all(list.filter(({ isEnabled }) => isEnabled === true).map(({ id }) => ask(id)));
+          if (!keys.includes(undefined)) return;
+        }
+        await sleep(retryDelayMs(tries));
+      }
     },
   };
 }

@@ -2,13 +2,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import type { DestinationAnswer } from '#shared/streaming/destination.ts';
+import type { CloudRelay } from '../engine/parts.ts';
 import { createBroadcastOnPaper } from '../engine/testing/broadcast-on-paper.ts';
 import { withoutFeatures } from '../engine/testing/without-features.ts';
 
 const keyOf = (id: string) => ({ serverUrl: `rtmp://${id}.example/app`, streamKey: 'k' });
 const listOf = (...ids: string[]) => ids.map((id) => ({ id, platform: id, isEnabled: true }));
 
-function createBroadcast() {
+function createBroadcast(relay: Partial<CloudRelay> = {}) {
   const service = {
     answers: {
       __list__: listOf('twitch', 'kick'),
@@ -18,8 +19,9 @@ function createBroadcast() {
     /** It answers later than anybody waits, or not at all. */
     answersAfterMs: 0,
   };
+  const parts = withoutFeatures();
   const { broadcast, running } = createBroadcastOnPaper({
-    parts: withoutFeatures(),
+    parts: { ...parts, relay: Object.assign(parts.relay, relay) },
     mode: () => null,
     async fetchKeys(id) {
       await sleep(service.answersAfterMs);
@@ -106,4 +108,26 @@ test('a key that the platform refuses is replaced once the streamer has correcte
   await vi.advanceTimersByTimeAsync(10_000);
   expect(receivers()).toEqual(['twitch.example', 'new-kick.example']);
   expect([...running][0]).toBe(twitch);
+});
+
+test.each([
+  ['answers when the broadcast begins', 0],
+  ['answers only later', 5000],
+])('a service that %s is not needed once every relay has failed', async (_, isDownForMs) => {
+  const relays = [{ hostname: 'relay.example', port: 1935, key: 'k' }];
+  const { service, running, begin, receivers } = createBroadcast({
+    chooseTarget: () => relays[0] ?? null,
+    forwardFailed: () => Promise.resolve(void relays.pop()),
+  });
+  const { answers } = service;
+  if (isDownForMs > 0) service.answers = {};
+  await begin();
+  await vi.advanceTimersByTimeAsync(isDownForMs);
+  service.answers = answers;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(receivers()).toEqual(['relay.example']);
+  service.answers = {};
+  for (const forward of running) forward.end({ code: 1 });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
