@@ -28,6 +28,17 @@ test.each(['twitch', 'cloud-relay'])('%s gets the program from the delay stage w
   expect(plan(platform, { ...change, delayedSourceUrl: null }).input).toBe('/live/rerududi');
 });
 
+test.each([
+  ['rtmps://fa723.global-contribute.live-video.net', 'sk_1', '/app/sk_1'],
+  ['rtmps://fa723.global-contribute.live-video.net:443/', 'sk_1', ':443/app/sk_1'],
+  ['rtmps://fa723.global-contribute.live-video.net/app/', 'sk_1', '/app/sk_1'],
+  ['rtmps://fa723.global-contribute.live-video.net', 'app/sk_1', '/app/sk_1'],
+  ['rtmp://my.example', 'sk_1', '/sk_1'],
+])('with %s as its server, the key %s goes to …%s', (serverUrl, streamKey, end) => {
+  const { args } = planSending({ id: 1, resolvedKey: { serverUrl, streamKey } }, program);
+  expect(args.at(-1)).toBe(`${new URL(serverUrl).protocol}//${new URL(serverUrl).hostname}${end}`);
+});
+
 test('all tracks go to a relay over TCP and to a pod over RTSP', () => {
   const input = 'udp://239.255.42.99:9000';
   const handshake = 'zorv:sk_12345:source:t4\n';

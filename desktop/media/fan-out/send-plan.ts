@@ -66,7 +66,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
     inputUrl: sourceUrl,
     args: buildDestArgs({
       sourceUrl,
-      url: composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey),
+      url: withApplication(composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey)),
       audioPlan: destination.audioPlan,
       // A copy in another size, or another canvas, has the full mix alone.
       multitrack: sourceUrl === multicastSourceUrl(),
@@ -74,6 +74,11 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
     tsUplink: null,
     notes: isForward && program.multitrack ? [whyNoUplink(program)] : [],
   };
+}
+
+/** Kick shows the address of its server without the application, for which ffmpeg would take the key. */
+function withApplication(url: string): string {
+  return url.replace(/^(rtmps?:\/\/[^/]+\.live-video\.net(?::\d+)?)\/([^/]+)$/i, '$1/app/$2');
 }
 
 /** Both get the same picture to the same place. */
