@@ -60,11 +60,11 @@ function read([first = 0, type = 0, value = 0]: Uint8Array): Pick<Aired, 'mark' 
   return { mark: value, isKeyframe: first === 0x17 };
 }
 
-/** Ten pictures a second, a key frame every 2 s; the mark is the second of the program. The pipe ticks along. */
-function run(seconds: number, { isLive = true } = {}): void {
+/** Ten pictures a second, usually a key frame every 2 s; the mark is the second of the program. The pipe ticks along. */
+function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   for (let step = 0; step < seconds * 10; step++, programTime += 100, now += 100) {
     mark = Math.floor(programTime / 1000);
-    if (isLive) pipe.push(tag('video', programTime, picture(programTime % 2000 === 0, mark)));
+    if (isLive) pipe.push(tag('video', programTime, picture(programTime % groupMs === 0, mark)));
     pipe.tick();
   }
 }
@@ -256,6 +256,32 @@ describe('a delay of 10 s', () => {
     expect(seen().slice(0, 5)).toEqual(['header A', 2, 3, 4, 5]);
     expect(emptied).toBe(1);
   });
+});
+
+test.each([
+  [30, 5],
+  [10, 5],
+  [30, 20],
+])('a delay of %s s is lowered to %s s, and never to less than half, however rarely key frames come', (from, to) => {
+  for (const waitSec of secondsFrom(0, 8)) {
+    pipe = build();
+    programTime = 0;
+    const watch = (seconds: number) => run(seconds, { groupMs: 8000 });
+    watch(8 + waitSec);
+    pipe.setTarget(from);
+    watch(from + 16);
+    aired = [];
+    pipe.setTarget(to, { jumpCutConfirmed: true });
+    watch(1);
+    const { phase, activeSec } = pipe.state();
+    expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
+    expect(activeSec).toBeGreaterThanOrEqual(to / 2);
+    expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
+    // Viewers who are that late already need no card.
+    pipe.setTarget(Math.max(to, activeSec - 1));
+    watch(16);
+    expect(seen()).not.toContain(CARD);
+  }
 });
 
 describe('limits and failures', () => {

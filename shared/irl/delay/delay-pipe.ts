@@ -297,7 +297,10 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
+    // For want of a key frame to skip to, viewers may be later than was asked.
+    const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
+    if (isLateEnough) this.#holdAt = undefined;
+    else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
     else if (!isBuilding) this.#beginBuild('armed', now);
     this.#targetMs = targetMs;
     return '';
@@ -321,10 +324,21 @@ export class DelayPipe {
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
-    this.#position = Math.max(position, end);
+    const keyframe = position <= end ? this.#landingFor(targetMs, position) : undefined;
     this.#holdAt = undefined;
+    if (isLive && !keyframe) return;
+    this.#position = keyframe?.at ?? position;
     this.#phase = PHASE.BUILDING;
-    if (!this.#resume(now, position <= end ? 0 : targetMs)) this.#card.start(now);
+    if (!this.#resume(now, keyframe ? 0 : targetMs)) this.#card.start(now);
+  }
+
+  /** Key frames may lie so far apart that the next one would leave viewers next to no delay. */
+  #landingFor(targetMs: number, position: number): HeldKeyframe | undefined {
+    const { end } = this.#held;
+    const next = this.#held.keyframeFrom(end - targetMs);
+    if (next && end - next.at >= targetMs / 2) return next;
+    const previous = this.#held.keyframeBefore(end - targetMs);
+    return previous && previous.at >= position ? previous : undefined;
   }
 
   /** The delay can't be kept. What was held is lost. */

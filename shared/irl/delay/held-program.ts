@@ -60,6 +60,11 @@ export class HeldProgram {
     return this.#keyframes.find(({ at }) => at >= time);
   }
 
+  /** The last key frame before this time. */
+  keyframeBefore(time: number): HeldKeyframe | undefined {
+    return this.#keyframes.findLast(({ at }) => at < time);
+  }
+
   /** Takes out all up to this time. `isComplete` is false when the spool has lost a part of it. */
   takeUpTo(time: number): { tags: FlvTag[]; isComplete: boolean } {
     this.#forgetKeyframesUpTo(time);
