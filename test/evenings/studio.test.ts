@@ -1,6 +1,7 @@
 import './paper-world.ts';
 import { test } from 'vitest';
 import { playMorningEvening } from './morning-evening.ts';
+import { playOtherSizeEvening } from './other-size-evening.ts';
 import { type OtherWay, playOtherWayEvening } from './other-way-evening.ts';
 import { playMany, playOne } from './play-many.ts';
 import { playStudioEvening } from './studio-evening.ts';
@@ -23,6 +24,14 @@ test.each<[string, OtherWay]>([
   ['the page, just after that, over a slow line,', { goLiveOn: 'the page', isRelayOff: true, isServiceSlow: true }],
   ['the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
 ])('a Go Live on %s counts', (_where, way) => playOne(playOtherWayEvening(way)));
+
+test.each([
+  ['once the studio is warm again', { isStudioWarm: true, pauseMs: 20_000 }],
+  ['just after it', { isStudioWarm: true, pauseMs: 400 }],
+  ['without a warm studio', { isStudioWarm: false, pauseMs: 20_000 }],
+])('a broadcast of an OBS in another size does not hold up the next Go Live %s', (_when, evening) =>
+  playOne(playOtherSizeEvening(evening)),
+);
 
 test.each([
   ['while the studio starts', false],

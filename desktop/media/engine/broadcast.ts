@@ -250,6 +250,8 @@ export class Broadcast {
       const isAnother = !this.fanOut.isSending || this.world.parts.delay.isDraining;
       if (isAnother) this.world.parts.switcher.goLiveOrdered();
       this.#hasEndedAsleep = false;
+      // A Go Live that is told once more finds its own card.
+      if (isNew && this.#isLeftOver) this.world.parts.switcher.stop();
       this.#resumeSwitching();
       this.#isObsNext = false;
       this.world.parts.delay.takeBackStop();
@@ -538,6 +540,15 @@ export class Broadcast {
     if (!this.fanOut.hasProcesses) delay.broadcastEnded();
     session.finalize(reason, this.fanOut.records);
     previews.stop();
+  }
+
+  /** The program still shows a source that is gone, and would hold the next one to the size of that. */
+  get #isLeftOver(): boolean {
+    const shown = this.world.parts.switcher.activeSource();
+    const isThere = [...this.#publishes.values()].some(
+      ({ route }) => route.to === 'switcher' && route.channel !== 'health' && route.role === shown,
+    );
+    return shown !== null && !isThere && !this.fanOut.isSending;
   }
 
   get #isAnySource(): boolean {

@@ -1,0 +1,43 @@
+/**
+ * The streamer's OBS was on air, in another size than the phone and the studio. The next Go Live is for the studio, and
+ * nothing that is left of OBS's program may keep it out.
+ */
+import { startApp } from './app.ts';
+import type { Evening } from './evening.ts';
+import { PaperStudio } from './paper-studio.ts';
+import { FRAME_MS } from './sources.ts';
+import { createStage, PLATFORMS } from './stage.ts';
+import { Viewers } from './viewers.ts';
+
+/** `pauseMs`: from the end of OBS's stream to the Go Live. */
+export const playOtherSizeEvening =
+  ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>
+  async (random, clock) => {
+    const stage = createStage(random);
+    const { service, pc, phone, studio, obs, sizes } = stage;
+    const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
+    const pass = async (ms: number) => {
+      for (let passed = 0; passed < ms; passed += FRAME_MS) {
+        for (const { feed } of [phone, studio, obs]) feed?.sendNext();
+        await clock.advance(FRAME_MS);
+      }
+    };
+    sizes.OBS = { width: 1920, height: 1080 };
+    service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720 } };
+    pc.preferences.obsAtLaunch = isStudioWarm;
+    const app = startApp(pc, service, new PaperStudio(studio));
+    await pass(15_000);
+    obs.startStreaming();
+    await pass(10_000);
+    phone.goLive();
+    await pass(20_000);
+    app.ask('golive.stop', {});
+    await pass(10_000);
+    obs.stopStreaming();
+    await pass(pauseMs);
+    app.ask('golive.start', {});
+    await pass(40_000);
+    for (const { name, latestLive } of viewers) {
+      if (latestLive?.encoder.origin !== 'the studio') throw new Error(`${name} doesn't show the studio`);
+    }
+  };
