@@ -30,6 +30,8 @@ export interface AppStart {
   /** The folder of an earlier start, to find what it left. */
   readonly folder?: string;
   readonly shell?: Partial<ChromiumOptions>;
+  /** Of the ingest, which is free unless a test says otherwise. */
+  readonly rtmpPort?: number;
 }
 
 export interface App {
@@ -64,8 +66,9 @@ export async function startApp({
   env = {},
   folder = temporaryFolder(),
   shell = {},
+  ...taken
 }: AppStart): Promise<App> {
-  const [rtmpPort, flvPort] = [await freePort(), await freePort()];
+  const [rtmpPort, flvPort] = [taken.rtmpPort ?? (await freePort()), await freePort()];
   const prefs = join(folder, 'app-prefs.json');
   // Every app would listen for games on the same port.
   if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));

@@ -100,7 +100,11 @@ export function createAppWindows(world: WindowsWorld) {
     quit: app.quit,
   });
 
-  streaming.on('status', tray.refreshTray);
+  streaming.on('status', (status) => {
+    tray.refreshTray(status);
+    // Another program has the ingest's port. The page says so, and until that program has ended no studio comes up.
+    if (status.meta.reason === 'bind-failed') firstReveal.reach('studioEstablished');
+  });
 
   return {
     ...main,
