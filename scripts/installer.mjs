@@ -8,6 +8,9 @@ import { installNpmPackages, root, run } from './setup.mjs';
 const programs = {
   'vendor/ffmpeg.exe': 'without it the app could send nothing.',
   'vendor/obs/bin/64bit/obs64.exe': 'without it the app would have no studio.',
+  // Microsoft's C++ runtime, which OBS's own installer brings and its zip doesn't.
+  'vendor/obs/bin/64bit/msvcp140.dll': 'without it OBS does not start on a new PC.',
+  'vendor/obs/obs-plugins/64bit/msvcp140.dll': 'without it OBS shows no web pages on a new PC.',
 };
 for (const [path, loss] of Object.entries(programs)) {
   if (existsSync(join(root, path))) continue;
