@@ -6,6 +6,13 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
+// Debian 12 brings an older Node.js, of which the developer would get a stack trace from somewhere in the packages.
+const oldest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines.node.replace('>=', 'v');
+if (process.version.localeCompare(oldest, undefined, { numeric: true }) < 0) {
+  console.error(`This needs Node.js ${oldest.slice(1)} or newer, and here is ${process.version.slice(1)}.`);
+  process.exit(1);
+}
+
 /** Programs on the PATH and files that are needed, each with the Debian packages that bring it. */
 const programs = {
   run: {
@@ -17,6 +24,11 @@ const programs = {
     busctl: ['systemd'],
     mpv: ['mpv'],
     '/etc/mpv/scripts/mpris.so': ['mpv-mpris'],
+    Xvfb: ['xvfb'],
+    obs: ['obs-studio', 'obs-plugins'],
+    gcc: ['gcc'],
+    '/usr/include/stdio.h': ['libc6-dev'],
+    '/usr/include/obs': ['libobs-dev'],
   },
   test: {
     pulseaudio: ['pulseaudio'],
@@ -24,13 +36,6 @@ const programs = {
     mcs: ['mono-mcs'],
     mono: ['mono-runtime'],
     '/usr/share/mingw-w64/include': ['mingw-w64-common'],
-  },
-  studio: {
-    Xvfb: ['xvfb'],
-    obs: ['obs-studio', 'obs-plugins'],
-    gcc: ['gcc'],
-    '/usr/include/stdio.h': ['libc6-dev'],
-    '/usr/include/obs': ['libobs-dev'],
   },
   windows: { '/usr/lib/wine/wine64': ['wine64'], 'x86_64-w64-mingw32-gcc': ['gcc-mingw-w64-x86-64-win32'] },
 };
@@ -100,13 +105,10 @@ function installPrograms(wanted) {
 
 /** @param {'run' | 'test'} purpose */
 export function setUp(purpose) {
-  const wanted = purpose === 'test' ? { ...programs.run, ...programs.studio, ...programs.test } : programs.run;
+  const wanted = purpose === 'test' ? { ...programs.run, ...programs.test } : programs.run;
   if (!installPrograms(wanted)) process.exit(1);
   installNpmPackages();
 }
-
-/** Whether the app can run its own OBS here, which is much to install for a first look. */
-export const hasStudio = () => process.platform === 'linux' && Object.keys(programs.studio).every(isInstalled);
 
 /** Answers whether programs of Windows can run here. */
 export function setUpWine() {

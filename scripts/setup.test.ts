@@ -11,14 +11,14 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 function copyScripts(): string {
   const copy = temporaryFolder();
   cpSync(join(root, 'scripts'), join(copy, 'scripts'), { recursive: true });
-  cpSync(join(root, 'package-lock.json'), join(copy, 'package-lock.json'));
+  for (const file of ['package.json', 'package-lock.json']) cpSync(join(root, file), join(copy, file));
   return copy;
 }
 
 /** The npm that it finds only says that it was called. */
-function runScript(script: string, copy = copyScripts()) {
+function runScript(script: string, copy = copyScripts(), variables = {}) {
   writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
-  const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}` };
+  const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}`, ...variables };
   return spawnSync(process.execPath, [`scripts/${script}.mjs`], { cwd: copy, env, encoding: 'utf8' });
 }
 
@@ -28,12 +28,27 @@ test.each(['start', 'bench', 'build', 'smoke-windows'])(
 );
 
 test.each([
-  ['vendor/ffmpeg.exe', 'vendor/obs/bin/64bit/obs64.exe'],
-  ['vendor/obs/bin/64bit/obs64.exe', 'vendor/ffmpeg.exe'],
-])('no installer is built without %s, which it has to bring', (missing, present) => {
+  ['18.20.4', 1, 'This needs Node.js 20.12 or newer, and here is 18.20.4.\n'],
+  ['20.9.0', 1, 'This needs Node.js 20.12 or newer, and here is 20.9.0.\n'],
+  ['20.12.0', 7, ''],
+])('on Node.js %s a script ends with code %i and says "%s"', (version, status, stderr) => {
+  const pretend = `--import=data:text/javascript,Object.defineProperty(process,'version',{value:'v${version}'})`;
+  expect(runScript('start', copyScripts(), { NODE_OPTIONS: pretend })).toMatchObject({ status, stderr });
+});
+
+const BROUGHT = [
+  'vendor/ffmpeg.exe',
+  'vendor/obs/bin/64bit/obs64.exe',
+  'vendor/obs/bin/64bit/msvcp140.dll',
+  'vendor/obs/obs-plugins/64bit/msvcp140.dll',
+];
+
+test.each(BROUGHT)('no installer is built without %s, which it has to bring', (missing) => {
   const copy = copyScripts();
-  mkdirSync(join(copy, dirname(present)), { recursive: true });
-  writeFileSync(join(copy, present), '');
+  for (const present of BROUGHT.filter((path) => path !== missing)) {
+    mkdirSync(join(copy, dirname(present)), { recursive: true });
+    writeFileSync(join(copy, present), '');
+  }
   expect(runScript('installer', copy)).toMatchObject({
     status: 1,
     stderr: expect.stringContaining(`${missing} is missing`),

@@ -37,8 +37,12 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   const env = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${bus}`, PULSE_SERVER: `unix:${mixer}` };
   const songs = await Promise.all(SONGS.map((song, index) => makeSong(join(folder, String(index)), song, songSeconds)));
   const programs: ChildProcess[] = [];
-  const start = (program: string, ...args: string[]) =>
-    programs.push(spawn(program, args, { stdio: 'ignore', env: { ...process.env, ...env, XDG_RUNTIME_DIR: folder } }));
+  const variables = { ...process.env, ...env, XDG_RUNTIME_DIR: folder };
+  // Ctrl+C in a terminal would end the bus at once, and with it the app's browser and OBS. They end with this process.
+  const start = (...command: string[]) =>
+    programs.push(
+      spawn('setpriv', ['--pdeathsig', 'TERM', ...command], { stdio: 'ignore', env: variables, detached: true }),
+    );
 
   start('dbus-daemon', '--session', '--nofork', `--address=${env.DBUS_SESSION_BUS_ADDRESS}`);
   await appeared(bus);

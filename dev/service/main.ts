@@ -1,5 +1,6 @@
 /** Runs the stand-in service on its own port, with three sinks as the streamer's platforms, until it is interrupted. */
 import { errorText } from '#shared/error-text.ts';
+import { recordOf } from '#shared/outside-data.ts';
 import { startSink } from '../sinks/sink.ts';
 import { demoChat } from './demo-chat.ts';
 import { demoScenes } from './demo-scenes.ts';
@@ -34,3 +35,7 @@ const phone = await startSink();
 service.state.studioKey = { host: '127.0.0.1', rtmpPort: phone.port, studioKey: 'demo-phone' };
 service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
 console.log(`[service] ${service.url}/app`);
+
+/** As the app has told it last: "offline", "warm" or "live". */
+export const studioState = (): unknown =>
+  recordOf(service.requests.findLast(({ path }) => path.endsWith('/desktop-state'))?.body).studioState;

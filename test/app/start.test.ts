@@ -103,6 +103,14 @@ test('the window opens as soon as another program has the port of the ingest, an
   );
 });
 
+test('a terminal that is closed lets the app quit in order', async () => {
+  const app = await startApp({ service, args: ['--hidden'] });
+  await isListening(app);
+  app.process.kill('SIGHUP');
+  expect(await once(app.process, 'exit')).toEqual([0, null]);
+  expect(app.processes()).toEqual([]);
+});
+
 test('a page that crashes comes back by itself', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   const version = () => app.ask('zorv.appVersion()');
