@@ -2,7 +2,7 @@
  * Our entry in OBS's own list of streaming services, which offers the local ingest by name like any platform. OBS
  * replaces the list from time to time and so loses the entry.
  */
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { discard } from '#platform/os/busy-files.ts';
 import { replaceFile } from '#platform/os/replace-file.ts';
@@ -44,6 +44,17 @@ export function reinjectObsServiceIfMissing(server: string): boolean {
   if (isRecord(first) && first.url === server) return false;
   injectObsService(server);
   return true;
+}
+
+/** Each look puts the entry back if OBS has replaced its list since the last one. A list that can't be written is let be. */
+export function createServiceWatch(server: string): () => void {
+  let seenAt: number | undefined;
+  return () => {
+    const changedAt = statSync(servicesFile(), { throwIfNoEntry: false })?.mtimeMs;
+    if (changedAt === seenAt) return;
+    seenAt = changedAt;
+    if (reinjectObsServiceIfMissing(server)) console.log('[main] re-injected Vesk.Stream entry into OBS services.json');
+  };
 }
 
 function serviceEntry(server: string) {

@@ -1,22 +1,22 @@
 /** Asks about the streamer's OBS as pages do, but without a page. */
+import { runSteps } from '../../app/steps.ts';
 import { createStreamerObs } from '../index.ts';
 import { followIngest, leavePlatforms } from '../configure.ts';
-import { reinjectObsServiceIfMissing } from '../service-entry.ts';
 
 export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
-  const { handlers } = createStreamerObs({
+  const { handlers, whenReady } = createStreamerObs({
     config: { rtmpListenHost: '127.0.0.1', rtmpListenPort, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi' },
     appFolders: [],
     preferences: { readPrefs: () => ({}), writePref: () => {} },
     apiFetch: async () => ({ ok: false, status: 0, data: null }),
     pickPath: async () => null,
-    listening: new Promise(() => {}),
+    listening: Promise.resolve(),
     quitting: new AbortController().signal,
   });
   const server = `rtmp://127.0.0.1:${rtmpListenPort}/live`;
   const asker = { window: { id: 1 } };
   return {
-    reinjectService: () => reinjectObsServiceIfMissing(server),
+    start: () => runSteps(whenReady ?? {}),
     followIngest: () => followIngest({ server, key: 'rerududi' }),
     leavePlatforms: () => leavePlatforms({ server, key: 'rerududi' }),
     detect: () => handlers['streamingSoftware.detect'](undefined, asker),
