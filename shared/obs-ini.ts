@@ -31,15 +31,13 @@ export function patchIniKey(text: string, section: string, key: string, value: s
   const header = `[${section}]`;
   const line = `${key}=${value}`;
   const lineEnd = /\r?\n/.exec(text)?.[0] ?? '\n';
-  // Blanks before a header or a key, or a byte-order mark, make no difference to OBS.
-  const blocks = text.split(/(?<=\n)(?=[ \t]*\[)/);
-  const isOfSection = (block: string) => block.trimStart().startsWith(header);
-  if (!blocks.some(isOfSection)) {
+  const blocks = blocksOf(text);
+  if (!blocks.some((block) => isOfSection(block, section))) {
     const gap = text === '' || text.endsWith('\n') ? '' : lineEnd;
     return `${text}${gap}${header}${lineEnd}${line}${lineEnd}`;
   }
   const patched = blocks.map((block) => {
-    if (!isOfSection(block)) return block;
+    if (!isOfSection(block, section)) return block;
     let isThere = false;
     const changed = block.replace(/(?<=\n)([^=\r\n]+)=[^\r\n]*/g, (old, name: string) => {
       if (name.trim() !== key) return old;
@@ -50,6 +48,18 @@ export function patchIniKey(text: string, section: string, key: string, value: s
   });
   return patched.join('');
 }
+
+export function withoutIniSection(text: string, section: string): string {
+  return blocksOf(text)
+    .filter((block) => !isOfSection(block, section))
+    .join('');
+}
+
+/** A header with its lines, or what stands before the first header. */
+const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
+
+/** Blanks before a header or a key, or a byte-order mark, make no difference to OBS. */
+const isOfSection = (block: string, section: string) => block.trimStart().startsWith(`[${section}]`);
 
 /**
  * Sets a key in a file of the managed OBS, which OBS saves between two writes of ours. It may leave a section there twice

@@ -125,7 +125,16 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     openStreamerWindow: windows.openStreamerWindow,
   });
   const appFolders = [process.resourcesPath, app.userDataDir];
-  const streamerObs = createStreamerObs({ config, preferences, apiFetch, pickPath, appFolders, listening, quitting });
+  const streamerObs = createStreamerObs({
+    config,
+    preferences,
+    apiFetch,
+    pickPath,
+    appFolders,
+    listening,
+    tellStreamer,
+    quitting,
+  });
   const serviceLink = createServiceLink({
     apiFetch,
     apiBaseUrl: baseUrl,

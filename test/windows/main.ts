@@ -23,6 +23,7 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   preferences: () => import('../../desktop/main/app/preferences.test.ts'),
   'Steam games': () => import('./steam-games.ts'),
   'the streamer’s OBS': () => import('../../desktop/main/streamer-obs/index.test.ts'),
+  'the streamer’s OBS, applied': () => import('../../desktop/main/streamer-obs/apply-output.test.ts'),
 };
 
 /** As vitest's workers have it, so far as the functions for tests need it. */

@@ -8,11 +8,14 @@ import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { replaceFile, replaceFiles } from '#platform/os/replace-file.ts';
 import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
+import { readIni } from '#shared/obs-ini.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../bridge/answers.ts';
-import { readJson } from './files.ts';
+import { outputSettingsOf } from './broadcast-settings.ts';
+import { readJson, readText } from './files.ts';
 import { BACKUP_MARK, obsRoot } from './folders.ts';
-import { hasBestOutput, readObsOutput } from './output.ts';
+import { hasBestOutput, modeOf, readObsOutput } from './output.ts';
+import { isOfPlatform, withRestOf } from './profile-ini.ts';
 
 const pointerFile = () => join(obsRoot(), '.rerududi-backup.json');
 
@@ -64,24 +67,41 @@ export function lastObsBackup(): ProfileBackup | undefined {
 export function rollbackObs(ourKey: string): Result {
   const last = lastObsBackup();
   if (!last) return refusal('Nothing to roll back to.');
-  keepOwnService(join(last.profileDir, 'service.json'), ourKey);
-  rollbackObsProfile(last);
+  const path = join(last.profileDir, 'service.json');
+  keepOwnService(path, ourKey);
+  rollbackObsProfile(last, { withService: publishesHere(path, ourKey) });
   return { ok: true };
 }
 
-/** Files added since, all subfolders and the backup of the streamer's service stay as they are. */
-export function rollbackObsProfile({ profileDir, backup }: ProfileBackup): void {
-  const files = readdirSync(backup, { withFileTypes: true })
-    .filter((entry) => entry.isFile() && entry.name !== 'service.json.bak')
-    .map(({ name }) => ({ path: join(profileDir, name), content: readFileSync(join(backup, name)) }));
+/**
+ * Gives back what an apply may have changed. All else may have been set since, and stays; so does the service, unless it
+ * is ours that took the place of the streamer's.
+ */
+export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { withService = false } = {}): void {
+  const before = readIni(readText(join(backup, 'basic.ini')));
+  const isOutput = outputSettingsOf(before);
+  const isAsBefore = (section: string, key: string) =>
+    isOutput(section, key) || (withService && isOfPlatform(section, key));
+  const encoders = ['streamEncoder.json', ...(modeOf(before) === 'Advanced' ? [] : ['recordEncoder.json'])];
+  const contentOf = (name: string) => {
+    const content = readFileSync(join(backup, name));
+    return name === 'basic.ini' ? withRestOf(join(profileDir, name), content, isAsBefore) : content;
+  };
+  const files = ['basic.ini', ...encoders, ...(withService ? ['service.json'] : [])]
+    .filter((name) => statSync(join(backup, name), { throwIfNoEntry: false })?.isFile())
+    .map((name) => ({ path: join(profileDir, name), content: contentOf(name) }));
   // A file that the streamer made read-only can't be replaced. It hasn't changed either, and must not stop the others.
   replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
+  for (const name of encoders) if (!existsSync(join(backup, name))) discard(join(profileDir, name));
 }
+
+const publishesHere = (service: string, ourKey: string) =>
+  recordOf(recordOf(readJson(service)).settings).key === ourKey;
 
 /** Before `service.json` is replaced: its `.bak` keeps where the streamer last published by their own choice. */
 export function keepOwnService(path: string, ourKey: string): void {
   const backup = `${path}.bak`;
-  if (!existsSync(path) || recordOf(recordOf(readJson(path)).settings).key === ourKey) return;
+  if (!existsSync(path) || publishesHere(path, ourKey)) return;
   if (existsSync(backup) && statSync(path).mtimeMs <= statSync(backup).mtimeMs) return;
   replaceFile(backup, readFileSync(path));
 }

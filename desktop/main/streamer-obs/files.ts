@@ -10,9 +10,9 @@ export function isFolder(path: string): boolean {
 }
 
 /** Empty when there is no such file, or it can't be read. */
-export function readText(path: string): string {
+export function readText(path: string, encoding: 'utf8' | 'latin1' = 'utf8'): string {
   try {
-    return readFileSync(path, 'utf8');
+    return readFileSync(path, encoding);
   } catch {
     return '';
   }

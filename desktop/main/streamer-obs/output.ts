@@ -4,6 +4,7 @@ import { maskServer } from '#platform/os/mask-secrets.ts';
 import type { OutputCheckRow } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { readIni, type Ini } from '#shared/obs-ini.ts';
+import { isKnownEncoder, usualSimpleEncoder } from './encoders.ts';
 import { readJson, readText } from './files.ts';
 
 /** The picture goes to every platform as it comes: B-frames would break decoders where the switcher changes sources. */
@@ -25,7 +26,12 @@ export function recommendedBitrateForType(broadcasterType?: string): number {
   return broadcasterType === '' ? 4500 : DEFAULT_BITRATE;
 }
 
-export interface ObsOutputSettings {
+export interface PictureSize {
+  readonly width: number | undefined;
+  readonly height: number | undefined;
+}
+
+export interface ObsOutputSettings extends PictureSize {
   readonly mode: string;
   readonly encoder: string;
   readonly rateControl: string | undefined;
@@ -35,8 +41,6 @@ export interface ObsOutputSettings {
   readonly profile: string | undefined;
   readonly audioBitrate: number | undefined;
   readonly sampleRate: number;
-  readonly width: number | undefined;
-  readonly height: number | undefined;
   readonly fps: number | undefined;
   readonly server: string | undefined;
 }
@@ -55,7 +59,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
   const text = (section: string, key: string) => ini.get(section)?.get(key);
   const number = (section: string, key: string) => finiteNumber(text(section, key)) || undefined;
   const service = recordOf(recordOf(readJson(join(profileDir, 'service.json'))).settings);
-  const mode = text('Output', 'Mode') || 'Simple';
+  const mode = modeOf(ini);
   return {
     mode,
     ...(mode === 'Advanced'
@@ -65,7 +69,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
           audioBitrate: number('AdvOut', streamTrackBitrate(ini)) ?? number('AdvOut', 'ABitrate'),
         }
       : {
-          encoder: text('SimpleOutput', 'StreamEncoder') || 'x264',
+          encoder: text('SimpleOutput', 'StreamEncoder') || usualSimpleEncoder(),
           rateControl: 'CBR',
           videoBitrate: number('SimpleOutput', 'VBitrate'),
           keyintSec: undefined,
@@ -74,10 +78,35 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
           audioBitrate: number('SimpleOutput', 'ABitrate'),
         }),
     sampleRate: number('Audio', 'SampleRate') ?? 44_100,
-    width: number('Video', 'OutputCX'),
-    height: number('Video', 'OutputCY'),
+    ...streamedSize(ini),
     fps: number('Video', 'FPSInt'),
     server: filledText(service.server),
+  };
+}
+
+export const modeOf = (ini: Ini): string => ini.get('Output')?.get('Mode') || 'Simple';
+
+export interface CanvasSize {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** On which the scenes are arranged. */
+export function canvasOf(ini: Ini): CanvasSize | undefined {
+  const [x, y] = ['BaseCX', 'BaseCY'].map((key) => finiteNumber(ini.get('Video')?.get(key)));
+  return x && y ? { x, y } : undefined;
+}
+
+/** In its advanced mode OBS can scale the picture once more on its way out. */
+export function streamedSize(ini: Ini): PictureSize {
+  const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;
+  // Newer versions of OBS note a filter there, with 0 for none, and read no more whether to scale.
+  const isRescaled = /^(?:true|[1-9]\d*)$/i.test(advOut?.get('RescaleFilter') ?? advOut?.get('Rescale') ?? '');
+  const rescaled = isRescaled ? /^(\d+)x(\d+)$/.exec(advOut?.get('RescaleRes') ?? '') : null;
+  const video = ini.get('Video');
+  return {
+    width: finiteNumber(rescaled?.[1] ?? video?.get('OutputCX')) || undefined,
+    height: finiteNumber(rescaled?.[2] ?? video?.get('OutputCY')) || undefined,
   };
 }
 
@@ -137,9 +166,4 @@ function withUnit(value: string | number | undefined, unit: string): string | un
 /** True for the best settings, whatever the picture's size, the video bitrate and the server. */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || key === 'server');
-}
-
-/** True for encoders whose settings we know how to write. */
-export function isKnownEncoder(id: string): boolean {
-  return /x264|nvenc/i.test(id);
 }

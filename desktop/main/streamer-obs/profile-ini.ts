@@ -8,12 +8,24 @@ import { patchIniKey, readIni } from '#shared/obs-ini.ts';
 import { readText } from './files.ts';
 import { activeObsProfileDir } from './folders.ts';
 
+export type IniSetting = readonly [section: string, key: string, value: string | number];
+
+export function inSection(section: string, values: Readonly<Record<string, string | number>>): IniSetting[] {
+  return Object.entries(values).map(([key, value]) => [section, key, value]);
+}
+
+export function withSettings(iniText: string, settings: readonly IniSetting[]): string {
+  return settings.reduce((text, [section, key, value]) => patchIniKey(text, section, key, String(value)), iniText);
+}
+
 /** Lines that aren't changed keep their bytes, whatever the file's encoding. */
 export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8' | 'latin1') => string): Buffer {
   // A NUL means UTF-16: OBS reads nothing of such a file and replaces it when it exits.
   const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
   const encoding = isUtf8(ini) ? 'utf8' : 'latin1';
-  return Buffer.from(change(ini.toString(encoding), encoding), encoding);
+  const text = ini.toString(encoding);
+  const changed = change(text, encoding);
+  return changed === text ? stored : Buffer.from(changed, encoding);
 }
 
 /**
@@ -26,14 +38,18 @@ const OF_PLATFORM = [
   ['Stream1', 'EnableMultitrackVideo', 'false'],
 ] as const;
 
+export const isOfPlatform = (section: string, key: string): boolean =>
+  OF_PLATFORM.some(([of, name]) => of === section && name === key);
+
 export function leavePlatform(profileDir: string): void {
   const iniFile = join(profileDir, 'basic.ini');
   const ini = readIni(readText(iniFile));
   const left = OF_PLATFORM.filter(([section, key, none]) => (ini.get(section)?.get(key) ?? none) !== none);
   if (left.length === 0) return;
-  const withoutThem = (text: string) =>
-    left.reduce((changed, [section, key, none]) => patchIniKey(changed, section, key, none), text);
-  replaceFile(iniFile, changeIni(readFileSync(iniFile), withoutThem));
+  replaceFile(
+    iniFile,
+    changeIni(readFileSync(iniFile), (text) => withSettings(text, left)),
+  );
   console.log(`[streamer-obs] the profile in ${profileDir} has left the platform that it streamed to`);
 }
 
@@ -47,20 +63,27 @@ export async function keepingObsOutput<Answer>(closeObs: () => Promise<Answer>):
   const written = readFileSync(iniFile);
   const answer = await closeObs();
   try {
-    if (!written.equals(readFileSync(iniFile))) replaceFile(iniFile, withRestOf(iniFile, written));
+    const kept = withRestOf(iniFile, written, (section) => OUTPUT_SECTIONS.includes(section));
+    if (!kept.equals(readFileSync(iniFile))) replaceFile(iniFile, kept);
   } catch (error) {
     console.warn(`[streamer-obs] the output settings may be those from before: ${errorText(error)}`);
   }
   return answer;
 }
 
-function withRestOf(iniFile: string, written: Buffer): Buffer {
-  return changeIni(written, (text, encoding) => {
-    let merged = text;
-    for (const [section, keys] of readIni(readFileSync(iniFile, encoding))) {
-      if (OUTPUT_SECTIONS.includes(section)) continue;
-      for (const [key, value] of keys) merged = patchIniKey(merged, section, key, value);
-    }
-    return merged;
+/** An earlier content of the file, with all that was set in it since, but for the settings that are to be as they were. */
+export function withRestOf(
+  iniFile: string,
+  earlier: Buffer,
+  isAsBefore: (section: string, key: string) => boolean,
+): Buffer {
+  return changeIni(earlier, (text, encoding) => {
+    const before = readIni(text);
+    const since = [...readIni(readText(iniFile, encoding))].flatMap(([section, keys]) =>
+      [...keys]
+        .filter(([key, value]) => !isAsBefore(section, key) && before.get(section)?.get(key) !== value)
+        .map(([key, value]) => [section, key, value] as const),
+    );
+    return withSettings(text, since);
   });
 }

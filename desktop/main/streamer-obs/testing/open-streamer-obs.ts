@@ -4,6 +4,7 @@ import { createStreamerObs } from '../index.ts';
 import { followIngest, leavePlatforms } from '../configure.ts';
 
 export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
+  const told: string[] = [];
   const { handlers, whenReady } = createStreamerObs({
     config: { rtmpListenHost: '127.0.0.1', rtmpListenPort, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi' },
     appFolders: [],
@@ -11,11 +12,14 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
     apiFetch: async () => ({ ok: false, status: 0, data: null }),
     pickPath: async () => null,
     listening: Promise.resolve(),
+    tellStreamer: ({ body }) => void told.push(body),
     quitting: new AbortController().signal,
   });
   const server = `rtmp://127.0.0.1:${rtmpListenPort}/live`;
   const asker = { window: { id: 1 } };
   return {
+    /** What the streamer was told. */
+    told,
     start: () => runSteps(whenReady ?? {}),
     followIngest: () => followIngest({ server, key: 'rerududi' }),
     leavePlatforms: () => leavePlatforms({ server, key: 'rerududi' }),

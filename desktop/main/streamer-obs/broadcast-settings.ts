@@ -1,0 +1,100 @@
+/** The settings that a broadcast needs of a profile of the streamer's OBS. Its scenes and recordings stay as they are. */
+import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
+import { canvasOf, type CanvasSize, modeOf, OPTIMAL, streamedSize, streamTrackBitrate } from './output.ts';
+import { inSection, withSettings, type IniSetting } from './profile-ini.ts';
+import { recordingsOfSimpleMode, type Recordings } from './recordings.ts';
+
+export interface OutputForIni {
+  readonly encoder: string;
+  readonly width?: number | undefined;
+  readonly height?: number | undefined;
+  readonly fps?: number | undefined;
+}
+
+/** The profile keeps its size unless both width and height are given, and its frame rate unless `fps` is. */
+export function applyOutputToIni(iniText: string, output: OutputForIni): string {
+  const ini = readIni(iniText);
+  // In the simple mode OBS heeds nothing in this section: all that stands there is from an earlier time.
+  const text = modeOf(ini) === 'Advanced' ? iniText : withoutIniSection(iniText, 'AdvOut');
+  return withSettings(text, settingsFor(ini, output));
+}
+
+/** Answers whether `applyOutputToIni` may change a setting of such a profile. */
+export function outputSettingsOf(ini: Ini): (section: string, key: string) => boolean {
+  const changed = settingsFor(ini, { encoder: '', width: 1, height: 1, fps: 1 });
+  const isAdvanced = modeOf(ini) === 'Advanced';
+  return (section, key) =>
+    (section === 'AdvOut' && !isAdvanced) || changed.some(([of, name]) => of === section && name === key);
+}
+
+/** Undefined in the advanced mode, which keeps its recordings. */
+export function recordingsFor(ini: Ini, { width, height }: OutputForIni): Recordings | undefined {
+  if (modeOf(ini) === 'Advanced') return undefined;
+  return recordingsOfSimpleMode(ini, width && height ? { width, height } : streamedSize(ini));
+}
+
+function settingsFor(ini: Ini, output: OutputForIni): IniSetting[] {
+  const trackBitrate = streamTrackBitrate(ini);
+  const hasTrackBitrate = modeOf(ini) === 'Advanced' && ini.get('AdvOut')?.has(trackBitrate);
+  return [
+    ...inSection('Output', { Mode: 'Advanced' }),
+    ...inSection('AdvOut', {
+      Encoder: output.encoder,
+      ABitrate: OPTIMAL.audioBitrate,
+      ...(hasTrackBitrate && { [trackBitrate]: OPTIMAL.audioBitrate }),
+      ApplyServiceSettings: 'true',
+      ...recordingsFor(ini, output)?.settings,
+    }),
+    ...inSection('Audio', { SampleRate: OPTIMAL.sampleRate }),
+    ...inSection('Video', coloursFor(ini)),
+    ...pictureSettings(ini, output),
+    ...(output.fps ? inSection('Video', { FPSType: 1, FPSInt: output.fps }) : []),
+  ];
+}
+
+/** Ten bits and HDR need HEVC or AV1: with H.264 OBS wouldn't start the stream. */
+function coloursFor(ini: Ini): Readonly<Record<string, string>> {
+  const video = ini.get('Video');
+  return {
+    ...(/^(?:[IP]010|P[24]16)$/.test(video?.get('ColorFormat') ?? '') && { ColorFormat: 'NV12' }),
+    ...(video?.get('ColorSpace')?.startsWith('2100') && { ColorSpace: '709' }),
+  };
+}
+
+function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[] {
+  if (!width || !height) return [];
+  const own = canvasOf(ini);
+  // Scenes are arranged by the canvas' pixels. On a smaller one viewers would see only their upper left part.
+  const keepsCanvas = own !== undefined && haveSameShape(own, { x: width, y: height });
+  const streamed = streamedSize(ini);
+  // OBS may scale the stream alone to that size, and record a larger picture.
+  if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
+  const canvas = keepsCanvas ? own : { x: width, y: height };
+  const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;
+  return [
+    ...inSection('Video', { BaseCX: canvas.x, BaseCY: canvas.y, OutputCX: width, OutputCY: height }),
+    ...inSection('AdvOut', {
+      ...(advOut?.has('Rescale') && { Rescale: 'false' }),
+      ...(advOut?.has('RescaleFilter') && { RescaleFilter: 0 }),
+    }),
+  ];
+}
+
+/** Sizes are whole numbers, so that few are of exactly the same shape: 854×480 and 1366×768 count as 16:9. */
+function haveSameShape(a: CanvasSize, b: CanvasSize): boolean {
+  return Math.abs((a.x * b.y) / (a.y * b.x) - 1) < 0.01;
+}
+
+/** OBS keeps the settings of an encoder under that encoder's own names. */
+export function buildStreamEncoderJson(encoder: string, bitrate: number): object {
+  return {
+    rate_control: OPTIMAL.rateControl,
+    bitrate,
+    keyint_sec: OPTIMAL.keyintSec,
+    bf: OPTIMAL.bframes,
+    profile: OPTIMAL.profile,
+    ...(/nvenc/i.test(encoder)
+      ? { preset: 'p5', psycho_aq: true, lookahead: false }
+      : { preset: 'veryfast', tune: '' }),
+  };
+}

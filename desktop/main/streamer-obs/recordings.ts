@@ -1,0 +1,70 @@
+/**
+ * Recordings and replays as OBS makes them in its simple output mode, in the words of its advanced mode. That has settings
+ * of its own for them: without these, recordings would be copies of the stream, lie elsewhere and lack their tracks.
+ */
+import type { Ini } from '#shared/obs-ini.ts';
+import { encoderOfSimpleMode, usualSimpleEncoder } from './encoders.ts';
+import type { PictureSize } from './output.ts';
+
+export interface Recordings {
+  /** Of the section `AdvOut`. */
+  readonly settings: Readonly<Record<string, string>>;
+  /** The content of `recordEncoder.json`. Without it, recordings share the stream's encoder. */
+  readonly encoder?: object;
+}
+
+/** The simple mode's names, each with the advanced mode's. */
+const NAMES = {
+  FilePath: 'RecFilePath',
+  FileNameWithoutSpace: 'RecFileNameWithoutSpace',
+  MuxerCustom: 'RecMuxerCustom',
+  RecFormat: 'RecFormat',
+  RecFormat2: 'RecFormat2',
+  RecTracks: 'RecTracks',
+  RecRB: 'RecRB',
+  RecRBTime: 'RecRBTime',
+  RecRBSize: 'RecRBSize',
+};
+
+/** For each quality in which recordings have an encoder of their own: smaller is better. */
+const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };
+
+export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings {
+  const simple = ini.get('SimpleOutput');
+  const kept = Object.entries(NAMES).map(([simpleName, name]) => [name, simple?.get(simpleName)] as const);
+  const settings = Object.fromEntries(kept.flatMap(([name, value]) => (value ? [[name, value]] : [])));
+  const quality = simple?.get('RecQuality') ?? '';
+  if (quality === 'Lossless') return { settings: { ...settings, ...losslessIn(settings.RecFilePath) } };
+  const quantizer = QUANTIZERS[quality];
+  if (quantizer === undefined) return { settings };
+  const encoder = simple?.get('RecEncoder') || usualSimpleEncoder();
+  return {
+    settings: { ...settings, RecEncoder: encoderOfSimpleMode(encoder) },
+    encoder: constantQuality(encoder, quantizer - bonusOf(size)),
+  };
+}
+
+/** OBS's own rule: the smaller the picture, the better its quality. */
+function bonusOf({ width = 0, height = 0 }: PictureSize): number {
+  return Math.trunc((1 - Math.min(1, Math.hypot(width, height) / 2000)) * 10);
+}
+
+/** The encoders have different names for it. */
+function constantQuality(simpleEncoder: string, quantizer: number): object {
+  if (simpleEncoder === 'qsv') return { rate_control: 'ICQ', icq_quality: quantizer };
+  if (/^(?:nvenc|qsv)/.test(simpleEncoder)) return { rate_control: 'CQP', cqp: quantizer };
+  if (simpleEncoder.startsWith('amd')) return { rate_control: 'CQP', cqp: quantizer, preset: 'quality' };
+  const x264 = { rate_control: 'CRF', crf: quantizer, profile: 'high', preset: 'veryfast' };
+  return simpleEncoder === 'x264_lowcpu' ? { ...x264, crf: quantizer - 2, preset: 'ultrafast' } : x264;
+}
+
+/** The advanced mode has no such quality, but records with any encoder of FFmpeg's. */
+const losslessIn = (folder: string | undefined) => ({
+  RecType: 'FFmpeg',
+  FFOutputToFile: 'true',
+  ...(folder && { FFFilePath: folder }),
+  FFFormat: 'avi',
+  FFExtension: 'avi',
+  FFVEncoder: 'utvideo',
+  FFAEncoder: 'pcm_s16le',
+});
