@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { connectObs } from '../../desktop/main/managed-obs/connection/obs-client.ts';
-import { copyLocalObsScenesToDisk } from '../../desktop/main/managed-obs/profile/local-scenes.ts';
+import { reimportLocalObsScenes } from '../../desktop/main/managed-obs/profile/local-scenes.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
@@ -21,7 +21,7 @@ function withOwnScenes(): string {
   const collection = { name: 'Mine', current_scene: 'Game', current_program_scene: 'Game', sources };
   writeFileSync(join(scenes, 'Mine.json'), JSON.stringify(collection));
   vi.stubEnv('APPDATA', folder);
-  copyLocalObsScenesToDisk(join(folder, 'obs-root'));
+  reimportLocalObsScenes(join(folder, 'obs-root'));
   vi.unstubAllEnvs();
   return folder;
 }

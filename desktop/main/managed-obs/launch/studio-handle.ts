@@ -45,6 +45,8 @@ export interface StudioHandle
   readonly streamsToTwitch: boolean;
   /** Only the scenes of "model" may be made to follow the service. */
   readonly sceneSource: SceneSource;
+  /** OBS has begun in another collection than that of the service's scenes, as the last one was left. */
+  readonly isAway: boolean;
   /** The service's scene that was chosen last, here or elsewhere. The streamer may show another one in OBS. */
   readonly chosenScene: () => SceneId | undefined;
   /** The service's scenes as OBS has them from its start: none with another source. */
@@ -64,7 +66,7 @@ export interface StudioHandle
 }
 
 export interface SteeredStudio
-  extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pick<StudioHandle, 'streamsToTwitch'> {
+  extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'>, Pick<StudioHandle, 'streamsToTwitch' | 'isAway'> {
   readonly program: ObsProgram;
   readonly client: ObsClient;
   readonly sceneSource: SceneSource;
@@ -89,6 +91,7 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
     ws: client,
     streamsToTwitch: studio.streamsToTwitch,
     sceneSource: studio.sceneSource,
+    isAway: studio.isAway,
     chosenScene: () => studio.lastShow.chosen,
     builtFrom: studio.sceneSource === 'model' ? studio.list : [],
     itemIds: (id) => scenes.get(id)?.items,

@@ -38,6 +38,8 @@ export interface CollectionRequest extends SceneCompiler {
   /** The vertical canvas is wanted, and its plugin is there. */
   readonly isVertical: boolean;
   readonly last?: LastCollection;
+  /** OBS goes on in another collection, which the streamer has opened. */
+  readonly isAway?: boolean;
 }
 
 /** Fails when the scenes can't be compiled or written; they are then built in the running OBS. */
@@ -45,7 +47,7 @@ export async function writeSceneCollectionToDisk(
   baseDir: string,
   request: CollectionRequest,
 ): Promise<{ activeObsName: string }> {
-  const { list, activeId, video, isVertical, last = NO_COLLECTION } = request;
+  const { list, activeId, video, isVertical, last = NO_COLLECTION, isAway = false } = request;
   const { width, height } = sanitizeVideo(video);
   const canvases = splitByCanvas(list, isVertical);
   const isMade = (row: SceneLike) => !list.includes(row);
@@ -84,7 +86,7 @@ export async function writeSceneCollectionToDisk(
   });
   await writeFiles([
     { path, content: `${JSON.stringify(withLastCollection(collection, last, { ...request, lastNames }), null, 2)}\n` },
-    ...withActiveCollection(baseDir, COLLECTION, COLLECTION),
+    ...(isAway ? [] : withActiveCollection(baseDir, COLLECTION, COLLECTION)),
   ]);
   const verticalNote = firstVertical ? ` + ${vertical.length} vertical scene(s)` : '';
   console.log(
@@ -125,10 +127,18 @@ export async function writeVerticalCanvasConfig(
   }
 }
 
-/** OBS then opens the collection that is kept, or an empty one. What can't be deleted stays. */
-export function resetSceneCollection(baseDir: string, kept?: string): void {
-  const dir = scenesDir(baseDir);
-  for (const name of listNames(dir)) if (isCollectionOrBackup(name) && name !== kept) discard(join(dir, name));
+/** The next OBS opens the app's own collection, whichever one the streamer had opened. */
+export const openOwnCollection = (baseDir: string): Promise<void> =>
+  writeFiles(withActiveCollection(baseDir, COLLECTION, COLLECTION));
+
+/** For scenes that are built in the running OBS. */
+export async function emptyOwnCollection(baseDir: string): Promise<void> {
+  for (const name of [COLLECTION_FILE, `${COLLECTION_FILE}.bak`]) discard(join(scenesDir(baseDir), name));
+  await openOwnCollection(baseDir);
 }
 
-export const isCollectionOrBackup = (name: string): boolean => isCollection(name) || /\.bak$/i.test(name);
+/** OBS then begins with an empty one. What can't be deleted stays. */
+export function resetSceneCollection(baseDir: string): void {
+  const dir = scenesDir(baseDir);
+  for (const name of listNames(dir)) if (isCollection(name) || /\.bak$/i.test(name)) discard(join(dir, name));
+}
