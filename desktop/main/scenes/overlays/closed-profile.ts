@@ -5,7 +5,7 @@ import { errorText } from '#shared/error-text.ts';
 import { resolveOverlayInputName } from '#shared/overlay-names.ts';
 import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
-import { readActiveCollection, saveCollection, type SavedCollection } from '../../managed-obs/index.ts';
+import { canvasOf, readActiveCollection, saveCollection, type SavedCollection } from '../../managed-obs/index.ts';
 import { injectIntoCollection } from './inject-into-collection.ts';
 import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay-source.ts';
 
@@ -15,13 +15,14 @@ type Json = SavedCollection['collection'];
 export function listScenes(baseDir: string): Result<OverlayPlaces> {
   const saved = readActiveCollection(baseDir);
   if (!saved.ok) return saved;
-  const { collection } = saved;
+  const { path, collection } = saved;
   const sceneNames = sourcesOf(collection)
     .filter(({ id }) => id === 'scene')
     .flatMap(({ name }) => filledText(name) ?? []);
   const ordered = listOf(collection.scene_order).flatMap((entry) => filledText(recordOf(entry).name) ?? []);
   const names = new Set([...ordered.filter((name) => sceneNames.includes(name)), ...sceneNames]);
-  return { ok: true, via: 'disk', scenes: [...names].map((name) => ({ name })), canvas: canvasOf(collection) };
+  const canvas = sizeOf(canvasOf(baseDir, path, collection));
+  return { ok: true, via: 'disk', scenes: [...names].map((name) => ({ name })), canvas };
 }
 
 export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<AddedOverlay> {
@@ -34,7 +35,7 @@ export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<Add
   // Of two sources with one name OBS shows the wrong one, or drops one.
   const isTaken = sources.some(({ id, name }) => name === inputName && id !== 'browser_source');
   if (isTaken) return refusal('name_conflict');
-  const box = overlayDefaults(page.overlay, canvasOf(collection), page.size);
+  const box = overlayDefaults(page.overlay, sizeOf(canvasOf(baseDir, path, collection)), page.size);
   const settings = overlaySettings(page, box);
   const injected = injectIntoCollection(collection, { sceneName: page.sceneName, inputName, settings, box });
   if (!injected.ok) return injected;
@@ -49,7 +50,4 @@ export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<Add
 
 const sourcesOf = (collection: Json) => listOf(collection.sources).filter(isRecord);
 
-function canvasOf(collection: Json) {
-  const { x, y } = recordOf(collection.resolution);
-  return { width: finiteNumber(x) || 1920, height: finiteNumber(y) || 1080 };
-}
+const sizeOf = ({ x, y }: Json) => ({ width: finiteNumber(x) || 1920, height: finiteNumber(y) || 1080 });
