@@ -113,6 +113,16 @@ test.each([
   expect(filesIn(join(folder, PROFILE))).toEqual({ 'basic.ini': ini });
 });
 
+test('a folder for recordings that was chosen since is also that of the simple mode', async () => {
+  const ini = `[SimpleOutput]\nFilePath=D:/mine\nRecTracks=3\n${QHD}`;
+  const folder = layRoamingFolder({ [`${PROFILE}/basic.ini`]: ini });
+  const path = join(folder, PROFILE, 'basic.ini');
+  await applyObsOutput();
+  writeFileSync(path, readFileSync(path, 'utf8').replace('RecFilePath=D:/mine', 'RecFilePath=E:/new'));
+  for (let time = 0; time < 2; time++) await rollbackObs();
+  expect(readFileSync(path, 'utf8')).toBe(ini.replace('D:/mine', 'E:/new'));
+});
+
 test('a PC with an NVIDIA card, whose owner has chosen no encoder, goes on using it', async () => {
   const log = '12:00:00.000: Available Encoders:\n12:00:00.000: \t- obs_nvenc_h264_tex (NVIDIA NVENC H.264)\n';
   const logs = { 'obs-studio/logs/2026-12-30 20-00-00.txt': '', 'obs-studio/logs/2026-12-31 20-00-00.txt': log };
@@ -148,4 +158,17 @@ test('an undo weeks later leaves what was set since', async () => {
   writeFileSync(path('service.json'), youtube);
   await rollbackObs();
   expect(readFileSync(path('service.json'), 'utf8')).toBe(youtube);
+});
+
+test('an undo also takes back what an earlier version of the app has applied around HEVC', async () => {
+  const own = '[Output]\nMode=Advanced\n[AdvOut]\nEncoder=jim_hevc_nvenc\n';
+  const best = { rate_control: 'CBR', bitrate: 6000, keyint_sec: 2, bf: 0, profile: 'high' };
+  const folder = layRoamingFolder({
+    [`${PROFILE}.rerududi-backup-1/basic.ini`]: own,
+    [`${PROFILE}/basic.ini`]: `${own}ApplyServiceSettings=true\nABitrate=160\n[Audio]\nSampleRate=48000\n`,
+    [`${PROFILE}/streamEncoder.json`]: JSON.stringify(best),
+  });
+  await applyObsOutput();
+  await rollbackObs();
+  expect(filesIn(join(folder, PROFILE))).toEqual({ 'basic.ini': own });
 });

@@ -15,7 +15,8 @@ import { outputSettingsOf } from './broadcast-settings.ts';
 import { readJson, readText } from './files.ts';
 import { BACKUP_MARK, obsRoot } from './folders.ts';
 import { hasBestOutput, modeOf, readObsOutput } from './output.ts';
-import { isOfPlatform, withRestOf } from './profile-ini.ts';
+import { changeIni, inSection, isOfPlatform, withRestOf, withSettings } from './profile-ini.ts';
+import { recordingsSetSince } from './recordings.ts';
 
 const pointerFile = () => join(obsRoot(), '.rerududi-backup.json');
 
@@ -73,26 +74,31 @@ export function rollbackObs(ourKey: string): Result {
   return { ok: true };
 }
 
-/**
- * Gives back what an apply may have changed. All else may have been set since, and stays; so does the service, unless it
- * is ours that took the place of the streamer's.
- */
+/** Gives back what an apply may have changed; the service only where ours has taken the place of the streamer's. */
 export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { withService = false } = {}): void {
-  const before = readIni(readText(join(backup, 'basic.ini')));
-  const isOutput = outputSettingsOf(before);
-  const isAsBefore = (section: string, key: string) =>
-    isOutput(section, key) || (withService && isOfPlatform(section, key));
-  const encoders = ['streamEncoder.json', ...(modeOf(before) === 'Advanced' ? [] : ['recordEncoder.json'])];
-  const contentOf = (name: string) => {
-    const content = readFileSync(join(backup, name));
-    return name === 'basic.ini' ? withRestOf(join(profileDir, name), content, isAsBefore) : content;
-  };
+  const isSimple = modeOf(readIni(readText(join(backup, 'basic.ini')))) !== 'Advanced';
+  const encoders = ['streamEncoder.json', ...(isSimple ? ['recordEncoder.json'] : [])];
   const files = ['basic.ini', ...encoders, ...(withService ? ['service.json'] : [])]
     .filter((name) => statSync(join(backup, name), { throwIfNoEntry: false })?.isFile())
-    .map((name) => ({ path: join(profileDir, name), content: contentOf(name) }));
+    .map((name) => {
+      const [path, before] = [join(profileDir, name), readFileSync(join(backup, name))];
+      return { path, content: name === 'basic.ini' ? withSettingsSince(path, before, withService) : before };
+    });
   // A file that the streamer made read-only can't be replaced. It hasn't changed either, and must not stop the others.
   replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
   for (const name of encoders) if (!existsSync(join(backup, name))) discard(join(profileDir, name));
+}
+
+/** Hotkeys, say, or where recordings lie. */
+function withSettingsSince(iniFile: string, backup: Buffer, withService: boolean): Buffer {
+  const before = readIni(backup.toString());
+  const isOutput = outputSettingsOf(before);
+  const isAsBefore = (section: string, key: string) =>
+    isOutput(section, key) || (withService && isOfPlatform(section, key));
+  return changeIni(withRestOf(iniFile, backup, isAsBefore), (text, encoding) => {
+    const recordings = recordingsSetSince(before, readIni(readText(iniFile, encoding)));
+    return withSettings(text, inSection('SimpleOutput', recordings));
+  });
 }
 
 const publishesHere = (service: string, ourKey: string) =>

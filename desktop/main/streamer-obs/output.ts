@@ -165,5 +165,7 @@ function withUnit(value: string | number | undefined, unit: string): string | un
 
 /** True for the best settings, whatever the picture's size, the video bitrate and the server. */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  return checkObsSettings(current, {}).every(({ key, ok }) => ok || key === 'server');
+  // Earlier versions of the app applied theirs around HEVC and AV1.
+  const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
+  return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

@@ -4,7 +4,7 @@
  */
 import type { Ini } from '#shared/obs-ini.ts';
 import { encoderOfSimpleMode, usualSimpleEncoder } from './encoders.ts';
-import type { PictureSize } from './output.ts';
+import { modeOf, type PictureSize } from './output.ts';
 
 export interface Recordings {
   /** Of the section `AdvOut`. */
@@ -42,6 +42,17 @@ export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings 
     settings: { ...settings, RecEncoder: encoderOfSimpleMode(encoder) },
     encoder: constantQuality(encoder, quantizer - bonusOf(size)),
   };
+}
+
+/** For a profile that goes back to the simple mode: the settings, by their names there, that are newer than `before`. */
+export function recordingsSetSince(before: Ini, now: Ini): Record<string, string> {
+  if (modeOf(before) === 'Advanced') return {};
+  const since = Object.entries(NAMES).flatMap(([simpleName, name]) => {
+    const value = now.get('AdvOut')?.get(name);
+    const known = [before.get('SimpleOutput')?.get(simpleName), before.get('AdvOut')?.get(name)];
+    return value && !known.includes(value) ? [[simpleName, value]] : [];
+  });
+  return Object.fromEntries(since);
 }
 
 /** OBS's own rule: the smaller the picture, the better its quality. */
