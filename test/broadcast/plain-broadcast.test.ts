@@ -49,6 +49,19 @@ test('three platforms get every frame, and one that fails costs the others none'
   expectNoKey(plane);
 });
 
+test('the streamer reads that viewers see nothing, until a platform takes the broadcast', async () => {
+  const plane = await startMediaPlane({ platforms: 1 });
+  const [sink] = plane.sinks as [Sink];
+  const trouble = async () => (await plane.streaming.snapshot()).lastError;
+  sink.setMood('refusing');
+  const picture = publishTestPicture(plane.ingestUrl);
+  onTestFinished(() => picture.stop());
+  await eventually(async () => expect(await trouble()).toContain('your viewers see nothing'));
+  sink.setMood('receiving');
+  await eventually(() => isReceiving(sink));
+  await eventually(async () => expect(await trouble()).toBeNull());
+});
+
 test('a source that loses its sound goes on being seen', async () => {
   const plane = await startMediaPlane({ platforms: 1 });
   const [sink] = plane.sinks as [Sink];

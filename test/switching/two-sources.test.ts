@@ -13,8 +13,9 @@ vi.spyOn(console, 'log').mockReturnValue();
 /** B's frames are numbered from here on, A's from 0. */
 const FIRST_OF_B = 32_768;
 
-async function startSwitching() {
-  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus: { enabled: false } });
+async function startSwitching({ isRelayOn = false } = {}) {
+  const relayStatus = { enabled: isRelayOn };
+  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder(), relayStatus });
   const streams = () => plane.sinks[0]?.streams ?? [];
   return {
     plane,
@@ -103,8 +104,11 @@ test('the first sound of a program that began without one is heard on every plat
   expect(sounds).toMatchObject([[], [{ codec: 'aac' }]]);
 });
 
-test('the streamer learns why an OBS that sends HEVC is not on air', async () => {
-  const { plane } = await startSwitching();
+test.each([
+  ['whose picture is merged on this PC', false],
+  ['whose picture goes out as it comes', true],
+])('the streamer learns why an OBS that sends HEVC, %s, is not on air', async (_, isRelayOn) => {
+  const { plane } = await startSwitching({ isRelayOn });
   const heldBecause = async () => (await plane.streaming.snapshot()).lastError;
   const obs = new RtmpPushClient(plane.ingestUrl);
   obs.startPush();

@@ -1,14 +1,30 @@
-/** Notices an OBS that sends another codec than H.264, which the switcher can't take. */
+/** Notices an OBS that sends another codec than H.264, which neither the switcher nor most destinations can take. */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { classifyVideo } from '#shared/irl/flv.ts';
 
+/** A destination that takes the codec has begun to by then. */
+const TAKEN_WITHIN_MS = 10_000;
+
+export interface ObsCodecWorld {
+  /** Some destination gets the picture. */
+  readonly isTaken: () => boolean;
+  readonly onChange: () => void;
+}
+
 export class ObsCodec {
   #foreignPublish: string | undefined;
+  #isOverdue = false;
+  #due: NodeJS.Timeout | undefined;
 
-  constructor(private readonly onChange: () => void) {}
+  constructor(private readonly world: ObsCodecWorld) {}
 
   get isForeign(): boolean {
     return this.#foreignPublish !== undefined;
+  }
+
+  /** For an OBS whose picture goes out as it comes. */
+  get isRefused(): boolean {
+    return this.#isOverdue && !this.world.isTaken();
   }
 
   /** The first video message of a publish tells its codec. */
@@ -26,6 +42,14 @@ export class ObsCodec {
 
   #change(foreignPublish: string | undefined): void {
     this.#foreignPublish = foreignPublish;
-    this.onChange();
+    this.#isOverdue = false;
+    clearTimeout(this.#due);
+    if (this.isForeign) this.#due = setTimeout(() => this.#judge(), TAKEN_WITHIN_MS).unref();
+    this.world.onChange();
+  }
+
+  #judge(): void {
+    this.#isOverdue = !this.world.isTaken();
+    this.world.onChange();
   }
 }

@@ -45,6 +45,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   /** Of the current ffmpeg. */
   lastProgress: FfmpegProgress | null = null;
   startedAt: number | null = null;
+  /** It has failed, and has taken nothing since. */
+  isFailing = false;
 
   #ffmpeg: Ffmpeg | null = null;
   #watch: SendWatch | undefined;
@@ -161,7 +163,10 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     // Over RTSP ffmpeg knows neither size nor rate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
     // Output from before the relay's answer only waits in a buffer.
-    if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) this.status = 'active';
+    if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
+      this.status = 'active';
+      this.isFailing = false;
+    }
     if (isNews) this.emit('change');
   }
 
@@ -219,6 +224,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #fail(message: string): void {
     this.status = 'errored';
+    this.isFailing = true;
     this.lastError = message;
     this.emit('change');
   }

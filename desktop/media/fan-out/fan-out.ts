@@ -106,6 +106,11 @@ export class FanOut {
     return this.#isStarting || this.#isRestarting || this.#timer !== undefined || this.#senders.isSupplying;
   }
 
+  /** Every destination has failed, and none has taken the program since. */
+  get isRefusedByAll(): boolean {
+    return this.#senders.isSupplying && this.records.every(({ isStopped, isFailing }) => isStopped || isFailing);
+  }
+
   /** Some ffmpeg still runs, if only to end its output. */
   get hasProcesses(): boolean {
     return this.#senders.hasProcesses;
