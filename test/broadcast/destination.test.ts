@@ -13,6 +13,7 @@ import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { freePort } from '../support/free-port.ts';
+import { openNarrowLine } from '../support/narrow-line.ts';
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 
 const KEY = 'live_5ecret/part?auth=t0ken+word';
@@ -144,6 +145,21 @@ test('a platform that stops taking data counts as failed, and gets the program a
   expect(record).toMatchObject({ status: 'errored', lastError: 'No data was taken for 15 s.' });
   sink.setMood('receiving');
   await eventually(() => sink.streams.length === 2 && sink.isReceiving);
+});
+
+test('a line that is too narrow is told, until the platform has caught up', async () => {
+  const sink = await openSink();
+  const line = await openNarrowLine({ to: sink.port, kbps: 2000 });
+  closers.push(() => line.close());
+  const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/3`;
+  const published = once(ingest, 'prePublish');
+  const wide = publishTestPicture(sourceUrl, { kbps: 8000 });
+  closers.push(() => wide.stop());
+  await published;
+  const { record } = start({ port: line.port }, { sourceUrl });
+  await eventually(() => expect(record.lastError).toContain('Lower your bitrate'), { timeoutMs: 30_000 });
+  line.kbps = 100_000;
+  await eventually(() => expect(record.lastError).toBeNull(), { timeoutMs: 30_000 });
 });
 
 function hasPendingInterrupt(pid: number): boolean {

@@ -15,7 +15,7 @@ const program = plainProgram('rtmp://127.0.0.1:1935/mixed/1');
 /** A destination whose ffmpeg does what the test says. */
 function createDestination({ serverUrl = 'rtmp://a.example/app', source = program } = {}) {
   const { startFfmpeg, started } = createPaperFfmpegs();
-  const input = { isSilent: false, sequenceHeader: () => undefined };
+  const input = { isSilent: false, position: 0, sequenceHeader: () => undefined };
   const world = { source: (): ProgramSource | null => source, publishAt: () => input, startFfmpeg };
   const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey: { serverUrl, streamKey: 'sk_1' } }, world);
   const events: unknown[] = [];

@@ -8,7 +8,7 @@ import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 import { forLiveOutput } from '../live-output.ts';
 import { readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
 import { retryDelayMs } from './retry-delay.ts';
-import { planSending, type ProgramSource } from './send-plan.ts';
+import { outgoingUrl, planSending, type ProgramSource } from './send-plan.ts';
 import { SendWatch, STUCK_AFTER_MS } from './send-watch.ts';
 import { openTsUplink, type TsUplink } from './ts-uplink.ts';
 
@@ -17,6 +17,9 @@ const KILL_AFTER_MS = 3000;
 const MAX_ERROR_LENGTH = 200;
 const MAX_TAIL_LENGTH = 1024;
 const TRACKS_DUE_MS = 15_000;
+const TOO_SLOW =
+  "Viewers see you late and will miss parts: your internet connection or your PC can't keep up. " +
+  'Lower your bitrate, or close other programs that use them.';
 
 export interface DestExit {
   /** Neither a code nor a signal: ffmpeg could not be launched. */
@@ -30,7 +33,7 @@ export interface DestWorld {
   /** None without a program. */
   readonly source: () => ProgramSource | null;
   /** The publish on the local ingest that is read at this address. */
-  readonly publishAt: (url: string) => Pick<PublishSession, 'isSilent' | 'sequenceHeader'> | undefined;
+  readonly publishAt: (url: string) => Pick<PublishSession, 'isSilent' | 'position' | 'sequenceHeader'> | undefined;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
 
@@ -40,14 +43,14 @@ export interface DestWorld {
  */
 export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   status: DestinationStatus = 'starting';
-  /** Outlives the ffmpeg that caused it; only the next error replaces it. */
-  lastError: string | null = null;
   /** Of the current ffmpeg. */
   lastProgress: FfmpegProgress | null = null;
   startedAt: number | null = null;
   /** It has failed, and has taken nothing since. */
   isFailing = false;
 
+  /** Outlives the ffmpeg that caused it; only the next error replaces it. */
+  #lastFailure: string | null = null;
   #ffmpeg: Ffmpeg | null = null;
   #watch: SendWatch | undefined;
   #uplink: TsUplink | null = null;
@@ -65,6 +68,10 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     private readonly world: DestWorld,
   ) {
     super();
+  }
+
+  get lastError(): string | null {
+    return this.isRunning && this.#watch?.isLate ? TOO_SLOW : this.#lastFailure;
   }
 
   /** False for an ffmpeg that can't be launched. */
@@ -89,8 +96,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.lastProgress = null;
     this.#logTail = '';
     const program = this.world.source();
-    const { platform, resolvedKey } = this.destination;
-    const { serverUrl, streamKey } = resolvedKey;
+    const { serverUrl, streamKey } = this.destination.resolvedKey;
     if (!program) return this.#failToStart('There is no program to send.');
     // ffmpeg may take any other address for a file on this PC.
     if (!/^rtmp[a-z]*:\/\//i.test(serverUrl)) return this.#failToStart('The server address is not an RTMP address.');
@@ -108,19 +114,32 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
       onExit: (exit) => this.#onExit(exit),
     });
     this.#ffmpeg = ffmpeg;
-    this.#watch = new SendWatch({
+    this.#watch = this.#watchOver(ffmpeg, inputUrl, program);
+    if (tsUplink && ffmpeg.output) {
+      this.#uplink = openTsUplink(tsUplink, ffmpeg.output, (reason) => this.#onUplinkLost(ffmpeg, reason));
+    }
+    if (inputUrl === multicastSourceUrl()) this.#expectTracks(ffmpeg);
+  }
+
+  #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
+    const { platform, renditionSourceUrl } = this.destination;
+    // A PC that is too slow for a copy in another size makes that late.
+    const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
+    const isOnIngest = inputUrl !== multicastSourceUrl();
+    return new SendWatch({
       progress: () => this.lastProgress,
       isInputFlowing: () => this.#isFlowing(inputUrl, program.sourceUrl),
+      programMs: isOnIngest ? () => this.world.publishAt(programUrl)?.position : undefined,
       // By itself it would wait for ever, and a polite end can't get through either.
       onStuck() {
         console.warn(`[streaming] ${platform} takes no more data — ending its ffmpeg`);
         ffmpeg.kill();
       },
+      onLateChange: (isLate) => {
+        console.warn(`[streaming] ${platform} ${isLate ? 'gets the program too late' : 'has caught up'}`);
+        this.emit('change');
+      },
     });
-    if (tsUplink && ffmpeg.output) {
-      this.#uplink = openTsUplink(tsUplink, ffmpeg.output, (reason) => this.#onUplinkLost(ffmpeg, reason));
-    }
-    if (inputUrl === multicastSourceUrl()) this.#expectTracks(ffmpeg);
   }
 
   /** OBS or the PC's network may refuse the multicast, and ffmpeg would wait for it for ever, without a word. */
@@ -158,7 +177,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const { kind, figures, isNews } = readFfmpegLine(line, now);
     this.lastProgress = { at: now, ...this.lastProgress, ...figures };
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
-    if (kind === 'error') this.lastError = line.slice(0, MAX_ERROR_LENGTH);
+    if (kind === 'error') this.#lastFailure = line.slice(0, MAX_ERROR_LENGTH);
     const { bitrate, bytes = 0, time = '' } = figures;
     // Over RTSP ffmpeg knows neither size nor rate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
@@ -212,7 +231,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #onUplinkLost(ffmpeg: Ffmpeg, reason: string | null): void {
     if (reason !== null) {
       console.warn(`[streaming] TS uplink socket error: ${reason} — cycling the forward`);
-      this.lastError = `uplink socket: ${reason}`;
+      this.#lastFailure = `uplink socket: ${reason}`;
     }
     ffmpeg.interrupt({ killAfterMs: KILL_AFTER_MS });
   }
@@ -225,7 +244,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #fail(message: string): void {
     this.status = 'errored';
     this.isFailing = true;
-    this.lastError = message;
+    this.#lastFailure = message;
     this.emit('change');
   }
 

@@ -35,7 +35,7 @@ export function createBroadcastOnPaper({
       const program = plainProgram(`rtmp://127.0.0.1:1935${broadcast.programPath}`);
       return { ...program, canvasSources, cloudRelay: config, cloudHost: target?.hostname ?? null };
     },
-    publishAt: () => ({ isSilent: false, sequenceHeader: () => Buffer.alloc(0) }),
+    publishAt: () => ({ isSilent: false, position: 0, sequenceHeader: () => Buffer.alloc(0) }),
     audioMatrix: () => null,
     isOwnPublish: () => true,
     reject: () => undefined,

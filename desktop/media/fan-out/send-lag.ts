@@ -1,0 +1,30 @@
+/** Measures how far a destination is behind the program. Both count on clocks of their own, of which only the pace agrees. */
+
+/** The system's buffers, into which nobody can look, hold another two seconds. */
+const LATE_MS = 8000;
+const IN_TIME_MS = 2000;
+/** A destination that has just missed a part is in time only for a moment. */
+const CAUGHT_UP_AFTER_MS = 10_000;
+
+export class SendLag {
+  /** Viewers see the program too late, and will miss a part of it; until the destination has caught up. */
+  isLate = false;
+  #programMs: number | undefined;
+  /** From what was sent to where the program was, when both were closest. */
+  #leastAheadMs = Infinity;
+  #inTimeSinceMs: number | undefined;
+
+  /** Once a second: how far the program has come, and how much of it ffmpeg says that it has sent. */
+  note(programMs: number | undefined, sentMs: number): void {
+    // ffmpeg tells a moment late, and the program leaps when a source goes on after a pause.
+    const dueMs = this.#programMs;
+    this.#programMs = programMs;
+    if (programMs === undefined || dueMs === undefined || !(sentMs > 0)) return;
+    this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
+    const lagMs = dueMs - sentMs - this.#leastAheadMs;
+    if (lagMs > IN_TIME_MS) this.#inTimeSinceMs = undefined;
+    else this.#inTimeSinceMs ??= dueMs;
+    const hasCaughtUp = this.#inTimeSinceMs !== undefined && dueMs - this.#inTimeSinceMs >= CAUGHT_UP_AFTER_MS;
+    this.isLate = lagMs >= LATE_MS || (this.isLate && !hasCaughtUp);
+  }
+}
