@@ -7,7 +7,13 @@ export interface NarrowLine {
   close(): void;
 }
 
-export async function openNarrowLine({ to, kbps }: { readonly to: number; readonly kbps: number }): Promise<NarrowLine> {
+export async function openNarrowLine({
+  to,
+  kbps,
+}: {
+  readonly to: number;
+  readonly kbps: number;
+}): Promise<NarrowLine> {
   const closers = new Set<() => void>();
   const server = createServer((client) => {
     const upstream = connect(to, '127.0.0.1');
