@@ -6,6 +6,7 @@
  * with the setting `hangs` never gets ready, and OBS waits for it; one that gets `stalls` lets OBS draw nothing for so many
  * seconds.
  */
+#include <fcntl.h>
 #include <math.h>
 #include <pthread.h>
 #include <signal.h>
@@ -22,6 +23,25 @@ OBS_DECLARE_MODULE()
 #define SAMPLE_RATE 48000
 #define VIDEO (OBS_SOURCE_VIDEO | OBS_SOURCE_CUSTOM_DRAW)
 #define AUDIO OBS_SOURCE_AUDIO
+
+/* ---- A crash as on Windows: OBS writes a report, draws nothing more, and waits for an answer to its message ---- */
+
+static char crash_report[4096];
+
+static void crash(int number)
+{
+  UNUSED_PARAMETER(number);
+  close(open(crash_report, O_CREAT | O_WRONLY, 0600));
+}
+
+static void crash_when_told(void)
+{
+  char folder[4000];
+  snprintf(folder, sizeof folder, "%s/obs-studio/crashes", getenv("XDG_CONFIG_HOME"));
+  os_mkdirs(folder);
+  snprintf(crash_report, sizeof crash_report, "%s/Crash %d.txt", folder, getpid());
+  signal(SIGUSR1, crash);
+}
 
 /* ---- Inputs ---- */
 
@@ -216,6 +236,8 @@ static void input_tick(void *data, float seconds)
 {
   static float samples[SAMPLE_RATE]; /* every input ticks on the one graphics thread */
   struct input *input = data;
+  while (access(crash_report, F_OK) == 0)
+    sleep(1);
   os_sleep_ms(input->stalls * 1000);
   input->stalls = 0;
   input->dark -= seconds;
@@ -397,6 +419,7 @@ bool obs_module_load(void)
     register_input(&kinds[i]);
   register_camera();
   start_badly_if_told();
+  crash_when_told();
   return true;
 }
 

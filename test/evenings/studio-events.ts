@@ -185,6 +185,7 @@ export function troubles(random: Random, stage: StudioStage, judge: StudioJudge)
   return {
     'the studio dies': interruption(ownObs.die),
     'the studio hangs': interruption(ownObs.hang),
+    'the studio crashes with a message': interruption(ownObs.crash),
     "a stream controller stops the studio's stream"() {
       judge.mayTakeOff();
       return ownObs.stopByHand();

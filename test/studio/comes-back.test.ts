@@ -72,7 +72,8 @@ test.each([
     expect(await askNext('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: pause });
   };
   const [first] = obs();
-  process.kill(pidOf(first), 'SIGKILL');
+  // On Windows a crashed OBS writes a report and lives on with its message, as this one does at SIGUSR1.
+  process.kill(pidOf(first), isOwn ? 'SIGKILL' : 'SIGUSR1');
   await isAsBefore(first);
 
   const [second] = obs();
