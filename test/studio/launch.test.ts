@@ -178,6 +178,20 @@ test("the streamer's own collection is saved whole before OBS ends, however larg
   expect(saved).not.toContain('__zorv');
 });
 
+test('an encoder that is gone gives way to x264 in the next attempt, and somebody hears of it', async () => {
+  const bench = await prepareStudio();
+  bench.service.state.scenes = twoScenes;
+  const profile = join(bench.world.install.baseDir, 'config/obs-studio/basic/profiles/VeskStream');
+  lay(join(profile, 'basic.ini'), '[Output]\nMode=Advanced\n[AdvOut]\nEncoder=jim_nvenc\n');
+  lay(join(profile, 'streamEncoder.json'), '{"bitrate":3000,"preset":"p5"}');
+  const sink = await startSink();
+  const onLostEncoder = vi.fn();
+  const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, onLostEncoder });
+  await eventually(() => expect(sink.latest?.keyFrames).toBeGreaterThan(0));
+  expect(onLostEncoder.mock.calls).toEqual([['jim_nvenc']]);
+  await studio.stop();
+});
+
 test('filters outlive a start that can not write its scenes', async () => {
   const bench = await prepareStudio();
   bench.service.state.scenes = twoScenes;

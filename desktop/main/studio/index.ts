@@ -123,6 +123,11 @@ export function createStudio(world: StudioWorld) {
       postDesktopState();
     },
     failed: recoverGpu,
+    encoderLost: (name) =>
+      world.tellStreamer({
+        title: 'Vesk.Stream — The studio encodes without your graphics card',
+        body: `OBS could not open the encoder ${name}, so the processor now does its work. You can choose another one in Advanced Studio.`,
+      }),
     goLiveLost: (error) =>
       world.tellStreamer({
         title: 'Vesk.Stream — You are not on air',

@@ -81,6 +81,7 @@ function setUp() {
     vertical: async () => false,
     audioMatrix: async () => ROUTING,
     obsAtLaunch: () => true,
+    encoderLost: () => undefined,
     stopReasons: { noteTeardown: () => undefined },
     began: (running) => void (studio = running),
     ending: () => undefined,

@@ -5,6 +5,7 @@ import { basename, join } from 'node:path';
 import type { ManagedObsFlags } from '#platform/os/flags.ts';
 import { errorText } from '#shared/error-text.ts';
 import { activeCollectionPath } from '../profile/active-collection.ts';
+import { replaceLostEncoder } from '../profile/encoder.ts';
 import { COLLECTION_FILE, profileRoot } from '../profile/files.ts';
 import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
 import { readLastCollection } from '../profile/last-collection.ts';
@@ -53,6 +54,8 @@ export interface PreparedProfile {
   /** Only the OBS that has read the profile knows it. None when it could not be written there. */
   readonly mark: string | undefined;
   readonly holdsPassword: boolean;
+  /** The encoder that the last OBS could not open, if this one gets another. */
+  readonly lostEncoder: string | undefined;
 }
 
 export async function prepareProfile(request: ProfileRequest): Promise<PreparedProfile> {
@@ -61,9 +64,10 @@ export async function prepareProfile(request: ProfileRequest): Promise<PreparedP
   await maskObsLogs(baseDir);
   // An OBS that was killed leaves it, and the next one would ask in a window that nobody sees whether to start safely.
   rmSync(join(profileRoot(baseDir), '.sentinel'), { recursive: true, force: true });
+  const lostEncoder = await replaceLostEncoder(baseDir);
   const isMarked = await ensureObsConfig(baseDir, { ...pins, mark });
   const holdsPassword = await seedWebsocketConfig(baseDir, port, password);
-  return { mark: isMarked ? mark : undefined, holdsPassword };
+  return { mark: isMarked ? mark : undefined, holdsPassword, lostEncoder };
 }
 
 export async function prepareScenes(request: ScenesRequest): Promise<PreparedScenes> {

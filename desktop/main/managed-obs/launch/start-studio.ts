@@ -48,6 +48,8 @@ export interface StudioInputs extends SoundWish {
   readonly isGoLive?: () => boolean;
   /** Takes the place of a studio that nobody has turned off, and goes on with what that one showed. */
   readonly goesOn?: boolean;
+  /** Hears of an encoder that OBS could not open, and that x264 has replaced. */
+  readonly onLostEncoder?: (name: string) => void;
   /** Calls the launch off at any moment; it then leaves nothing behind. */
   readonly signal?: AbortSignal;
 }
@@ -143,7 +145,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
   await reapManagedObs([baseDir, physicalBaseDir]);
   const port = await chooseControlPort(launch.port);
   const canvasBefore = lastCanvas(baseDir);
-  const { mark, holdsPassword } = await prepareProfile({
+  const { mark, holdsPassword, lostEncoder } = await prepareProfile({
     baseDir,
     port,
     password,
@@ -153,6 +155,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
     multicastUrl: launch.multicastUrl,
     showsWindow: launch.flags.showsWindow,
   });
+  if (lostEncoder) launch.onLostEncoder?.(lostEncoder);
   const prepared = await prepareScenes({ ...launch, baseDir, isVertical, canvasBefore });
   const isOurs = prepared.sceneSource === 'model' && !prepared.isAway;
   if (prepared.isOnDisk) openAsLeft(baseDir, launch.lastShow, isOurs);

@@ -4,7 +4,7 @@ import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { discard, soonFree } from '#platform/os/busy-files.ts';
 import type { NewContent } from '#platform/os/replace-file.ts';
-import { setManagedIniKey } from '#shared/obs-ini.ts';
+import { readIni, setManagedIniKey } from '#shared/obs-ini.ts';
 
 export type IniKey = readonly [section: string, key: string, value: string | number | boolean];
 
@@ -41,6 +41,11 @@ export function listProfiles(baseDir: string): string[] {
   const entries = readdirSync(profilesDir(baseDir), { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(profilesDir(baseDir), name));
 }
+
+export const valueIn = (path: string, section: string, key: string): string | undefined =>
+  readIni(readText(path) ?? '')
+    .get(section)
+    ?.get(key);
 
 export function readText(path: string): string | undefined {
   try {

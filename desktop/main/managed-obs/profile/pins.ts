@@ -17,6 +17,7 @@ import {
   profilesDir,
   readText,
   settingsFiles,
+  valueIn,
   withIniKeys,
   writeFiles,
   type IniKey,
@@ -77,11 +78,6 @@ async function ensureProfile(baseDir: string): Promise<void> {
   // Last, because it tells that the profile is whole.
   await writeFiles([...settings, withIniKeys(iniOf(folder), [['General', 'Name', name]])]);
 }
-
-const valueIn = (path: string, section: string, key: string) =>
-  readIni(readText(path) ?? '')
-    .get(section)
-    ?.get(key);
 
 /** On which OBS has composed until now, as the profiles have it before they are pinned. */
 export function lastCanvas(baseDir: string): Canvas | undefined {
