@@ -1,4 +1,5 @@
 /** The app from its start to its end, readable top to bottom. */
+import { release, version } from 'node:os';
 import { appUserModelId } from '#platform/os/app-id.ts';
 import { readConfig, withoutTrailingSlash } from '#platform/os/config.ts';
 import { readFlags } from '#platform/os/flags.ts';
@@ -47,6 +48,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const flags = readFlags();
   chooseRendering(app, flags);
   setupFileLogger();
+  console.log(`[main] Vesk.Stream ${app.version} on ${version()} (${release()})`);
   const usual = readConfig();
   const config = { ...usual, rtmpListenPort: await chooseIngestPort(usual) };
   console.log(`[main] environment: ${config.envLabel} (${config.envName}) → ${config.apiBaseUrl}`);

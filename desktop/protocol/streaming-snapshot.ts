@@ -99,6 +99,8 @@ export interface StreamingSnapshot {
   readonly userRequestedStop: boolean;
   readonly listenAddress: string;
   readonly streamKey: string;
+  /** What the program shows, on air or not: source "A" or "B", or "FB" for the Connection Lost card. */
+  readonly shownSource: string | null;
   readonly destinations: readonly DestinationRow[];
   readonly skippedDestinations: readonly SkippedDestination[];
   readonly lastError: string | null;

@@ -103,9 +103,15 @@ test('the window opens as soon as another program has the port of the ingest, an
   );
 });
 
-test('a terminal that is closed lets the app quit in order', async () => {
+test('a stray error leaves its stack in the log, and a closed terminal lets the app quit in order', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await isListening(app);
+  await app.run(() => {
+    setTimeout(function forget() {
+      throw new Error('lost rtmp://live.example/app/secret-key');
+    });
+  });
+  await eventually(() => expect(app.log()).toMatch(/\[uncaughtException\] Error: lost rtmp:\S+\*\*\*\n +at .*forget/));
   app.process.kill('SIGHUP');
   expect(await once(app.process, 'exit')).toEqual([0, null]);
   expect(app.processes()).toEqual([]);

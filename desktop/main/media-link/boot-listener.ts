@@ -7,6 +7,7 @@ const ATTEMPTS = 12;
 const PAUSE_MS = 5000;
 
 export async function bootListenerWithRetry(streaming: Pick<StreamingProxy, 'start'>): Promise<boolean> {
+  let failure = '';
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     try {
       const result = await streaming.start();
@@ -15,7 +16,9 @@ export async function bootListenerWithRetry(streaming: Pick<StreamingProxy, 'sta
         return true;
       }
       const reason = result.error.code || result.error.message || 'unknown';
-      console.warn(`[main] RTMP bind attempt ${attempt} failed: ${reason} — retrying in 5 s`);
+      if (reason !== failure)
+        console.warn(`[main] RTMP bind attempt ${attempt} failed: ${reason} — retrying every 5 s`);
+      failure = reason;
     } catch (error) {
       console.warn(`[main] RTMP bind attempt ${attempt} threw: ${errorText(error)}`);
     }

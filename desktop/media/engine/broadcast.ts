@@ -100,6 +100,10 @@ export class Broadcast {
     return this.#program?.path ?? null;
   }
 
+  get shownSource(): string | null {
+    return this.#program ? this.#sourceOf(this.#program) : null;
+  }
+
   // Publishes on the local ingest
 
   publishBegan(id: string, path: string): void {
@@ -258,7 +262,7 @@ export class Broadcast {
       this.#catchUpWithRelay();
       this.fanOut.setPlayingOut(false);
     }
-    const source = this.#program ? this.#sourceOf(this.#program) : null;
+    const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
       // Without Go Live, a program that shows the streamer's OBS goes on as OBS's own broadcast.
@@ -347,7 +351,7 @@ export class Broadcast {
     // What is left of an earlier broadcast would hold the studio's picture to that one's size.
     if (!this.#isAnySource && !this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
-    const source = this.#program && this.#sourceOf(this.#program);
+    const source = this.shownSource;
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
   }
 
@@ -519,7 +523,7 @@ export class Broadcast {
     this.#isStopRequested = false;
     this.#isObsNext = false;
     this.#hasEndedAsleep = false;
-    this.#showOnAir(this.#program ? this.#sourceOf(this.#program) : null);
+    this.#showOnAir(this.shownSource);
     this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();
   }

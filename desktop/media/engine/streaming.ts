@@ -332,6 +332,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       userRequestedStop: isStopRequested,
       listenAddress: `rtmp://${config.rtmpListenHost}:${config.rtmpListenPort}/${config.rtmpAppPath}`,
       streamKey: config.rtmpStreamKey,
+      shownSource: this.broadcast.shownSource,
       destinations: fanOut.records.map(destinationRow),
       skippedDestinations: fanOut.skipped,
       lastError: this.#lastError ?? obsHeldBecause ?? endedAsleep ?? platformTrouble ?? relay.trouble ?? delay.trouble,
