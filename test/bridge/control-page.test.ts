@@ -33,7 +33,7 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   await pageSays(/Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
 
   await pressButton();
-  await pageSays(/Ready\s+Go Live[^]*Twitch\s+Idle[^]*You stopped the broadcast/);
+  await pageSays(/Ready\s+Go Live[^]*You stopped the broadcast[^]*Twitch\s+Idle/);
   await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['dropped', 'unpublished']));
 
   await pressButton();
