@@ -17,7 +17,7 @@ test('a scene of Streamlabs comes over with a report of what is left behind', ()
     { sceneNodeType: 'folder', sourceId: 'gone' },
     { sourceId: 'w' },
     { sourceId: 'b', x: 96, y: 54, scaleX: 0.5, scaleY: 0.5, visible: false },
-    { sourceId: 'i', scaleX: 0.25, scaleY: 0.25 },
+    { sourceId: 'i', x: 480, scaleX: -0.25, scaleY: 0.25 }, // Mirrored.
     ...['p', 'e', 't', 'g', 'gone'].map((sourceId) => ({ sourceId })),
   ];
   const file = {
@@ -34,7 +34,7 @@ test('a scene of Streamlabs comes over with a report of what is left behind', ()
   expect(scenes[0]?.scene.sources).toMatchObject([
     { id: 'camera' },
     { id: 'page', obsName: 'Page', x: 192, y: 108, w: 800, h: 600, z: 1, visible: false },
-    { id: 'logo', type: 'image', url: 'C:\\logo.png', w: 960, h: 540, z: 2 },
+    { id: 'logo', type: 'image', url: 'C:\\logo.png', x: 0, w: 960, h: 540, z: 2 },
   ]);
   expect(scenes[0]?.warnings).toEqual([{ name: 'Logo', reason: 'local_file_needs_reupload' }]);
   expect(scenes[0]?.dropped).toEqual([

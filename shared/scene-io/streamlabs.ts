@@ -51,17 +51,18 @@ function importScene(
       dropped.push({ name: itemName, reason: content.reason });
       continue;
     }
-    add({
-      ...content,
-      name: itemName,
-      x: finiteNumber(x) || 0,
-      y: finiteNumber(y) || 0,
-      w: Math.round((finiteNumber(scaleX) || 1) * content.w),
-      h: Math.round((finiteNumber(scaleY) || 1) * content.h),
-      visible: visible !== false,
-    });
+    const [left, w] = sideOf(x, scaleX, content.w);
+    const [top, h] = sideOf(y, scaleY, content.h);
+    add({ ...content, name: itemName, x: left, y: top, w, h, visible: visible !== false });
   }
   return { name: filledText(name) ?? '', isActive: active === true, scene, warnings, dropped };
+}
+
+/** Where a side of an item begins, and how long it is. A mirrored one lies on the other side of its position. */
+function sideOf(position: unknown, scale: unknown, native: number): readonly [start: number, length: number] {
+  const start = finiteNumber(position) || 0;
+  const length = Math.round((finiteNumber(scale) || 1) * native);
+  return [Math.min(start, start + length), Math.abs(length)];
 }
 
 type Content = Size &
