@@ -1,7 +1,7 @@
 /** What the streamer edits in OBS. */
 import type { Random } from '#shared/testing/random.ts';
-import { type EditsWatch, hasWebcam, inFrame, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
-import type { PaperItem } from './paper-collection.ts';
+import { type EditsWatch, hasWebcam, inFrame, IS_HEARD, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
+import { NEW_TRANSFORM, type PaperItem } from './paper-collection.ts';
 import { HOME, type PaperObs, sizeOf } from './paper-obs.ts';
 import type { Events } from './play-events.ts';
 import { CANVAS, type ScenesStage } from './scenes-stage.ts';
@@ -9,6 +9,9 @@ import { tagOf } from './wishes.ts';
 
 export const PAGES = 'https://pages.example/';
 const CAMERA = 'studio-cam';
+
+/** What its menu resets. */
+const { boundsWidth: _width, boundsHeight: _height, ...AS_NEW } = NEW_TRANSFORM;
 
 export interface EditsWorld {
   readonly random: Random;
@@ -86,11 +89,31 @@ export function placesInObs(world: EditsWorld): Events {
       watch.say('OBS', `${id} ${tag} w`, inFrame(boundsWidth));
       return transform(edited, { boundsType: 'OBS_BOUNDS_SCALE_INNER', boundsWidth, boundsHeight: 120 });
     }),
+    'a reset in OBS': withItem((edited) => {
+      const { obs, id, item, tag } = edited;
+      const [width] = sizeOf(obs.inputs.get(item.input));
+      if (width === 0 || item.transform.boundsType === 'OBS_BOUNDS_NONE') return false;
+      // What was so already is no edit.
+      if (item.transform.positionX !== 0) watch.say('OBS', `${id} ${tag} x`, 0);
+      if (item.transform.boundsWidth !== width) watch.say('OBS', `${id} ${tag} w`, inFrame(width));
+      watch.wishes.forget(`${id} ${tag} cropLeft`);
+      return transform(edited, AS_NEW);
+    }),
+    'a drag by a corner in OBS': withItem((edited) => {
+      const { obs, id, item, tag } = edited;
+      const [width] = sizeOf(obs.inputs.get(item.input));
+      const { boundsType, cropLeft } = item.transform;
+      const drawn = 2 * random.int(20, 400);
+      if (width === 0 || boundsType !== 'OBS_BOUNDS_NONE' || cropLeft !== 0) return false;
+      watch.say('OBS', `${id} ${tag} w`, inFrame(drawn));
+      return transform(edited, { scaleX: drawn / width, scaleY: drawn / width });
+    }),
     'a crop in OBS': withItem((edited) => {
       const { obs, id, item, tag } = edited;
       const cropLeft = random.int(1, 60);
       if (sizeOf(obs.inputs.get(item.input))[0] < 100 || item.transform.cropLeft === cropLeft) return false;
       watch.say('OBS', `${id} ${tag} cropLeft`, cropLeft);
+      if (item.transform.boundsType === 'OBS_BOUNDS_NONE') watch.wishes.forget(`${id} ${tag} w`);
       return transform(edited, { cropLeft });
     }),
     'one to the top in OBS': withItem((edited) => stack(edited, Infinity)),
@@ -154,6 +177,11 @@ export function contentInObs(world: EditsWorld): Events {
       const resolution = newNumber();
       watch.say('OBS', RESOLUTION, resolution);
       return set(edited, { resolution });
+    }, isCamera),
+    "the webcam's sound on or off the stream in OBS": withItem(({ obs, item }) => {
+      const { isOnStream = true } = obs.inputs.get(item.input) ?? {};
+      watch.say('OBS', IS_HEARD, !isOnStream);
+      return obs.ask('SetInputAudioTracks', { inputName: item.input, inputAudioTracks: { 1: !isOnStream } });
     }, isCamera),
   };
 }

@@ -14,6 +14,10 @@ export const STATUS_EVERY_MS = 5000;
 const PRESS_MS = 1500;
 const FRAME_W = 1920;
 export const RESOLUTION = 'all tag-cam resolution';
+/** Whether viewers hear the webcam: it is on the stream's audio track. */
+export const IS_HEARD = 'all tag-cam isHeard';
+/** Until another scene collection is open, and the app has heard of it. */
+const OPENED_MS = 300;
 /** Until the app has seen that a group is gone. */
 const UNSEEN_MS = 6000;
 
@@ -46,6 +50,12 @@ export class EditsWatch {
   /** When there was no OBS. The next one catches up on what was pressed meanwhile. */
   #downAt = -Infinity;
   #isProgramKnown = true;
+  /** When another collection was last chosen in OBS. */
+  #openedAt = -Infinity;
+  /** Which the next OBS has to open. */
+  #nextCollection: string | undefined;
+  /** Those that the streamer has made beside the app's. */
+  readonly collections = new Set<string>();
   /** The scene on program when OBS died, with which the next one goes on. */
   #diedOn: string | undefined;
 
@@ -69,7 +79,7 @@ export class EditsWatch {
     if (key.endsWith(' there')) this.#comeAndGone.add(key.replace(/ there$/, ''));
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
     // They stay while it is the same webcam.
-    if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION);
+    if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
     this.wishes.say(device, key, value);
   }
 
@@ -137,7 +147,7 @@ export class EditsWatch {
     if (obs) this.#deleted.set(id, new Set(allItemsOf(obs, id).map(({ input }) => obs.inputs.get(input))));
     this.wishes.loseSight(`${id} `);
     const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
-    this.wishes.forget(RESOLUTION, ...ofScene);
+    this.wishes.forget(RESOLUTION, IS_HEARD, ...ofScene);
   }
 
   /** Whether the scene is gone, and comes back with what the input shows by then, though not with its name. */
@@ -148,13 +158,15 @@ export class EditsWatch {
   /** How wide viewers see it in OBS, which no build may change. */
   sayDrawn(id: number, tag: string, item: PaperItem): void {
     const input = this.stage.obs()?.inputs.get(item.input);
-    const { boundsType, boundsWidth, boundsHeight } = item.transform;
+    const { boundsType, boundsWidth, boundsHeight, cropLeft, scaleX } = item.transform;
     const hasBox = boundsType !== 'OBS_BOUNDS_NONE';
     // A build draws a page anew, in the size of its box.
     const isFitted = input?.kind !== 'browser_source' || isDeepStrictEqual(sizeOf(input), [boundsWidth, boundsHeight]);
+    // As it does with alerts that were made larger without one, of which as many pixels stay cut off.
+    const isCutAnew = tag.startsWith('tag-alerts') && cropLeft !== 0 && scaleX !== 1;
     const width = drawnWidth(item, input);
     const key = `${id} ${tag} drawn`;
-    if (width && (isFitted || !hasBox)) this.say('OBS', key, width);
+    if (width && (hasBox ? isFitted : !isCutAnew)) this.say('OBS', key, width);
     else this.wishes.forget(key);
   }
 
@@ -190,6 +202,7 @@ export class EditsWatch {
   }
 
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
+    this.#openedAt = Date.now();
     // What was edited before a short visit may still be unseen.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
@@ -201,6 +214,9 @@ export class EditsWatch {
   }
 
   obsEnds({ hasDied, isAway }: { readonly hasDied: boolean; readonly isAway: boolean }): void {
+    // A crash may come before the app has heard which one was opened.
+    const open = this.#openedAt < Date.now() - OPENED_MS ? this.stage.obs()?.collection : undefined;
+    this.#nextCollection = hasDied && this.stage.isOnDisk ? open : HOME;
     this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
@@ -228,6 +244,11 @@ export class EditsWatch {
   checkPresses(): void {
     const obs = this.stage.obs();
     const { wishes } = this;
+    if (obs && this.#nextCollection) {
+      if (obs.collection !== this.#nextCollection)
+        throw new Error(`${obs.collection} is open, not ${this.#nextCollection}`);
+      this.#nextCollection = undefined;
+    }
     if (!obs) this.#downAt = Date.now();
     if (this.#downAt > Date.now() - PRESS_MS) return;
     // What was edited just before it left is told when it is back.
@@ -259,6 +280,8 @@ export class EditsWatch {
 
   /** Before the scenes are applied. */
   checkFollowed(): void {
+    const lost = [...this.collections].filter((name) => !this.stage.obs()?.hasCollection(name));
+    if (lost.length > 0) throw new Error(`scene collections are lost: ${lost.join()}`);
     const { state } = this.stage;
     if (this.#isProgramKnown && this.stage.obs()?.program !== obsName(Number(state.activeSceneId))) {
       throw new Error('another scene is on program');
@@ -296,7 +319,9 @@ export class EditsWatch {
   #inObsAlone(key: string): readonly Value[] {
     const obs = this.stage.obs();
     if (!obs || !this.stage.isOnDisk) return [];
-    if (key === RESOLUTION) return [Number(obs.inputs.get('studio-cam')?.settings.resolution)];
+    const camera = obs.inputs.get('studio-cam');
+    if (key === RESOLUTION) return [Number(camera?.settings.resolution)];
+    if (key === IS_HEARD) return camera ? [camera.isOnStream] : [];
     const [id, tag = '', field] = key.split(' ');
     const items = itemsOf(obs, Number(id), tag);
     if (field === 'cropLeft') return items.map(({ transform }) => Number(transform.cropLeft));

@@ -5,6 +5,8 @@ import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-clie
 export interface PaperInput {
   readonly kind: string;
   settings: ObsData;
+  /** Its first audio track. */
+  isOnStream: boolean;
 }
 
 export interface PaperItem {
@@ -51,6 +53,8 @@ export const NEW_TRANSFORM: ObsData = {
   cropBottom: 0,
 };
 
+/** As bits, of which the first is the stream's. */
+const ALL_TRACKS = 0b111111;
 const BOUNDS = ['OBS_BOUNDS_NONE', 'OBS_BOUNDS_STRETCH', 'OBS_BOUNDS_SCALE_INNER'];
 
 const savedItem = ({ id, input, isEnabled, transform: t }: PaperItem, isInGroup: boolean) => ({
@@ -115,7 +119,9 @@ export function savedCollection(name: string, { program, inputs, scenes, groups 
     scene_order: [...scenes.keys()].map((sceneName) => ({ name: sceneName })),
     groups: [...groups].map(saved('group')),
     sources: [
-      ...[...inputs].map(([inputName, { kind, settings }]) => ({ id: kind, name: inputName, settings })),
+      ...[...inputs].map(([name, { kind, settings, isOnStream }]) => {
+        return { id: kind, name, settings, mixers: ALL_TRACKS - Number(!isOnStream) };
+      }),
       ...[...scenes].map(saved('scene')),
     ],
   });
@@ -124,10 +130,12 @@ export function savedCollection(name: string, { program, inputs, scenes, groups 
 export function openedCollection(text: string | undefined): PaperCollection {
   const { sources, groups, current_scene: program } = recordOf(parseJson(text ?? ''));
   const opened = newCollection();
-  for (const { id: kind, name, settings } of [...listOf(groups), ...listOf(sources)].filter(isRecord)) {
+  for (const { id: kind, name, settings, mixers = ALL_TRACKS } of [...listOf(groups), ...listOf(sources)].filter(
+    isRecord,
+  )) {
     const { items, id_counter: latestId, ...others } = recordOf(settings);
     if (kind !== 'scene' && kind !== 'group') {
-      opened.inputs.set(String(name), { kind: String(kind), settings: others });
+      opened.inputs.set(String(name), { kind: String(kind), settings: others, isOnStream: Number(mixers) % 2 === 1 });
       continue;
     }
     const saved = listOf(items).filter(isRecord);

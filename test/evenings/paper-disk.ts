@@ -7,6 +7,8 @@ import type promises from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const OBS_FOLDER = '/paper/obs';
+/** In which another OBS of the streamer's keeps its scenes, once there is one. */
+export const ROAMING_FOLDER = `${OBS_FOLDER}/roaming`;
 
 interface File {
   readonly text: string;

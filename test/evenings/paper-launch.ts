@@ -3,11 +3,13 @@ import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { vi } from 'vitest';
 import type { StartedObs } from '../../desktop/main/managed-obs/launch/connect.ts';
+import { ROAMING_FOLDER } from './paper-disk.ts';
 import type { PaperStudio } from './paper-studio.ts';
 
 /** They are played one after the other. */
 export const thisEvening: { studio?: PaperStudio } = {};
 
+vi.stubEnv('APPDATA', ROAMING_FOLDER);
 vi.mock('node:fs', async (original) => (await import('./paper-disk.ts')).withPaperDisk(await original<typeof fs>()));
 vi.mock('node:fs/promises', async (original) =>
   (await import('./paper-disk.ts')).withPaperDiskAsync(await original<typeof promises>()),

@@ -2,7 +2,9 @@
 import { createHands, type EditsWorld } from './edits-in-obs.ts';
 import { hasWebcam, inFrame, itemsOf, obsName } from './edits-watch.ts';
 import type { PaperItem } from './paper-collection.ts';
+import { ROAMING_FOLDER, write } from './paper-disk.ts';
 import { HOME, type PaperObs } from './paper-obs.ts';
+import { fileOf } from './paper-scenes.ts';
 import type { Events } from './play-events.ts';
 import { tagOf } from './wishes.ts';
 
@@ -32,6 +34,16 @@ export function upheavalsInObs(world: EditsWorld): Events {
     undos.length = 0;
     watch.opensCollection({ isAway: sceneCollectionName !== HOME });
     return stage.obs()?.ask(request, { sceneCollectionName });
+  };
+
+  /** A collection that shows something else. */
+  const foreign = (name: string) => {
+    const items = [{ id: 1, name: 'Display', visible: true }];
+    const sources = [
+      { id: 'monitor_capture', name: 'Display', settings: {} },
+      { id: 'scene', name: 'Foreign', settings: { items } },
+    ];
+    return JSON.stringify({ name, current_scene: 'Foreign', sources });
   };
 
   return {
@@ -96,8 +108,23 @@ export function upheavalsInObs(world: EditsWorld): Events {
     }),
     'another scene collection': inScene((obs) => {
       const request = obs.hasCollection('Other') ? 'SetCurrentSceneCollection' : 'CreateSceneCollection';
+      watch.collections.add('Other');
       return open(request, 'Other');
     }),
+    'the scene collection is duplicated in OBS': inScene((obs) => {
+      const name = `Copy ${newNumber()}`;
+      watch.collections.add(name);
+      undos.length = 0;
+      watch.opensCollection({ isAway: true });
+      return obs.duplicateCollection(name);
+    }),
+    'a scene collection is imported in OBS': inScene(() => {
+      const name = `Imported ${newNumber()}`;
+      watch.collections.add(name);
+      return write(fileOf(name), foreign(name));
+    }),
+    'the streamer installs an OBS of their own': () =>
+      write(`${ROAMING_FOLDER}/obs-studio/basic/scenes/Own.json`, foreign('Own')),
     [GO_HOME]: () => {
       const obs = stage.obs();
       return obs && obs.collection !== HOME && !obs.isBeingBuilt ? open('SetCurrentSceneCollection', HOME) : false;

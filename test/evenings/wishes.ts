@@ -22,7 +22,7 @@ const UNSEEN_MS = 6000;
 const UNSEEN_TOGGLE_MS = 200;
 /** What only OBS knows outlives it once it has saved its scenes. */
 const UNSAVED_MS = 11_000;
-const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution']);
+const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution', 'isHeard']);
 /** What changes again and again is written more seldom. */
 const HELD_MS = 9000;
 
