@@ -116,6 +116,7 @@ export class Wishes {
 export const isInObsAlone = (key: string) => IN_OBS_ALONE.has(key.split(' ').at(-1));
 
 function unseenMs(key: string): number {
+  if (key.endsWith(' isHeard')) return UNSEEN_TOGGLE_MS;
   if (isInObsAlone(key)) return UNSAVED_MS;
   return key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
 }

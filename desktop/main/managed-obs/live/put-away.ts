@@ -1,6 +1,6 @@
 /**
- * What the streamer has muted, turned down, hidden or removed in OBS. An OBS that dies may not have saved it, and the next one
- * would bring it back before viewers.
+ * What the streamer has muted, turned down, taken off the stream, hidden or removed in OBS. An OBS that dies may not have saved
+ * it, and the next one would bring it back before viewers.
  */
 import { filledText } from '#shared/outside-data.ts';
 import { type ObsClient, type ObsData, type ObsEvent, ObsRefusal } from '../connection/obs-client.ts';
@@ -10,6 +10,7 @@ import { call, callWithRetry, type RetryOptions } from '../connection/requests.t
 const SOUND: Readonly<Record<string, readonly [request: string, field: string]>> = {
   InputMuteStateChanged: ['SetInputMute', 'inputMuted'],
   InputVolumeChanged: ['SetInputVolume', 'inputVolumeMul'],
+  InputAudioTracksChanged: ['SetInputAudioTracks', 'inputAudioTracks'],
 };
 
 export class PutAway {
