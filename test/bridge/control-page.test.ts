@@ -20,11 +20,11 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
   // There is nothing to go live with yet, and what comes later must not go on air for it.
   await pressButton();
-  await pageSays(/Ready\s+Go Live\s+no scenes/);
+  await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   // The refusal stays until the next press.
-  await pageSays(/Live\s+Stop\s+no scenes[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
+  await pageSays(/Live\s+Stop\s+(no scenes|the studio is not installed)[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
   await pageSays(/You are live/);
 
   await sink.kill();
@@ -37,7 +37,7 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   await eventually(() => expect(sink.streams.map(({ end }) => end?.how)).toEqual(['dropped', 'unpublished']));
 
   await pressButton();
-  await pageSays(/Live\s+Stop(?!\s+no scenes)[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
+  await pageSays(/Live\s+Stop(?!\s+(no scenes|the studio))[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
   await eventually(() =>
     expect(sink.streams.map(({ end }) => end?.how)).toEqual(['dropped', 'unpublished', undefined]),
   );
