@@ -41,3 +41,23 @@ test.each([
   await follower.follow(status);
   expect(ask).toHaveBeenCalledTimes(1);
 });
+
+test.each([
+  ["the service's collection", true, ['VeskStream-2']],
+  ['a copy of it', false, []],
+])('with %s open, a scene that the service no longer has is deleted: %s', async (_collection, isHome, expected) => {
+  const inObs = createScenesInObs();
+  inObs.enter({ isHome });
+  const removeScene = vi.fn(async (_name: string) => ({ ok: true }));
+  const scenes = [{ name: 'VeskStream-1' }, { name: 'VeskStream-2' }];
+  const follower = createFollower({
+    handle: { chosenScene: () => 1 },
+    obs: { removeScene, requestScenes: async () => ({ scenes, currentProgramSceneName: 'VeskStream-1' }) },
+    service: { list: async () => ({ rows: [], ids: [1], activeId: 1 }) },
+    inObs,
+    lastSource: {},
+    isOver: () => false,
+  } as unknown as FollowWorld);
+  await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
+  expect(removeScene.mock.calls.flat()).toEqual(expected);
+});

@@ -59,7 +59,9 @@ export function createFollower(world: FollowWorld) {
     const names = scenes.map(({ name }) => name);
     // OBS is opening another scene collection, and what is built now would end up half in it.
     if (names.length === 0) return;
-    for (const name of orphanScenesToRemove(names, ids, currentProgramSceneName)) {
+    // In a copy of their collection the streamer may have worked in one that the service no longer has.
+    const orphans = inObs.isAway() ? [] : orphanScenesToRemove(names, ids, currentProgramSceneName);
+    for (const name of orphans) {
       if (isOver()) return;
       // A scene of the streamer's own may have the name of an empty one that OBS begins with.
       const isKept = name === 'Scene' && (await hasItems(name));
