@@ -41,10 +41,14 @@ export function createLatestWord() {
 
   return {
     latest: () => latest,
-    say: (says: Word['says'], from: Word['from']): Word => (latest = wordOf({ says, from, at: performance.now() })),
+    say(says: Word['says'], from: Word['from']): Word {
+      console.log(`[golive] the streamer says "${says}" (${from})`);
+      return (latest = wordOf({ says, from, at: performance.now() }));
+    },
     /** Takes news for the latest word if they are newer, and tells whether they are. */
     hear(news: News): boolean {
       if (!isNewer(news, latest)) return false;
+      if (news.says !== latest.says) console.log(`[golive] the streamer says "${news.says}" (service)`);
       // The status in which the switch stood the other way may have lagged as well.
       latest = wordOf({ says: news.says, from: 'service', at: Math.max(latest.at, news.after - LAG_MS) });
       return true;

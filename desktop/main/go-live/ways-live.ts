@@ -41,9 +41,11 @@ export function createWaysLive(world: WaysLiveWorld) {
     const begun = start().finally(() => {
       if (underWay === word) underWay = undefined;
     });
-    const answer: Promise<Answer | GoLiveAnswer> = begun.then((own) =>
-      word.overtaken.aborted && newest && newest !== answer ? newest : own,
-    );
+    const answer: Promise<Answer | GoLiveAnswer> = begun.then((own) => {
+      if (word.overtaken.aborted && newest && newest !== answer) return newest;
+      if (!own.ok) console.warn(`[golive] refused: ${own.error}`);
+      return own;
+    });
     newest = answer;
     return answer;
   };

@@ -47,6 +47,8 @@ export function createHeartbeat({
   quitting,
 }: HeartbeatWorld): Heartbeat {
   let retry: NodeJS.Timeout | undefined;
+  /** Logged once: a service that is down for an hour would fill the log. */
+  let refusedWith: number | undefined;
 
   const send = async () => {
     const [liveSlots, activeSlot, incompatibleSlots, incompatibleDetail, lockedCanvas, delayState] = await Promise.all([
@@ -68,15 +70,17 @@ export function createHeartbeat({
       delayState,
     };
     const answer = await apiFetch(PATH, { method: 'POST', body });
+    const before = refusedWith;
+    refusedWith = answer.ok ? undefined : answer.status;
     if (answer.ok) {
+      if (before !== undefined) console.log('[desktop-state] reports are accepted again');
       clearTimeout(retry);
       retry = undefined;
       return;
     }
     const hint = answer.status === 401 ? ' — NOT AUTHENTICATED (log into the desktop app on this env)' : '';
-    console.warn(`[desktop-state] report rejected: status=${answer.status}${hint}`);
+    if (before !== refusedWith) console.warn(`[desktop-state] report rejected: status=${answer.status}${hint}`);
     if (retry || !isPassing(answer)) return;
-    console.warn(`[desktop-state] transient failure — retrying in ${RETRY_MS}ms (no teardown; presence beat only)`);
     retry = setTimeout(() => {
       retry = undefined;
       void send();
