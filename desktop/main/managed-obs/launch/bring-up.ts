@@ -221,11 +221,12 @@ export function blameAnOverlay(launch: Pick<BringUp, 'list' | 'activeId' | 'base
   if (!active) return;
   const suspect = hangs.triedAgain(active.id);
   if (suspect) return void hangs.noteHang(active.id, suspect.sourceId, suspect.kind);
-  // What is hidden isn't built.
   const sources = listOf(compileScene(active.scene, baseUrl)?.sources).filter(isRecord);
-  const shown = sources.filter(({ visible }) => visible === true);
-  const sourceId = riskiestOverlayId({ sources: shown }, hangs.skipped(active.id));
-  const source = shown.find(({ id }) => id === sourceId);
+  const riskiest = (isShown: boolean) =>
+    riskiestOverlayId({ sources: sources.filter(({ visible }) => visible === isShown) }, hangs.skipped(active.id));
+  // OBS loads what is hidden as well, but hardly does anything with it.
+  const sourceId = riskiest(true) ?? riskiest(false);
+  const source = sources.find(({ id }) => id === sourceId);
   const kind = source?.type === 'obs-native' ? asText(source.obsKind ?? '') : 'scene-activation';
   hangs.noteHang(active.id, sourceId, kind);
 }
