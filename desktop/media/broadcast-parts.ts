@@ -19,6 +19,7 @@ export function createBroadcastParts(
     restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
     isPlayingOut: () => engine.broadcast.fanOut.isPlayingOut,
     isStandingStill: () => engine.broadcast.fanOut.isRelayStandingStill,
+    isOwnerSignedIn: () => engine.isOwnerSignedIn,
   });
   return {
     relay,

@@ -46,6 +46,19 @@ test('a sign-in made in a browser gives the desktop its cookie, once', async () 
   expect((await ask(poll)).status).toBe(410);
 });
 
+test('a browser that holds another account signs the desktop in with that one, which has its own answers', async () => {
+  const other = service.addAccount('other');
+  other.relayStatus = { enabled: false };
+  const { token } = (await json('/api/desktop-auth/start', { method: 'POST' })) as { token: string };
+  await ask(`/auth/login/twitch?dc=${token}`, { headers: { cookie: other.cookie } });
+  const { redeemSecret } = (await json(`/api/desktop-auth/poll?token=${token}`)) as { redeemSecret: string };
+  const redeemed = await ask(`/api/desktop-auth/redeem?secret=${redeemSecret}`);
+  const [cookie = ''] = redeemed.headers.getSetCookie()[0]?.split(';') ?? [];
+  expect(await json('/api/account/', { headers: { cookie } })).toEqual({ id: 'other' });
+  expect(await json('/api/streaming/relay/status', { headers: { cookie } })).toEqual({ enabled: false });
+  expect(await json('/api/streaming/relay/status')).toEqual({ enabled: true });
+});
+
 test('notes what it is told, and can be slow, failing or silent', async () => {
   await ask('/api/streaming/relay/desktop-state', { method: 'POST', body: '{"studioState":"warm"}' });
   expect(service.requests).toMatchObject([

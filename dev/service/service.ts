@@ -7,7 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { setTimeout as sleep } from 'node:timers/promises';
 import { readRequest, type ServiceRequest } from './request.ts';
 import { findRoute, newState, type ServiceState } from './routes.ts';
-import { isSignedIn } from './sign-in.ts';
+import { hasCookieOf, isSignedIn } from './sign-in.ts';
 
 export interface Trouble {
   readonly delayMs?: number;
@@ -21,7 +21,10 @@ export interface Service {
   readonly port: number;
   /** Without a trailing slash. */
   readonly url: string;
+  /** The first account's, which also answers whoever has no cookie of another. */
   readonly state: ServiceState;
+  /** Answers what the service keeps for it. Who holds its cookie is signed in with it. */
+  readonly addAccount: (id: string) => ServiceState;
   /** The latest requests, oldest first, also those that were refused. */
   readonly requests: readonly ServiceRequest[];
   /** By path; "*" is for every path that has no trouble of its own. */
@@ -40,14 +43,16 @@ async function send(answer: Response, response: ServerResponse): Promise<void> {
 
 export async function startService(port = 0): Promise<Service> {
   const state = newState();
+  const others: ServiceState[] = [];
   const requests: ServiceRequest[] = [];
   const troubles = new Map<string, Trouble>();
 
   const answer = (request: ServiceRequest): Response => {
     const route = findRoute(request);
     if (!route) return refuse(404, 'not_found');
-    if (route.needsSignIn && !isSignedIn(state, request)) return refuse(401, 'not_signed_in');
-    return route.answer(state);
+    const account = others.find((other) => hasCookieOf(other, request)) ?? state;
+    if (route.needsSignIn && !isSignedIn(account, request)) return refuse(401, 'not_signed_in');
+    return route.answer(account);
   };
 
   const serve = async (message: IncomingMessage, response: ServerResponse) => {
@@ -74,6 +79,11 @@ export async function startService(port = 0): Promise<Service> {
     port: boundPort,
     url: `http://localhost:${boundPort}`,
     state,
+    addAccount(id) {
+      const added = { ...newState(), account: { id }, claims: state.claims };
+      others.push(added);
+      return added;
+    },
     requests,
     troubles,
     async close() {

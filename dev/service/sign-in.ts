@@ -13,8 +13,15 @@ export interface SignIn {
   readonly cookie: string;
   account: Readonly<Record<string, unknown>>;
   sso: { readonly enabled: boolean; readonly authOrigin?: string };
-  /** The claims that wait for a sign-in or are ready to be redeemed, by their token. */
-  readonly claims: Map<string, { readonly secret: string; isReady: boolean }>;
+  /** By their token. */
+  readonly claims: Map<string, Claim>;
+}
+
+/** Waits for a sign-in, or is ready to be redeemed. */
+interface Claim {
+  readonly secret: string;
+  /** The account that the browser has signed in with. */
+  signedIn?: SignIn;
 }
 
 export const newSignIn = (): SignIn => ({
@@ -25,9 +32,11 @@ export const newSignIn = (): SignIn => ({
   claims: new Map(),
 });
 
-export function isSignedIn({ cookie, signInRequired }: SignIn, { headers }: ServiceRequest): boolean {
-  return !signInRequired || (headers.cookie ?? '').split('; ').includes(cookie);
-}
+export const hasCookieOf = ({ cookie }: SignIn, { headers }: ServiceRequest): boolean =>
+  (headers.cookie ?? '').split('; ').includes(cookie);
+
+export const isSignedIn = (account: SignIn, request: ServiceRequest): boolean =>
+  !account.signInRequired || hasCookieOf(account, request);
 
 const intoTheApp = ({ cookie }: SignIn) =>
   new Response(null, {
@@ -43,31 +52,32 @@ export const createHandoff = (): Response => Response.json({ token: randomUUID()
 
 export function startClaim({ claims }: SignIn): Response {
   const token = randomUUID();
-  claims.set(token, { secret: randomUUID(), isReady: false });
+  claims.set(token, { secret: randomUUID() });
   return Response.json({ token });
 }
 
-/** The page that the browser opens. It signs every visitor in, whatever the provider. */
+/** The page that the browser opens. It signs every visitor in, whatever the provider, with the account of their cookie. */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');
   if (token === null) return intoTheApp(state);
   const claim = state.claims.get(token);
   if (!claim) return messagePage('This sign-in has expired. Start again in the desktop app.', 410);
-  claim.isReady = true;
+  claim.signedIn = state;
   return messagePage('You are signed in. Go back to the desktop app.');
 }
 
 export function pollClaim({ claims }: SignIn, { query }: ServiceRequest): Response {
   const claim = claims.get(query.get('token') ?? '');
   if (!claim) return Response.json({ error: 'gone' }, { status: 410 });
-  if (!claim.isReady) return Response.json({ status: 'pending' }, { status: 202 });
+  if (!claim.signedIn) return Response.json({ status: 'pending' }, { status: 202 });
   return Response.json({ status: 'ready', redeemSecret: claim.secret });
 }
 
-export function redeemClaim(state: SignIn, { query }: ServiceRequest): Response {
-  const secret = query.get('secret');
-  const redeemed = [...state.claims].find(([, claim]) => claim.isReady && claim.secret === secret);
-  if (!redeemed) return messagePage('This sign-in has expired. Start again in the desktop app.', 410);
-  state.claims.delete(redeemed[0]);
-  return intoTheApp(state);
+export function redeemClaim({ claims }: SignIn, { query }: ServiceRequest): Response {
+  for (const [token, { secret, signedIn }] of claims) {
+    if (!signedIn || secret !== query.get('secret')) continue;
+    claims.delete(token);
+    return intoTheApp(signedIn);
+  }
+  return messagePage('This sign-in has expired. Start again in the desktop app.', 410);
 }

@@ -7,7 +7,7 @@ import { apiFetchTo } from '../support/api-fetch.ts';
 const [serviceUrl = '', appDataDir = '', speed = '1'] = process.argv.slice(2);
 const apiFetch = apiFetchTo(serviceUrl, { 'x-program': String(process.pid) });
 const now = () => Date.now() * Number(speed);
-const keeper = createKeeper({ apiFetch, appDataDir, now, ...createAccount(apiFetch) });
+const keeper = createKeeper({ ...createAccount(apiFetch), apiFetch, appDataDir, now });
 for (;;) {
   await keeper.runChatlogSync('interval');
   await sleep(20);

@@ -2,7 +2,8 @@
 import { readConfig } from '#platform/os/config.ts';
 import { readFlags } from '#platform/os/flags.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
-import { endFeatures, startFeatures } from '../../desktop/main/app/feature.ts';
+import { createAccount } from '../../desktop/main/app/account.ts';
+import { endFeatures, type Feature, startFeatures } from '../../desktop/main/app/feature.ts';
 import { createDelay } from '../../desktop/main/delay/index.ts';
 import { createGoLive } from '../../desktop/main/go-live/index.ts';
 import { createMediaLink } from '../../desktop/main/media-link/index.ts';
@@ -29,10 +30,17 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     writePref: (key: string, value: unknown) => void Object.assign(pc.preferences, { [key]: value }),
   };
 
-  const apiFetch = createApiFetch(API, service.request, () => {
-    media.forgetDestinations();
-    studioReads.forget();
+  const fetchAsSignedIn = createApiFetch(API, service.request, () => account.signedOut());
+  const account = createAccount(fetchAsSignedIn, {
+    isBroadcastOn: () => streaming.isBroadcastOn,
+    onPresence: (presence) => streaming.setOwnerPresence(presence),
+    onGuest: () => goLive.tellOfGuest(),
+    onOwnerChanged(change) {
+      studioReads.forget();
+      for (const feature of features as readonly Feature[]) feature.ownerChanged?.(change);
+    },
   });
+  const { apiFetch } = account;
   const studioReads = createLastAnswers(apiFetch, STUDIO_READS);
   const media = createMediaLink({
     apiFetch,
@@ -45,6 +53,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     onStudioEnd: (reason) => goLive.onStudioEnd(reason),
     onStudioBothDark: () => goLive.onStudioBothDark(),
     onStudioActiveSource: () => {},
+    isGuestSignedIn: account.isGuestSignedIn,
     quitting,
   });
   const { streaming } = media;
@@ -72,6 +81,8 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
   };
   const serviceLink = createServiceLink({
     apiFetch,
+    account,
+    fetchAsSignedIn,
     apiBaseUrl: API,
     appVersion: '0.0.1',
     media,
@@ -85,7 +96,6 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     cloudStudioWait: () => goLive.cloudStudioWait(),
     follow: (status) => goLive.follow(status),
     isRelayOn: () => goLive.isRelayOn(),
-    onSignedOut: () => goLive.onSignedOut(),
     quitting,
   });
   const { postDesktopState, refresh, firstStatus } = serviceLink;
@@ -120,6 +130,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
   const studio = ownStudio ?? foundStudio;
   const goLive = createGoLive({
     apiFetch: (path, options) => apiFetch(path === RELAY_STATUS ? END_PROBE : path, options),
+    account,
     flags: { multitrack: false },
     preferences,
     streaming,
@@ -131,12 +142,15 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     tellStreamer,
   });
   const features = [media, delay, serviceLink, ...(ownStudio ? [managedObs, ownStudio] : []), goLive] as const;
+  streaming.on('status', account.look);
   const handlers = { ...media.handlers, ...delay.handlers, ...serviceLink.handlers, ...goLive.handlers };
   main.enter(() => void startFeatures(features, () => quitting.aborted));
 
   return {
     process: main,
     streaming,
+    /** Somebody has signed in on this PC. */
+    signedIn: () => main.enter(account.signedIn),
     /** What a page asks for. */
     ask: <Channel extends keyof typeof handlers>(
       channel: Channel,

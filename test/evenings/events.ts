@@ -117,7 +117,7 @@ export function delayEvents(random: Random, streamer: Streamer, watch: Watch): E
 const shared = { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC };
 const relay = { enabled: true, hostname: 'relay-a', key: 'relay', shared };
 export const NO_RELAY = { enabled: false, shared };
-const RELAY_SETTINGS = [
+export const RELAY_SETTINGS = [
   NO_RELAY,
   NO_RELAY,
   { ...NO_RELAY, shared: { ...shared, reconnectCardEnabled: false } },

@@ -11,6 +11,7 @@ import { Streaming } from '../../desktop/media/engine/streaming.ts';
 import { createPhonePulls } from '../../desktop/media/switching/irl-parts.ts';
 import { createMediaHost } from '../../desktop/media/media-host.ts';
 import { createPaperFfmpegs } from '../../desktop/media/testing/paper-ffmpeg.ts';
+import { type AccountName, accountOf } from './paper-account.ts';
 import { createPaperDelay } from './paper-delay.ts';
 import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
 import { thisProcess } from './paper-process.ts';
@@ -26,13 +27,14 @@ export class QuickPc extends PaperPc {
     this.#ffmpegs = createPaperFfmpegs({ canLaunch: world.canLaunchFfmpeg, endsAfterMs: world.ffmpegTakesMs });
   }
 
-  /** The source whose picture is sent to `host`, if any. */
-  sentTo(host: string): Origin | undefined {
+  /** The source whose picture is sent to `host`, if any, and with whose key. */
+  sentTo(host: string): { readonly origin: Origin; readonly account: AccountName } | undefined {
     const isSent = ({ isTold, output }: { isTold: boolean; output: string }) =>
       !isTold && output.includes(`//${host}:`);
     const ffmpeg = [...this.#ffmpegs.running].find(isSent);
     if (!ffmpeg) return undefined;
-    return ffmpeg.input.includes('/live/rerududi') ? 'OBS' : this.#shown();
+    const origin = ffmpeg.input.includes('/live/rerududi') ? 'OBS' : this.#shown();
+    return origin && { origin, account: accountOf(ffmpeg.output) };
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {

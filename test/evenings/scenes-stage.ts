@@ -61,6 +61,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   });
 
   const scenes = createScenes({
+    account: { forOwner: () => apiFetch },
     apiFetch,
     baseUrl: BASE_URL,
     flags: { multitrack: false },

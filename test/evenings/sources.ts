@@ -4,6 +4,7 @@ import { MediaMessage } from '#platform/rtmp/media.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
 import { FRAME, KEYFRAME, SOUND, SOUND_HEADER, body, tag, videoHeader } from '#shared/irl/testing/tags.ts';
+import type { AccountName } from './paper-account.ts';
 import type { PaperServer, Publisher } from './paper-server.ts';
 
 /** The time from picture to picture. */
@@ -22,6 +23,8 @@ export interface Picture {
 export interface Encoder {
   readonly id: number;
   readonly origin: Origin;
+  /** Of the account whose broadcast it was as the encoder started. */
+  readonly account: AccountName;
   readonly size: CompositeCanvas;
   readonly header: Uint8Array;
   readonly picturesPerGroup: number;
@@ -32,10 +35,10 @@ export interface Encoder {
 export class Encoders {
   readonly #all: Encoder[] = [];
 
-  start(origin: Origin, size: CompositeCanvas, picturesPerGroup = 10): Encoder {
+  start(origin: Origin, size: CompositeCanvas, picturesPerGroup = 10, account: AccountName = 'A'): Encoder {
     const id = this.#all.length;
     const header = Uint8Array.of(...videoHeader(size.width, size.height), id >> 8, id & 0xff);
-    const encoder = { id, origin, size, header, picturesPerGroup, pictures: [] };
+    const encoder = { id, origin, account, size, header, picturesPerGroup, pictures: [] };
     this.#all.push(encoder);
     return encoder;
   }
@@ -164,6 +167,8 @@ export class Obs {
   connectsAgain = true;
   onLost = () => {};
   feed: Feed | undefined;
+  /** Since "Start streaming" it has reached the app, and may have lost it again. */
+  hasArrived = false;
   /** From "Start streaming" until "Stop streaming", or until OBS has given up. */
   isStreaming = false;
   startedAt = 0;
@@ -174,6 +179,7 @@ export class Obs {
   startStreaming(): void {
     if (this.isStreaming) return;
     this.isStreaming = true;
+    this.hasArrived = false;
     this.startedAt = steadyNow();
     this.#connect(0);
   }
@@ -195,7 +201,10 @@ export class Obs {
     };
     const publisher = this.world.ingest()?.publish(this.world.path, onClosed);
     if (!publisher) this.#tryAgain(retries);
-    else if (publisher.isConnected) this.feed = feed = new Feed(this.world.newEncoder(), publisher, 0);
+    else if (publisher.isConnected) {
+      this.feed = feed = new Feed(this.world.newEncoder(), publisher, 0);
+      this.hasArrived = true;
+    }
   }
 
   #tryAgain(retries: number): void {

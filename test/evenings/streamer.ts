@@ -6,9 +6,10 @@ import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { startApp, type App } from './app.ts';
 import { Delay } from './delay.ts';
+import type { AccountName } from './paper-account.ts';
 import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
-import { GRACE_SEC, HANG_MS, PHONE_URL, type Stage } from './stage.ts';
+import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
 
 /** The longest that an ffmpeg may take to end, after both processes have stood still. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
@@ -55,7 +56,7 @@ export class Streamer {
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
   /** The service goes on telling what was asked for there. */
-  #delayOnPhone: number | 'cut' = 0;
+  readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
   /** After a long sleep of the PC. */
   #wokeAt = -Infinity;
   awayUntil = 0;
@@ -89,14 +90,14 @@ export class Streamer {
   // The app
 
   openApp(): boolean {
-    if (this.app) return false;
     const { pc, service, studio } = this.stage;
+    if (this.app || !service.isOwnerSignedIn) return false;
     service.appStarts();
     const app = startApp(pc, service);
     this.app = app;
     this.#hasQuit = false;
     this.delay = new Delay();
-    if (service.isDelayAsked) this.delay.change(this.#secOnPhone);
+    if (service.account.isDelayAsked) this.delay.change(this.#secOnPhone);
     app.streaming.on('status', (status) => this.#take(status));
     app.process.onEnd(() => {
       this.app = undefined;
@@ -117,7 +118,10 @@ export class Streamer {
   }
 
   pressGoLive(): boolean {
+    const { service } = this.stage;
+    if (!service.isOwnerSignedIn) return this.isBroadcastDue && this.#inApp(({ ask }) => ask('golive.start', {}));
     return this.#inApp(({ ask }) => {
+      this.#beginAnew();
       // Another press on an OBS that is on air again says nothing new, unless that has gone meanwhile.
       const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
       if (this.goLive === 'none') this.beganAt = steadyNow();
@@ -185,22 +189,26 @@ export class Streamer {
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
       // What the phone has asked for may arrive later, and lets it play out again.
-      this.delay.playsOut = !on || this.stage.service.isDelayAsked;
+      this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
   }
 
   get #secOnPhone(): number {
-    return this.#delayOnPhone === 'cut' ? 0 : this.#delayOnPhone;
+    const sec = this.#delayOnPhone[this.stage.service.owner];
+    return sec === 'cut' ? 0 : sec;
   }
 
   /** On the phone: the app hears of it from the service. */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
     // Asked for once more there, it looks as if nothing had happened.
-    const isNews = this.#delayOnPhone !== sec;
-    this.#delayOnPhone = sec;
-    this.stage.service.askForDelay(isCut ? { cutNow: true } : { intent: { targetSec: sec, jumpCutConfirmed: true } });
+    const { owner } = this.stage.service;
+    const isNews = this.#delayOnPhone[owner] !== sec;
+    this.#delayOnPhone[owner] = sec;
+    this.stage.service.account.askForDelay(
+      isCut ? { cutNow: true } : { intent: { targetSec: sec, jumpCutConfirmed: true } },
+    );
     this.delay.change(isNews ? this.#secOnPhone : undefined);
     this.delay.playsOut = true;
   }
@@ -209,7 +217,8 @@ export class Streamer {
 
   startObs(): boolean {
     const { obs } = this.stage;
-    if (obs.isStreaming) return false;
+    if (obs.isStreaming || this.#isHandedOver) return false;
+    this.#beginAnew();
     this.#isObsAsked = this.#isObsAskedSince = true;
     obs.startStreaming();
     return true;
@@ -222,7 +231,7 @@ export class Streamer {
     return this.#inApp(({ process, streaming }) => {
       process.enter(() => {
         streaming.setStudioActive(true);
-        streaming.startHealthPull(PHONE_URL);
+        streaming.startHealthPull(phoneUrlOf(this.stage.service.owner));
       });
       studio.startStreaming();
     });
@@ -283,6 +292,48 @@ export class Streamer {
     return this.app !== undefined && !this.#hasQuit;
   }
 
+  // Who is signed in on this PC
+
+  /** Nothing is on air any more, nor on its way there. */
+  get isOver(): boolean {
+    return !this.isAsked && steadyNow() > this.#offAirBy;
+  }
+
+  get isAsked(): boolean {
+    return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAsked);
+  }
+
+  /** Another account is signed in, and the broadcast before that has ended or is about to. */
+  get #isHandedOver(): boolean {
+    return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
+  }
+
+  /** Nobody can tell whether the broadcast goes on, and another account waits for its end. */
+  endForOthers(): void {
+    if (this.isAsked && !this.pressStop('on the page')) this.stopped();
+  }
+
+  /** A broadcast keeps the destinations that it has when the sign-in runs out, and no other begins with them. */
+  #beginAnew(): void {
+    const { isAccountKnown, account } = this.stage.service;
+    if (!isAccountKnown && !this.isBroadcastDue) account.forgetDestinations();
+  }
+
+  /** From now on all belongs to the account that is signed in. An OBS that goes on sending waits for a Go Live. */
+  changeHands(): void {
+    const { service, phone, obs } = this.stage;
+    this.endStudio();
+    service.changeHands();
+    phone.changeHands();
+    this.isStopped = true;
+    this.stoppedAt = steadyNow();
+    this.#isObsAsked = obs.isStreaming && !obs.hasArrived;
+    this.#isObsReleased = this.#mayEnd = false;
+    const isDelayUsed = this.delay.mostMs > 0 || service.account.isDelayAsked;
+    this.delay = new Delay();
+    if (isDelayUsed) this.delay.change(this.#secOnPhone);
+  }
+
   stopped(): void {
     this.isStopped = true;
     this.delay.broadcastEnds();
@@ -324,7 +375,7 @@ export class Streamer {
     const { obs, phone, studio } = this.stage;
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
     if (feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
-    const isDelayKept = !this.app || this.delay.look(this.stage.service.delayReadAt, delayTargetSec);
+    const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
@@ -343,10 +394,11 @@ export class Streamer {
       this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
     }
     // The broadcast that OBS began can go on without it, but once it is over only OBS can begin another.
+    const { service } = this.stage;
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;
     if (this.#isObsAsked) this.#goOffAir();
-    this.#isObsAsked &&= this.stage.obs.isStreaming;
+    this.#isObsAsked &&= this.stage.obs.isStreaming && service.isOwnerSignedIn;
   }
 
   #goOffAir(): void {
@@ -362,7 +414,9 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    if (!this.app || !this.#isSomebodyThere) return false;
+    // Nobody can tell for whom something is pressed while a stopped broadcast plays out.
+    const isForNext = this.#isHandedOver && !this.isAsked;
+    if (!this.app || !this.#isSomebodyThere || isForNext) return false;
     act(this.app);
     return true;
   }

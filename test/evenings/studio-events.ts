@@ -3,7 +3,7 @@ import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { ServiceState } from '../../dev/service/routes.ts';
 import { startApp } from './app.ts';
-import { BAD_DAYS } from './paper-service.ts';
+import { BAD_DAYS, type PaperService } from './paper-service.ts';
 import type { Events } from './play-events.ts';
 import { SIZES } from './stage.ts';
 import type { StudioJudge } from './studio-judge.ts';
@@ -44,6 +44,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
     },
     'Go Live over the relay': press(() => false, 'golive.start', { mode: 'cloud' }),
     'Go Live through the cloud studio'() {
+      if (!service.isOwnerSignedIn) return false;
       if (judge.app) share(service.state, { studioDesired: true, cloudStudioEnabled: true });
       return goLiveInCloud();
     },
@@ -78,47 +79,47 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
 
 /** Pressed on the phone or in the web app, of which the app reads at the service. */
 export function pressesElsewhere(random: Random, stage: StudioStage, judge: StudioJudge): Events {
-  const { phone } = stage;
-  const { state } = stage.service;
+  const { phone, service } = stage;
   let commands = 0;
   const atOnceOrLater = (press: () => void) => () => (random.chance(0.5) ? press() : judge.goElsewhere(press));
   const goLiveOnPhone = () => {
     const setup = random.pick(['pc_scenes_sends', 'pc_sends', 'pc_studio']);
     const isSure = setup === 'pc_sends' ? phone.feed !== undefined : setup === 'pc_scenes_sends';
     judge.goLiveElsewhere(isSure && judge.isPhoneHeard && judge.isStudioNext);
-    change(state, { remoteGoLive: { since: ++commands, setup } });
+    service.account.oldGoLive = undefined;
+    change(service.state, { remoteGoLive: { since: ++commands, setup } });
   };
-  return {
+  return whileSignedIn(service, {
     'Go Live on the phone': [2, atOnceOrLater(goLiveOnPhone)],
     'End for everyone': [3, () => judge.endElsewhere('endForEveryone', { forceEnd: true })],
-    'the end is over': () => change(state, { forceEnd: false }),
+    'the end is over': () => change(service.state, { forceEnd: false }),
     'Stop at the service'() {
-      const shared = { ...recordOf(state.relayStatus.shared), studioDesired: false, cloudEnabled: false };
+      const shared = { ...recordOf(service.state.relayStatus.shared), studioDesired: false, cloudEnabled: false };
       judge.endElsewhere('relayOff', { enabled: false, shared });
     },
     'the phone leaves the cloud studio'() {
       judge.mayKeepOff();
-      if (recordOf(state.relayStatus.shared).cloudStudioEnabled === true) judge.cloudStudioLeft();
-      share(state, { cloudStudioEnabled: false });
+      if (recordOf(service.state.relayStatus.shared).cloudStudioEnabled === true) judge.cloudStudioLeft();
+      share(service.state, { cloudStudioEnabled: false });
     },
     'the cloud studio changes'() {
       if (judge.isLiveDue) judge.allow();
-      state.cloudStudio = random.pick(CLOUD_STUDIO);
-      change(state, { cloudStudioInputOwner: state.cloudStudio.status === 409 ? 'phone' : 'desktop' });
+      service.state.cloudStudio = random.pick(CLOUD_STUDIO);
+      change(service.state, { cloudStudioInputOwner: service.state.cloudStudio.status === 409 ? 'phone' : 'desktop' });
     },
     'the phone turns the studio on': atOnceOrLater(() => {
       judge.goLiveElsewhere(judge.isStudioGoLive);
-      share(state, { studioDesired: true });
+      share(service.state, { studioDesired: true });
     }),
     'the phone turns the studio off'() {
       judge.mayKeepOff();
-      share(state, { studioDesired: false });
+      share(service.state, { studioDesired: false });
     },
     'another size'() {
       judge.interrupt();
-      share(state, random.pick(SIZES));
+      share(service.state, random.pick(SIZES));
     },
-  };
+  });
 }
 
 export function delayEvents(random: Random, { service }: StudioStage, judge: StudioJudge): Events {
@@ -135,7 +136,7 @@ export function delayEvents(random: Random, { service }: StudioStage, judge: Stu
     'the delay is removed': set(() => 0),
     'a delay is set on the phone'() {
       judge.interrupt();
-      service.askForDelay({ intent: { targetSec: random.pick(DELAY_SEC), jumpCutConfirmed: true } });
+      service.account.askForDelay({ intent: { targetSec: random.pick(DELAY_SEC), jumpCutConfirmed: true } });
     },
   };
 }
@@ -145,9 +146,10 @@ export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJ
     'OBS starts streaming': [
       3,
       () => {
+        if (judge.isHandedOver) return false;
         judge.mayKeepOff();
         judge.picture.mayChange();
-        obs.startStreaming();
+        return obs.startStreaming();
       },
     ],
     'OBS stops streaming'() {
@@ -209,7 +211,7 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
   return {
     'the app is killed': () => judge.inApp(({ process }) => process.end()),
     'the app starts'() {
-      if (judge.app) return false;
+      if (judge.app || !service.isOwnerSignedIn) return false;
       service.appStarts();
       return judge.appStarted(startApp(pc, service, ownObs));
     },
@@ -225,6 +227,15 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
     },
   };
 }
+
+/** While another account is signed in, the app hears of nothing that the owner of the broadcast says elsewhere. */
+const whileSignedIn = (service: PaperService, events: Events): Events =>
+  Object.fromEntries(
+    Object.entries(events).map(([name, event]) => {
+      const [weight, happen] = typeof event === 'function' ? [1, event] : event;
+      return [name, [weight, () => (service.isOwnerSignedIn ? happen() : false)]];
+    }),
+  );
 
 function change(state: ServiceState, more: object): void {
   state.relayStatus = { ...state.relayStatus, ...more };

@@ -2,6 +2,7 @@
  * Keeps what the streamer has asked of the studio, wherever they have pressed, and says what may be on air, what has to be,
  * and what may be dark for a while. The sleep of the PC doesn't count: nobody gets anything done meanwhile.
  */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
@@ -87,6 +88,44 @@ export class StudioJudge {
     return this.#wish === 'none';
   }
 
+  // Who is signed in on this PC
+
+  /** Viewers see what the streamer has asked for. */
+  get isOn(): boolean {
+    return this.isLiveDue && !this.isDark && this.#now > this.#stoppedAt + this.offAirMs;
+  }
+
+  /** Nothing is on air any more, nor on its way there. */
+  get isAllOver(): boolean {
+    const { obs, seen } = this.stage;
+    const seenAt = Math.max(0, ...seen().map(({ at }) => at));
+    const isDark = this.#now > Math.max(this.#stoppedAt + this.offAirMs, seenAt + DARK_MS);
+    const isObsOnItsWay = obs.isStreaming && !(obs.feed && steadyNow() > obs.feed.steadySince + ON_AIR_MS);
+    return this.isOver && isDark && !isObsOnItsWay;
+  }
+
+  /** Another account is signed in, and the broadcast before that has ended or is about to. */
+  get isHandedOver(): boolean {
+    return !this.stage.service.isOwnerSignedIn && !this.isLiveDue;
+  }
+
+  /** Nobody can tell whether the broadcast goes on, and another account waits for its end. */
+  endForOthers(): void {
+    if (this.isOver) return;
+    this.app?.ask('golive.stop', {});
+    this.stop();
+  }
+
+  /** From now on all belongs to the account that is signed in. */
+  changeHands(): void {
+    const { service, phone } = this.stage;
+    service.changeHands();
+    phone.changeHands();
+    this.stop();
+    this.picture.appStarts();
+    this.elsewhere.changeHands();
+  }
+
   // The app
 
   appStarted(app: App): void {
@@ -102,7 +141,7 @@ export class StudioJudge {
 
   /** False when nobody can press anything. A page takes a moment to open. */
   inApp(act: (app: App) => void): boolean {
-    if (!this.app || this.#now === this.#appStartedAt) return false;
+    if (!this.app || this.isHandedOver || this.#now === this.#appStartedAt) return false;
     act(this.app);
     return true;
   }
@@ -137,6 +176,8 @@ export class StudioJudge {
 
   /** Returns who has to hear of its answer. A Go Live that fails asks for nothing, also not of the next studio. */
   goLive(isSure: boolean): (answer: unknown) => void {
+    // Another account's Go Live is refused, and changes nothing.
+    if (!this.stage.service.isOwnerSignedIn) return () => {};
     const before = this.#wish;
     const press = this.#press(isSure && this.elsewhere.isEndTold ? 'live' : 'open');
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);

@@ -1,6 +1,7 @@
 /** The streamer's surroundings on paper with the studio that the app runs, and what viewers get of it all. */
 import type { Random } from '#shared/testing/random.ts';
 import type { PaperClock } from './paper-clock.ts';
+import type { AccountName } from './paper-account.ts';
 import { PaperStudio } from './paper-studio.ts';
 import { QuickPc } from './quick-pc.ts';
 import { FRAME_MS, type Feed, type Origin } from './sources.ts';
@@ -10,6 +11,8 @@ import { Viewers } from './viewers.ts';
 /** What the viewers of a platform or a relay have seen last of the streamer, without cards. */
 export interface Seen {
   readonly origin: Origin;
+  /** Whose viewers they are. */
+  readonly account: AccountName;
   /** Without the sleep of the PC. */
   readonly at: number;
 }
@@ -18,7 +21,7 @@ export type StudioStage = ReturnType<typeof createStudioStage>;
 
 /** `isQuick`: without media data, so that very many evenings can be played. */
 export function createStudioStage(random: Random, clock: PaperClock, isQuick: boolean) {
-  const { stage, stepMs, send, originAt } = isQuick ? withoutMediaData(random) : withMediaData(random);
+  const { stage, stepMs, send, sentTo } = isQuick ? withoutMediaData(random) : withMediaData(random);
   const seen = new Map<string, Seen>();
   const seenBy = (hosts: readonly string[]) => hosts.flatMap((host) => seen.get(host) ?? []);
   /** Whether all platforms have got a picture since then. A relay sends it on to them. */
@@ -37,11 +40,11 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     isLitSince,
     async pass(ms: number): Promise<void> {
       for (const { feed } of [stage.obs, stage.studio]) if (feed) send(feed);
-      stage.phone.feed?.sendNext();
+      for (const feed of [stage.phone.feed, stage.phone.others]) feed?.sendNext();
       await clock.advance(ms);
       for (const host of [...PLATFORMS, ...RELAYS]) {
-        const origin = originAt(host);
-        if (origin) seen.set(host, { origin, at: clock.awakeNow });
+        const sent = sentTo(host);
+        if (sent) seen.set(host, { ...sent, at: clock.awakeNow });
       }
     },
   };
@@ -49,18 +52,18 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
 
 function withMediaData(random: Random) {
   const stage = createStage(random);
-  const latest = new Map<string, Origin>();
+  const latest = new Map<string, Omit<Seen, 'at'>>();
   for (const host of [...PLATFORMS, ...RELAYS]) {
-    new Viewers(host, stage.serverOf(host), stage.encoders, ({ origin }) => {
-      if (origin !== 'the card') latest.set(host, origin);
+    new Viewers(host, stage.serverOf(host), stage.encoders, ({ origin }, _picture, _flaw, account) => {
+      if (origin !== 'the card') latest.set(host, { origin, account });
     });
   }
-  const originAt = (host: string) => {
-    const origin = latest.get(host);
+  const sentTo = (host: string) => {
+    const sent = latest.get(host);
     latest.delete(host);
-    return origin;
+    return sent;
   };
-  return { stage, stepMs: FRAME_MS, send: (feed: Feed) => feed.sendNext(), originAt };
+  return { stage, stepMs: FRAME_MS, send: (feed: Feed) => feed.sendNext(), sentTo };
 }
 
 function withoutMediaData(random: Random) {
@@ -69,6 +72,6 @@ function withoutMediaData(random: Random) {
     stage,
     stepMs: 1900,
     send: (feed: Feed) => feed.showLife(),
-    originAt: (host: string) => stage.pc.sentTo(host),
+    sentTo: (host: string) => stage.pc.sentTo(host),
   };
 }

@@ -39,6 +39,14 @@ export class TurnedElsewhere {
     this.#answeringSince = this.#now;
   }
 
+  /** The app has yet to hear how the switches of another account stand. */
+  changeHands(): void {
+    this.answersAnew();
+    this.isOvertaken();
+    this.#endedSince = -Infinity;
+    this.#doubtedUntil = 0;
+  }
+
   isOn(which: Switch): boolean {
     const { forceEnd, enabled, shared } = this.stage.service.state.relayStatus;
     const isOn = {
@@ -69,7 +77,7 @@ export class TurnedElsewhere {
   }
 
   get isEndTold(): boolean {
-    return this.stage.service.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
+    return this.stage.service.account.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
   }
 
   /** "told": the app hears of the end now. "over": it has to have followed it. */

@@ -1,6 +1,7 @@
 /** The viewers of a platform or a relay: what they saw last, and what they could not play. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
+import { type AccountName, accountOf } from './paper-account.ts';
 import type { PaperServer } from './paper-server.ts';
 import { numberOf, type Encoder, type Encoders, type Picture } from './sources.ts';
 
@@ -12,16 +13,16 @@ export class Viewers {
     readonly name: string,
     readonly server: PaperServer,
     encoders: Encoders,
-    onPicture: (encoder: Encoder, picture: Picture | undefined, flaw: string | undefined) => void,
+    onPicture: (encoder: Encoder, picture: Picture | undefined, flaw: string | undefined, account: AccountName) => void,
   ) {
-    server.on('prePublish', (id) => {
+    server.on('prePublish', (id, path) => {
       const player = new Player();
       server.getSession(id)?.tap((message) => {
         const encoder = message.kind === 'video' && encoders.of(message.payload);
         if (!encoder) return;
         const flaw = player.show(message, encoder);
         if (message.headerName !== undefined) return;
-        onPicture(encoder, encoder.pictures[numberOf(message.payload)], flaw);
+        onPicture(encoder, encoder.pictures[numberOf(message.payload)], flaw, accountOf(path));
         if (encoder.origin !== 'the card') this.latestLive = { encoder, at: steadyNow() };
       });
     });

@@ -51,6 +51,8 @@ export class Watch {
   #wasGraceKnown = false;
   /** Viewers have seen one since the last Go Live. */
   #hasBegun = false;
+  /** The relay carried the broadcast when its account was last signed in, which may have ended it there since. */
+  #isLeftToRelay = false;
   /** Since when each source has sent without a break, and none has come or gone. */
   #steadySince = 0;
   #steadyFeeds = '';
@@ -60,11 +62,18 @@ export class Watch {
     private readonly streamer: Streamer,
   ) {
     const watch = (host: string) =>
-      new Viewers(host, stage.serverOf(host), stage.encoders, (encoder, picture, flaw) => {
+      new Viewers(host, stage.serverOf(host), stage.encoders, (encoder, picture, flaw, account) => {
         const { origin } = encoder;
+        const { owner } = stage.service;
+        if (account !== owner)
+          this.#wrongs.push(`${host} shows ${origin} to the viewers of ${account}, not of ${owner}`);
+        if (origin === 'the phone' && encoder.account !== owner)
+          this.#wrongs.push(`${host} shows the phone of ${encoder.account} in the broadcast of ${owner}`);
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
         if (!streamer.mayShow(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
         if (!picture || origin === 'the card') return;
+        if (this.#isLeftToRelay && PLATFORMS.some((name) => name === host) && stage.service.mood === 'signed out')
+          this.#wrongs.push(`${host} gets from this PC what only a relay may send on`);
         if (this.#movesAfterStop(host, picture))
           this.#wrongs.push(`${host} gets the rest of a broadcast from the relay`);
         const lateMs = steadyNow() - picture.recordedAt;
@@ -74,6 +83,12 @@ export class Watch {
       });
     this.#platforms = PLATFORMS.map(watch);
     this.#relays = RELAYS.map(watch);
+  }
+
+  /** All viewers see the streamer at the moment. */
+  get isLit(): boolean {
+    const isNow = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= 2 * FRAME_MS;
+    return this.#platforms.every(isNow) || this.#relays.some(isNow);
   }
 
   /** For this long one platform may be dark, or all of them when it is none. */
@@ -110,6 +125,7 @@ export class Watch {
     }
     this.#mediaPid = pid;
     this.#followAbsence();
+    this.#followSignIn();
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
     const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
     if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
@@ -124,6 +140,15 @@ export class Watch {
       if (missed) return `${name} is dark, though ${missed.feed.encoder.origin} sends pictures`;
     }
     return undefined;
+  }
+
+  #followSignIn(): void {
+    const { service, isReachable, serverOf } = this.stage;
+    const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
+    if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
+    else if (service.mood !== 'signed out') this.#isLeftToRelay = litAt(this.#relays) > litAt(this.#platforms);
+    const hasTrouble = RELAYS.some((name) => !isReachable(name) || serverOf(name).isStuck);
+    if (this.#isLeftToRelay && service.mood === 'signed out' && hasTrouble) this.excuse(RETRY_MS);
   }
 
   /** What plays out after a Stop stays on the relay on which viewers watched until then. */

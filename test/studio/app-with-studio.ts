@@ -18,10 +18,14 @@ import { STUDIO_KEY } from './start-studio.ts';
 export const LAUNCH = { timeoutMs: 40_000 };
 
 /** `folder` is what an earlier run left. */
-export async function startWithStudio(shared: object = {}, folder = temporaryFolder()) {
+export async function startWithStudio(
+  shared: object = {},
+  folder = temporaryFolder(),
+  scenes = [sceneOf(1, [text('t', '#ff0000', {})])],
+) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
-  // The phone is at home: the app asks its server for a picture, and waits.
+  // Until a phone publishes there, the app asks this server for its picture, and waits.
   const phoneServer = await startSink();
   onTestFinished(async () => {
     await Promise.all([service.close(), ...[...sinks, phoneServer].map((sink) => sink.kill())]);
@@ -29,7 +33,7 @@ export async function startWithStudio(shared: object = {}, folder = temporaryFol
   const { state } = service;
   state.destinations = platformsAt(sinks);
   state.studioKey = { host: '127.0.0.1', rtmpPort: phoneServer.port, studioKey: STUDIO_KEY };
-  state.scenes = [sceneOf(1, [text('t', '#ff0000', {})])];
+  state.scenes = scenes;
   state.relayStatus = { enabled: false, shared: { width: 854, height: 480, fps: 30, ...shared } };
   const resources = temporaryFolder();
   installObs(join(resources, 'obs'));
@@ -37,7 +41,7 @@ export async function startWithStudio(shared: object = {}, folder = temporaryFol
   const app = await startApp({ service, env, folder });
   onTestFailed(() => console.error(app.log()));
   const obs = () => app.processes().filter((line) => line.includes('obs64.exe') && !line.includes('watchdog'));
-  return { service, sinks, app, obs };
+  return { service, sinks, phoneServer, app, obs };
 }
 
 export const isWarm = (app: App) =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ApiResult } from '#protocol/api-result.ts';
-import { createAccount } from './account.ts';
+import { createAccount, type OwnerChange } from './account.ts';
 
 test('follows the sign-in, and keeps the known account while the service says nothing', async () => {
   const steps: [ApiResult, string | null][] = [
@@ -23,4 +23,81 @@ test.each<[boolean, unknown, unknown[]]>([
   [false, { channels: ['a'] }, []],
 ])('an answer that is ok: %s, with %j, names the channels %j', async (ok, data, channels) => {
   expect(await createAccount(async () => ({ ok, status: 0, data })).chatlogChannels()).toEqual(channels);
+});
+
+/** A PC on which accounts sign in, with a service that answers each request as the account whose cookie comes with it. */
+function setUp() {
+  const pc = { cookie: 'a' as string | undefined, isBroadcastOn: false, isServiceSilent: false };
+  const told: unknown[] = [];
+  const account = createAccount(
+    async (path) => {
+      const { cookie, isServiceSilent } = pc;
+      await Promise.resolve();
+      if (isServiceSilent) return { ok: false, status: 0, data: null };
+      if (cookie === undefined) account.signedOut();
+      const data = path === '/api/account/' ? { id: cookie } : `${path} of ${cookie}`;
+      return cookie === undefined ? { ok: false, status: 401, data: null } : { ok: true, status: 200, data };
+    },
+    {
+      isBroadcastOn: () => pc.isBroadcastOn,
+      onPresence: (presence) => void told.push(presence),
+      onGuest: () => void told.push('guest'),
+      onOwnerChanged: ({ before, now }: OwnerChange) => void told.push(`${before} → ${now}`),
+    },
+  );
+  const read = async (fetch = account.apiFetch) => (await fetch('scenes')).data;
+  const signIn = async (id: string) => {
+    account.signingIn();
+    pc.cookie = id;
+    account.signedIn();
+    await account.known();
+  };
+  return { pc, told, account, read, signIn };
+}
+const NOTHING = { error: expect.any(String) as string };
+
+test('off air, this PC works for whoever is signed in, and the answers for each stay with them', async () => {
+  const { pc, told, account, read, signIn } = setUp();
+  expect(await read()).toBe('scenes of a');
+  const ofA = account.forOwner();
+  await signIn('a');
+  const late = read();
+  await signIn('b');
+  expect([await late, await read(ofA), await read()]).toEqual([NOTHING, NOTHING, 'scenes of b']);
+  pc.cookie = undefined;
+  expect([await read(), await read()]).toEqual([NOTHING, NOTHING]);
+  await signIn('a');
+  expect([await read(ofA), await read()]).toEqual(['scenes of a', 'scenes of a']);
+  expect(told.filter((news) => String(news).includes('→'))).toEqual(['a → b', 'b → a']);
+});
+
+test('a broadcast stays with the account that began it until it has ended', async () => {
+  const { pc, told, account, read, signIn } = setUp();
+  await read();
+  pc.isBroadcastOn = true;
+  await signIn('b');
+  expect([await read(), account.isGuestSignedIn(), account.isOwnerSignedIn()]).toEqual([NOTHING, true, false]);
+  await signIn('b'); // As with each page.
+  await signIn('a');
+  expect([await read(), account.isGuestSignedIn()]).toEqual(['scenes of a', false]);
+  await signIn('b');
+  pc.isBroadcastOn = false;
+  account.look();
+  expect(await read()).toBe('scenes of b');
+  const returnsAndLeaves = ['signed in', 'still live', 'guest'];
+  expect(told).toEqual([...returnsAndLeaves, ...returnsAndLeaves, 'a → b', 'signed in']);
+});
+
+test('no answer counts while a page still brings the sign-in, or before the service has said whose it is', async () => {
+  const { pc, account, read } = setUp();
+  await read();
+  account.signingIn();
+  const early = read();
+  pc.cookie = 'b';
+  pc.isServiceSilent = true;
+  account.signedIn();
+  expect([await early, await read()]).toEqual([NOTHING, NOTHING]);
+  pc.isServiceSilent = false;
+  // Asked while this PC still worked for the other account, the first question is not for this one.
+  expect([await read(), await read()]).toEqual([NOTHING, 'scenes of b']);
 });

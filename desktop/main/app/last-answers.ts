@@ -12,7 +12,7 @@ const LIMIT_MS = 2000;
 
 export interface LastAnswers {
   readonly apiFetch: ApiFetch;
-  /** Nobody is signed in any more: the next account must not get the answers of this one. */
+  /** Another account is signed in, which must not get the answers for the last one. */
   readonly forget: () => void;
 }
 

@@ -35,7 +35,7 @@ function open(before: (path: string) => unknown = () => {}) {
     await before(path);
     return answer;
   };
-  return createKeeper({ apiFetch, appDataDir, ...createAccount(toService) });
+  return createKeeper({ ...createAccount(toService), apiFetch, appDataDir });
 }
 
 const ME = { platform: 'twitch', channelId: 'me' };

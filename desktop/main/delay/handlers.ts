@@ -8,29 +8,29 @@ type DelayChannel = Extract<keyof BridgeHandlers, `delay.${string}`>;
 
 export function delayHandlers(
   streaming: StreamingProxy,
-  requests: Pick<DelayRequests, 'giveWay' | 'noteCard' | 'noteDrainOnStop'>,
+  requests: () => Pick<DelayRequests, 'giveWay' | 'noteCard' | 'noteDrainOnStop'>,
 ): Pick<BridgeHandlers, DelayChannel> {
   return {
     'delay.state': () => streaming.delayState(),
     'delay.set'({ sec, opts }) {
-      requests.giveWay();
+      requests().giveWay();
       return streaming.setDelay(finiteNumber(sec) ?? 0, { jumpCutConfirmed: recordOf(opts).jumpCutConfirmed === true });
     },
     'delay.preflight': ({ sec }) => streaming.delayPreflight(finiteNumber(sec) ?? 0),
     'delay.card'({ spec }) {
-      requests.noteCard(spec);
+      requests().noteCard(spec);
       return streaming.setDelayCard(spec);
     },
     'delay.drain'() {
-      requests.giveWay();
+      requests().giveWay();
       return streaming.drainDelay();
     },
     'delay.cutNow'() {
-      requests.giveWay();
+      requests().giveWay();
       return streaming.cutDelay();
     },
     'delay.drainOnStop': ({ on }) => {
-      requests.noteDrainOnStop();
+      requests().noteDrainOnStop();
       streaming.setDelayDrainOnStop(on !== false);
       return { ok: true };
     },

@@ -40,7 +40,7 @@ beforeEach(() => {
   };
   const requests = createDelayRequests(engine);
   ({ take: takeRequest, repeatCard } = requests);
-  const handlers = delayHandlers(engine as StreamingProxy, requests);
+  const handlers = delayHandlers(engine as StreamingProxy, () => requests);
   ask = (channel, argument = {}) => (handlers[channel] as (argument: object) => unknown)(argument);
 });
 

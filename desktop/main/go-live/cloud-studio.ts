@@ -235,6 +235,14 @@ export function createCloudStudio(world: CloudStudioWorld) {
     start,
     drop,
     leave,
+    /** Another account has a machine of its own. */
+    forget() {
+      drop();
+      phoneInput.forget();
+      prompt = undefined;
+      sessionId = undefined;
+      isTarget = false;
+    },
     isEngaged: () => attempt !== undefined,
     /** What pages are told about the waiting. */
     waiting: () => ({ cloudStudioWaiting: attempt?.isPending ?? false, cloudStudioWaitReason: waitReason }),

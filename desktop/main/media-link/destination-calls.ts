@@ -9,7 +9,7 @@ import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '
 import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
-  /** Nobody is signed in any more: the next account must never send to the platforms of this one. */
+  /** Another account is signed in, which must never send to the platforms of the last one. */
   readonly forgetDestinations: () => void;
 }
 

@@ -58,6 +58,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   };
   #port: MediaPort | undefined;
   #outbox: MediaMessage[] = [];
+  #isBroadcastOn = false;
   readonly #memory = new EngineMemory();
   readonly #standingOrder = new StandingOrder();
   readonly #calls = new RemoteCalls('m', call, (message) => this.#post(message));
@@ -79,6 +80,14 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   /** A broadcast is on air that nobody has stopped. Counts a Stop that the engine has yet to follow. */
   get isBroadcasting(): boolean {
     return this.isOnAir && !this.#standingOrder.isStopped;
+  }
+
+  /**
+   * From the first picture on air until the broadcast has ended for good: also while another media process takes over, or
+   * the streamer's OBS connects again.
+   */
+  get isBroadcastOn(): boolean {
+    return this.#isBroadcastOn;
   }
 
   /** Joins the proxy to a media process, which first hears all settings and then what was asked in the meantime. */
@@ -139,6 +148,8 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   #onStatus(status: StatusEvent): void {
     this.#standingOrder.noteStatus(status);
     this.#noteOrder(status._shadow);
+    const mayGoOn = this.shadow.isGoLiveOrdered || this.streamerObs === 'publishing';
+    this.#isBroadcastOn = this.isOnAir || (this.#isBroadcastOn && mayGoOn);
     this.emit('status', status);
   }
 

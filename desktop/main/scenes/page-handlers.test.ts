@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createActivateScene } from './active-scene.ts';
 import { createMissedPresses } from './missed-presses.ts';
-import { type PageHandlersWorld, pageHandlers } from './page-handlers.ts';
+import { type PageHandlersWorld, pageHandlers, type ScenesOfAccount } from './page-handlers.ts';
 
 test('the edits of a scene reach OBS, also when another scene is shown before the service has answered', async () => {
   const done: string[] = [];
@@ -10,11 +10,14 @@ test('the edits of a scene reach OBS, also when another scene is shown before th
     show: async (sceneId: number) => Boolean(done.push(`show ${sceneId}`)),
     build: async (sceneId: number) => void done.push(`build ${sceneId}`),
   };
-  const handlers = pageHandlers({
-    running: () => studio as unknown as ReturnType<PageHandlersWorld['running']>,
-    service: service as unknown as PageHandlersWorld['service'],
+  const scenes: ScenesOfAccount = {
+    service: service as unknown as ScenesOfAccount['service'],
     activateScene: createActivateScene(service),
     missed: createMissedPresses(),
+  };
+  const handlers = pageHandlers({
+    running: () => studio as unknown as ReturnType<PageHandlersWorld['running']>,
+    ofAccount: () => scenes,
   });
   const applied = handlers['studio.applyScene']({ id: 1 });
   const shown = handlers['studio.setScene']({ id: 2 });

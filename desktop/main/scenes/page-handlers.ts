@@ -11,12 +11,17 @@ import type { ServiceScenes } from './service-scenes.ts';
 export interface PageHandlersWorld {
   /** Of the studio that is up at that moment. */
   readonly running: () => FollowedScenes | undefined;
+  readonly ofAccount: () => ScenesOfAccount;
+}
+
+/** What this PC knows of one account's scenes. It outlives the sign-in of another account. */
+export interface ScenesOfAccount {
   readonly service: ServiceScenes;
   readonly activateScene: ActivateScene;
   readonly missed: MissedPresses;
 }
 
-export function pageHandlers({ running, service, activateScene, missed }: PageHandlersWorld) {
+export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
   const show = (sceneId: number) => async () => (await running()?.show(sceneId)) ?? false;
   const build = async (sceneId: number): Promise<boolean> => {
     const studio = running();
@@ -27,18 +32,19 @@ export function pageHandlers({ running, service, activateScene, missed }: PageHa
   return {
     'studio.setScene': answering(async ({ id }) => {
       const sceneId = requireSceneId(id);
-      return { ok: true as const, applied: await activateScene(sceneId, show(sceneId)) };
+      return { ok: true as const, applied: await ofAccount().activateScene(sceneId, show(sceneId)) };
     }),
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
       // A silent service holds up the edits, but not the scene.
-      if (activate !== false) await activateScene(sceneId, show(sceneId), building);
+      if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),
     'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
       const sceneId = requireSceneId(id);
       const overlay = { sceneId, sourceId: String(sourceId), visible: Boolean(visible) };
+      const { service, missed } = ofAccount();
       const telling = service.press(sceneId, visibility(overlay.sourceId, overlay.visible));
       const studio = running();
       if (!studio) missed.add(overlay);

@@ -50,13 +50,14 @@ function setUp(statuses: number[] = []) {
     delayState: () => answer(NO_DELAY),
     activePlatforms: () => answer(['twitch']),
   };
-  const noteLiveSlots = createUsageEvents({ apiFetch, streaming, appVersion: '1.2.3' });
+  const noteLiveSlots = createUsageEvents({ account: { forOwner: () => apiFetch }, streaming, appVersion: '1.2.3' });
   const heartbeat = createHeartbeat({
     apiFetch,
     apiBaseUrl: 'https://vesk.example',
     streaming,
     noteLiveSlots,
     isStudioUp: () => false,
+    guest: { isSignedIn: () => false, report: () => undefined },
     quitting: new AbortController().signal,
   });
   return { reports, events, media, heartbeat };

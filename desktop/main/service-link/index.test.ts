@@ -1,31 +1,52 @@
 import { expect, test, vi } from 'vitest';
 import { createServiceLink, type ServiceLinkWorld } from './index.ts';
 
-test('each account that signs in finds this PC among its devices', async () => {
+test('each account finds this PC among its devices, also while another one is live here, and then nothing more', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
-  const service = { status: 200, registered: 0 };
   const none = () => undefined;
-  const { refresh } = createServiceLink({
-    async apiFetch(path: string) {
-      if (path.endsWith('/register')) service.registered += 1;
-      return { ok: service.status === 200, status: service.status, data: {} };
-    },
+  const pc = { isGuestSignedIn: false };
+  const sent: string[] = [];
+  const fetchAs = (who: string) => async (path: string, request?: { body?: unknown }) => {
+    const told = path.split('/').at(-1) ?? '';
+    if (request) sent.push(`${who} ${told}${told === 'ack' ? ` ${JSON.stringify(request.body)}` : ''}`);
+    return { ok: true, status: 200, data: { remoteGoLive: { since: 1, setup: 'pc_sends' } } };
+  };
+  const follow = vi.fn();
+  const serviceLink = createServiceLink({
+    apiFetch: fetchAs('owner'),
+    fetchAsSignedIn: fetchAs('guest'),
+    account: { isGuestSignedIn: () => pc.isGuestSignedIn, isOwnerSignedIn: () => !pc.isGuestSignedIn, forOwner: none },
     media: {
-      streaming: { on: none, setCloudRelayConfig: none, setReconnectCardConfig: none, applySwitcherState: none },
+      streaming: {
+        on: none,
+        setCloudRelayConfig: none,
+        setReconnectCardConfig: none,
+        applySwitcherState: none,
+        stopIrl: none,
+      },
       listening: new Promise(none),
     },
     deviceId: async () => 'pc',
     takeDelayRequest: none,
-    follow: none,
+    follow,
     isRelayOn: () => false,
-    onSignedOut: none,
   } as unknown as ServiceLinkWorld);
-  const registered = [];
-  for (const status of [200, 200, 401, 401, 200, 200]) {
-    service.status = status;
-    await refresh();
+  const look = async () => {
+    await serviceLink.refresh();
     await new Promise(setImmediate);
-    registered.push(service.registered);
-  }
-  expect(registered).toEqual([1, 1, 1, 1, 2, 2]);
+    return sent.splice(0);
+  };
+  expect(await look()).toEqual(['owner register', 'owner touch']);
+  pc.isGuestSignedIn = true;
+  expect((await look()).toSorted()).toEqual([
+    'guest ack {"since":1,"outcome":"already_live"}',
+    'guest register',
+    'guest touch',
+  ]);
+  serviceLink.postDesktopState();
+  expect(await look()).toEqual(['guest desktop-state']);
+  expect(follow).toHaveBeenCalledTimes(1);
+  pc.isGuestSignedIn = false;
+  serviceLink.ownerChanged();
+  expect(await look()).toEqual(['owner register', 'owner touch']);
 });

@@ -42,22 +42,15 @@ test('the pull is armed by itself once somebody has signed in', async () => {
   expect(done.at(-1)).toEqual(PULL);
 });
 
-test('another account gets its own phone, and a sign-in that has run out ends no pull', async () => {
+test('another account gets its own phone', async () => {
   const { done, service, phone } = setUp();
   phone.autoArmIrl();
   await vi.advanceTimersByTimeAsync(0);
-  service.isSignedIn = false;
-  for (let second = 0; second < 60; second += 5) {
-    phone.onSignedOut();
-    await vi.advanceTimersByTimeAsync(5000);
-  }
-  expect(done).not.toContain('stopIrl');
-  Object.assign(service, { isSignedIn: true, studioKey: 'other_secret' });
+  service.studioKey = 'other_secret';
+  phone.ownerChanged();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(done.filter((call) => call !== 'studio-key')).toEqual([
-    PULL,
-    { relayStudioUrl: 'rtmp://relay.example:1936/live/other_secret' },
-  ]);
+  const otherPull = { relayStudioUrl: 'rtmp://relay.example:1936/live/other_secret' };
+  expect(done).toEqual(['studio-key', PULL, 'stopIrl', 'studio-key', otherPull]);
 });
 
 test('a stop holds, also against an arm that is still under way', async () => {

@@ -18,8 +18,8 @@ export interface PhoneWorld {
 export interface Phone {
   /** Arms the pull as soon as somebody is signed in. */
   readonly autoArmIrl: () => void;
-  /** Finds out whose phone to pull once somebody signs in again. Until then the pull goes on, as it may be on air. */
-  readonly onSignedOut: () => void;
+  /** Another account has a phone of its own. */
+  readonly ownerChanged: () => void;
   readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
 }
 
@@ -51,9 +51,10 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
 
   return {
     autoArmIrl: () => void autoArmIrl(),
-    onSignedOut() {
+    ownerChanged() {
       if (!isArmed) return;
       isArmed = false;
+      streaming.stopIrl();
       void autoArmIrl();
     },
     handlers: {

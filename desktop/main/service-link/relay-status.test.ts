@@ -18,7 +18,6 @@ function setUp(status: object) {
     takeDelayRequest: () => undefined,
     follow: ({ body }) => void told.push(body.enabled === true ? 'relay on' : 'relay off'),
     isRelayOn: () => told.findLast((news) => typeof news === 'string') === 'relay on',
-    onSignedOut: () => void told.push('signed out'),
   });
   return { told, service, relayStatus };
 }
@@ -59,14 +58,13 @@ test('a slow answer does not undo a newer one, and a failed or partial reading c
   expect(told.filter((news) => typeof news !== 'string')).toEqual([LIVE]);
 });
 
-test('what was asked for before somebody signed out counts no more', async () => {
+test('what was asked for before another account signed in counts no more', async () => {
   const { told, service, relayStatus } = setUp(LIVE);
   let answerLate: (result: ApiResult) => void = () => undefined;
   service.answer = () => new Promise((resolve) => (answerLate = resolve));
   const slow = relayStatus.refresh();
-  service.answer = async () => ({ ok: false, status: 401, data: null });
-  await relayStatus.refresh();
+  relayStatus.forget();
   answerLate({ ok: true, status: 200, data: LIVE });
   await slow;
-  expect(told).toEqual(['signed out']);
+  expect(told).toEqual([{ enabled: false }]);
 });

@@ -31,17 +31,18 @@ export interface RelayStatusWorld {
   readonly follow: (status: ServiceStatus) => void;
   /** An answer may not know yet how it stands. */
   readonly isRelayOn: () => boolean;
-  readonly onSignedOut: () => void;
 }
 
 export interface RelayStatus {
   /** A failed reading changes nothing: an instant of "cloud off" would tear a broadcast apart. */
   readonly refresh: () => Promise<void>;
   readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
+  /** Another account has a relay and sources of its own. */
+  readonly forget: () => void;
 }
 
 export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
-  const { apiFetch, streaming, takeDelayRequest, follow, isRelayOn, onSignedOut } = world;
+  const { apiFetch, streaming, takeDelayRequest, follow, isRelayOn } = world;
   /** The service's latest whole answer. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
@@ -59,14 +60,9 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
   const refresh = async () => {
     const turn = ++asked;
     const askedAt = performance.now();
-    const { ok, status, data } = await apiFetch('/api/streaming/relay/status');
+    const { ok, data } = await apiFetch('/api/streaming/relay/status');
     const isOvertaken = turn < answered;
     if (isOvertaken) return;
-    if (status === 401) {
-      answered = turn;
-      full = undefined;
-      return onSignedOut();
-    }
     if (!ok || !isRecord(data)) return;
     answered = turn;
     // An account may have no settings yet. Once they were told, they don't vanish.
@@ -81,6 +77,11 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
 
   return {
     refresh,
+    forget() {
+      answered = asked + 1;
+      full = undefined;
+      tellEngine({}, {});
+    },
     async takeFromPage(record) {
       // Only the full status tells whether turning the relay off ends the broadcast or moves it to this PC.
       if (!full || ('enabled' in record && (record.enabled === true) !== (full.enabled === true))) await refresh();

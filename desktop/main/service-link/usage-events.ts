@@ -2,25 +2,34 @@
 import { platformWord } from '#platform/os/platform-word.ts';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
+import type { Account } from '../app/account.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
 /** While this is off, the service hears nothing of how the app is used. */
 const USAGE_STATS_ENABLED = true;
 
 export interface UsageWorld {
-  readonly apiFetch: ApiFetch;
+  readonly account: Pick<Account, 'forOwner'>;
   readonly streaming: Pick<StreamingProxy, 'activePlatforms' | 'shadow'>;
   readonly appVersion: string;
   readonly now?: () => number;
 }
 
+interface UsageEvent {
+  readonly type: 'stream_start' | 'stream_stop';
+  readonly durationSec?: number;
+  readonly os?: string | null;
+  readonly appVersion?: string;
+}
+
 /** Takes the sources that have a picture now. */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
-export function createUsageEvents({ apiFetch, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
-  let liveSince: number | undefined;
+export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
+  /** Its end is told to the account for which it began. */
+  let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 
-  const send = async (event: { type: string; durationSec?: number; os?: string | null; appVersion?: string }) => {
+  const send = async (apiFetch: ApiFetch, event: UsageEvent) => {
     if (!USAGE_STATS_ENABLED) return;
     const mode = streaming.shadow.cloudRelay.enabled ? 'cloud' : 'local';
     const platforms = await streaming.activePlatforms().catch(() => []);
@@ -28,13 +37,13 @@ export function createUsageEvents({ apiFetch, streaming, appVersion, now = stead
   };
 
   return ({ length }) => {
-    if (length > 0 && liveSince === undefined) {
-      liveSince = now();
-      void send({ type: 'stream_start', os: platformWord(), appVersion });
-    } else if (length === 0 && liveSince !== undefined) {
-      const durationSec = Math.round((now() - liveSince) / 1000);
-      liveSince = undefined;
-      void send({ type: 'stream_stop', durationSec });
+    if (length > 0 && !live) {
+      live = { since: now(), apiFetch: account.forOwner() };
+      void send(live.apiFetch, { type: 'stream_start', os: platformWord(), appVersion });
+    } else if (length === 0 && live) {
+      const { since, apiFetch } = live;
+      live = undefined;
+      void send(apiFetch, { type: 'stream_stop', durationSec: Math.round((now() - since) / 1000) });
     }
   };
 }

@@ -32,6 +32,7 @@ const { openWithHandoff, openWithClaim } = createHandOver({
     opened.push(url);
   },
   mainWindow: () => ({ load: (url: string) => void loaded.push(url) }) as unknown as ShellWindow,
+  signingIn: () => void loaded.push('signing in'),
 });
 const polls = () => asked.filter((path) => path.includes('poll')).length;
 
@@ -54,9 +55,9 @@ test('a claimed sign-in comes back once it is ready, whatever went wrong in betw
   const ready = { status: 'ready', redeemSecret: 's/1' };
   answers = { '/api/desktop-auth/poll?token=claim': { ok: true, status: 200, data: ready } };
   await vi.advanceTimersByTimeAsync(3000);
-  expect(loaded).toEqual([`${BASE}/api/desktop-auth/redeem?secret=s%2F1`]);
+  expect(loaded).toEqual(['signing in', `${BASE}/api/desktop-auth/redeem?secret=s%2F1`]);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect([loaded.length, polls()]).toEqual([1, 4]);
+  expect([loaded.length, polls()]).toEqual([2, 4]);
 });
 
 test('polling for a claim that nobody completes ends with the claim', async () => {

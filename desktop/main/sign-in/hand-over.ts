@@ -18,6 +18,8 @@ export interface HandOverWorld {
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly mainWindow: () => ShellWindow | undefined;
+  /** The window is about to get the cookie of a sign-in. */
+  readonly signingIn: () => void;
 }
 
 export interface HandOver {
@@ -25,7 +27,9 @@ export interface HandOver {
   readonly openWithClaim: (url: URL) => Promise<void>;
 }
 
-export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow }: HandOverWorld): HandOver {
+export function createHandOver(world: HandOverWorld): HandOver {
+  const { apiFetch, baseUrl, openExternalAsWindow, mainWindow, signingIn } = world;
+
   const requestToken = async (path: string) => {
     const { ok, data } = await apiFetch(path, { method: 'POST', body: {} });
     return ok ? filledText(recordOf(data).token) : undefined;
@@ -65,7 +69,10 @@ export function createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWi
       const token = await requestToken('/api/desktop-auth/start');
       await openExternalAsWindow(token ? withParameter(url, 'dc', token) : url.href);
       const secret = token && (await waitForSecret(token));
-      if (secret) mainWindow()?.load(`${baseUrl}/api/desktop-auth/redeem?secret=${encodeURIComponent(secret)}`);
+      const window = secret && mainWindow();
+      if (!window) return;
+      signingIn();
+      window.load(`${baseUrl}/api/desktop-auth/redeem?secret=${encodeURIComponent(secret)}`);
     },
   };
 }

@@ -1,6 +1,7 @@
 /** Signing in, and links that leave the service's pages for a browser. */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
+import type { Account } from '../app/account.ts';
 import { createBrowserOpener } from './browser-window.ts';
 import { createHandOver } from './hand-over.ts';
 import { createExternalOauthInterceptor } from './route-navigation.ts';
@@ -10,11 +11,13 @@ export interface SignInWorld {
   readonly baseUrl: string;
   readonly openInBrowser: Shell['desktop']['openInBrowser'];
   readonly mainWindow: () => ShellWindow | undefined;
+  readonly account: Pick<Account, 'signingIn' | 'signedIn'>;
 }
 
 /** Answers a function that keeps a window on the service's pages. */
-export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow }: SignInWorld) {
+export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
-  const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow });
-  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, handOver });
+  const { signingIn, signedIn } = account;
+  const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow, signingIn });
+  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn });
 }

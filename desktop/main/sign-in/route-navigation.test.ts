@@ -23,6 +23,7 @@ test('signing out ends the sign-in of the app, also when the PC was not online a
     baseUrl: 'https://vesk.example',
     openExternalAsWindow: never,
     handOver: { openWithHandoff: never, openWithClaim: never },
+    signedIn: () => undefined,
   });
   attach(window as ShellWindow);
   const routes = [];

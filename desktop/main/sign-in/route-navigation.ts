@@ -11,11 +11,13 @@ export interface NavigationWorld {
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly handOver: HandOver;
+  /** Each page may have come with the sign-in of another account. */
+  readonly signedIn: () => void;
 }
 
 /** Answers a function that hooks one window. */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
-  const { apiFetch, baseUrl, openExternalAsWindow, handOver } = world;
+  const { apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn } = world;
   const baseOrigin = new URL(baseUrl).origin;
   /** The identity host's origin, fetched in advance: a link must be decided at once. */
   let ssoAuthOrigin: string | null = null;
@@ -42,7 +44,10 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
   return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
     // A PC that has just started is often not online yet. Once a page has come, the service answers.
-    window.on('load', () => void refreshSsoAuthOrigin());
+    window.on('load', () => {
+      signedIn();
+      void refreshSsoAuthOrigin();
+    });
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
     // It may be a chat, where viewers post links.

@@ -225,6 +225,11 @@ export function createStudio(world: StudioWorld) {
     sourceChanged(slot: string) {
       if (keeper.running()) for (const listener of listeners) listener.sourceChanged?.(slot);
     },
+    ownerChanged() {
+      wish = studioWish({});
+      stopReasons.forget();
+      keeper.ownerChanged();
+    },
     handlers: {
       'studio.status': () => ({ active: keeper.running() !== undefined }),
       'studio.arm': () => {

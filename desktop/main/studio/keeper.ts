@@ -45,6 +45,8 @@ export interface Keeper {
   readonly stop: (reason: string) => Promise<Result<{ already?: true }>>;
   /** Puts the streamer's other sources on air. The studio, whose picture would take their place, makes way for them. */
   readonly goLiveWithout: (goLive: GoLive) => Promise<void>;
+  /** The next studio is another account's. A warm one ends, and comes back as that account wants it. */
+  readonly ownerChanged: () => void;
   /** The switcher has ended the broadcast of the studio that runs now. */
   readonly endedBySwitcher: (reason: string) => void;
   /** Ends what OBS records and sends by itself for a broadcast; it goes on composing. */
@@ -233,6 +235,13 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // In the same turn: a warm studio that starts in between would go on air instead.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
+    ownerChanged() {
+      if (!running() && !isStarting()) return;
+      void endInTurn(async () => {
+        isMissed = true;
+        await obs.endForGood('another-account');
+      });
+    },
     endedBySwitcher(reason) {
       const studio = running();
       void inTurn(async () => {

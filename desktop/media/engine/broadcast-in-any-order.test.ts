@@ -110,6 +110,7 @@ function createScenario(seed: number) {
     },
     restartBroadcast: () => broadcast.restart('cloud_recovered'),
     isStandingStill: () => false,
+    isOwnerSignedIn: () => true,
     isPlayingOut: () => false,
   });
   const mode = () => desktopSwitcherMode({ studioActive: studio.isActive, cloudEnabled: relay.config.enabled });

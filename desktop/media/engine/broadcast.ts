@@ -22,6 +22,7 @@ export interface BroadcastWorld extends Pick<
   | 'emitStatus'
   | 'setLastError'
   | 'startFfmpeg'
+  | 'ownerPresence'
 > {
   readonly parts: Parts;
   /** Where the streamer's OBS publishes. */

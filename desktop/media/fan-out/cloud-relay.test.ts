@@ -13,6 +13,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     isLive: true,
     isPlayingOut: false,
     isStandingStill: false,
+    isOwnerSignedIn: true,
     isServiceSilent: false,
     /** Seconds after the start. */
     probes: [] as number[],
@@ -38,6 +39,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     },
     isPlayingOut: () => world.isPlayingOut,
     isStandingStill: () => world.isStandingStill,
+    isOwnerSignedIn: () => world.isOwnerSignedIn,
   });
   relay.setConfig(config);
   return { relay, world };
@@ -107,6 +109,20 @@ test.each<[string, Partial<CloudRelayConfig>, RelayServer[]]>([
   relay.chooseTarget();
   await relay.forwardFailed();
   expect(relay.fallbackState).toBe('local-fallback');
+});
+
+test('signed out, the streamer is left to the relays that are known, and no platform gets the broadcast directly', async () => {
+  const { relay, world } = createRelay();
+  await failOver(relay);
+  world.isOwnerSignedIn = false;
+  const hosts = [];
+  for (let drop = 1; drop <= 3; drop++) {
+    const failed = relay.forwardFailed();
+    await vi.advanceTimersByTimeAsync(3000);
+    await failed;
+    hosts.push(relay.chooseTarget());
+  }
+  expect(hosts).toMatchObject([{ hostname: 'a' }, { hostname: 'b' }, { hostname: 'a' }]);
 });
 
 test('a cloud studio is tried again after 3 s, wherever it is by then', async () => {

@@ -13,7 +13,7 @@ import type { CloudRelay, RelayTarget } from '../engine/parts.ts';
 import { RelayRecovery } from './relay-recovery.ts';
 import { STEADY_AFTER_MS } from './send-watch.ts';
 
-const POD_RETRY_MS = 3000;
+const RETRY_MS = 3000;
 /** A service that doesn't answer must not keep the broadcast off air. */
 const PICK_MS = 2000;
 /** Pause for a relay that answered but didn't take the broadcast: each try is a break for viewers. */
@@ -27,6 +27,8 @@ export interface CloudRelayWorld {
   readonly isPlayingOut: () => boolean;
   /** The relay in use takes nothing at the moment, which may be a failure. */
   readonly isStandingStill: () => boolean;
+  /** Otherwise this PC doesn't hear when the broadcast is ended elsewhere. */
+  readonly isOwnerSignedIn: () => boolean;
 }
 
 export class CloudRelayForward implements CloudRelay {
@@ -118,7 +120,7 @@ export class CloudRelayForward implements CloudRelay {
       console.log(
         '[streaming] pod forward failed — retrying the reconciled pod target (no relay swap, no local fallback)',
       );
-      await sleep(POD_RETRY_MS);
+      await sleep(RETRY_MS);
       return;
     }
     if (!failedHost) return;
@@ -137,6 +139,7 @@ export class CloudRelayForward implements CloudRelay {
       sleep(PICK_MS).then(() => null),
     ]);
     if (episode !== this.#failed) return;
+    if (!this.world.isOwnerSignedIn()) return this.#tryKnownRelay(episode);
     if (next && !episode.has(next.hostname) && this.#config.key) {
       this.#server = next;
       this.#fallbackState = 'cloud-failover';
@@ -145,6 +148,15 @@ export class CloudRelayForward implements CloudRelay {
       this.#fallbackState = 'local-fallback';
       this.#trouble = 'All cloud relay servers failed — broadcasting locally to each platform directly.';
     }
+  }
+
+  /** The platforms never get directly what may have been ended for everyone, of which only the relay knows. */
+  async #tryKnownRelay(failed: Set<string>): Promise<void> {
+    const [longestAgo] = failed;
+    if (longestAgo === undefined) return;
+    failed.delete(longestAgo);
+    this.#server = { hostname: longestAgo };
+    await sleep(RETRY_MS);
   }
 
   /** This PC publishes as the second source of the relay's own switcher whenever it has a key for that. */

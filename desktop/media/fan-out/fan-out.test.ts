@@ -1,6 +1,7 @@
 /** What a service in trouble costs a broadcast. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
+import type { OwnerPresence } from '#protocol/engine-methods.ts';
 import type { DestinationAnswer } from '#shared/streaming/destination.ts';
 import type { CloudRelay } from '../engine/parts.ts';
 import { createBroadcastOnPaper } from '../engine/testing/broadcast-on-paper.ts';
@@ -18,6 +19,7 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
     } as Record<string, DestinationAnswer>,
     /** It answers later than anybody waits, or not at all. */
     answersAfterMs: 0,
+    owner: 'signed in' as OwnerPresence,
   };
   const parts = withoutFeatures();
   const { broadcast, running } = createBroadcastOnPaper({
@@ -30,6 +32,7 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
     emitStatus: () => undefined,
     setLastError: () => undefined,
     endsAfterMs: () => 500,
+    ownerPresence: () => service.owner,
   });
   const begin = async () => {
     broadcast.publishEnded('obs');
@@ -81,6 +84,24 @@ test.each<[string, Record<string, DestinationAnswer>, string[]]>([
   await vi.advanceTimersByTimeAsync(12_000);
   expect(receivers()).toEqual(expected);
   expect([...running][0]).toBe(twitch);
+});
+
+test('the known destinations serve a broadcast that outlives its sign-in, and no new one before the next', async () => {
+  const { broadcast, service, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  Object.assign(service, { answers: {}, owner: 'still live' });
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+  service.owner = 'away';
+  await begin();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(receivers()).toEqual([]);
+  service.owner = 'signed in';
+  broadcast.fanOut.retryStart();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
 
 test('a key that could not be read is asked for until it is there, and nobody else notices', async () => {

@@ -7,7 +7,7 @@ import { Broadcast, type BroadcastWorld } from '../broadcast.ts';
 export type PaperWorld = PaperFfmpegOptions &
   Pick<BroadcastWorld, 'parts' | 'mode' | 'fetchKeys' | 'emitStatus' | 'setLastError'> & {
     readonly canvasSources?: ReadonlyMap<string, string>;
-  };
+  } & Partial<Pick<BroadcastWorld, 'ownerPresence'>>;
 
 const PORTRAIT = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/rerududi']]);
 
@@ -16,6 +16,7 @@ export function createBroadcastOnPaper({
   canLaunch,
   endsAfterMs,
   canvasSources = PORTRAIT,
+  ownerPresence = () => 'signed in',
   ...world
 }: PaperWorld) {
   const { startFfmpeg, running } = createPaperFfmpegs({ onStart, canLaunch, endsAfterMs });
@@ -40,6 +41,7 @@ export function createBroadcastOnPaper({
     isOwnPublish: () => true,
     reject: () => undefined,
     graceSec: () => 300,
+    ownerPresence,
     startFfmpeg,
   });
   return { broadcast, running };

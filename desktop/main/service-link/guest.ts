@@ -1,0 +1,54 @@
+/**
+ * What the service hears as another account signs in while this PC still broadcasts for its owner: that the PC is there,
+ * and that a Go Live has to wait.
+ */
+import type { ApiFetch } from '#protocol/api-result.ts';
+import { finiteNumber, recordOf } from '#shared/outside-data.ts';
+import type { Account } from '../app/account.ts';
+import { createDevices, type DevicesWorld } from './devices.ts';
+
+const STATUS = '/api/streaming/relay/status';
+const DESKTOP_STATE = '/api/streaming/relay/desktop-state';
+const REMOTE_GO_LIVE_ACK = '/api/streaming/relay/remote-golive/ack';
+
+const NOTHING_HERE = {
+  studioActive: false,
+  studioState: 'offline',
+  studioLive: false,
+  cloudEnabled: false,
+  liveSlots: [],
+  activeSlot: null,
+  incompatibleSlots: [],
+  incompatibleDetail: [],
+  lockedCanvas: null,
+  delayState: null,
+};
+
+export interface GuestWorld extends DevicesWorld {
+  /** As whoever is signed in. */
+  readonly apiFetch: ApiFetch;
+  readonly account: Pick<Account, 'isGuestSignedIn'>;
+}
+
+export type Guest = ReturnType<typeof createGuest>;
+
+export function createGuest(world: GuestWorld) {
+  const { apiFetch, account } = world;
+  const noteDevice = createDevices(world);
+  let refused: number | undefined;
+  return {
+    isSignedIn: account.isGuestSignedIn,
+    /** Reads the guest's status, of which only a Go Live pressed on the phone concerns this PC. */
+    async look(): Promise<void> {
+      const { ok, data } = await apiFetch(STATUS);
+      if (!ok) return;
+      noteDevice();
+      const since = finiteNumber(recordOf(recordOf(data).remoteGoLive).since);
+      if (since === undefined || since === refused) return;
+      refused = since;
+      console.log('[reconcile] remote go-live from phone — not starting: another account is live on this PC');
+      void apiFetch(REMOTE_GO_LIVE_ACK, { method: 'POST', body: { since, outcome: 'already_live' } });
+    },
+    report: () => void apiFetch(DESKTOP_STATE, { method: 'POST', body: NOTHING_HERE }),
+  };
+}

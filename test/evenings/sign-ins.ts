@@ -1,0 +1,137 @@
+/**
+ * Somebody signs in on this PC, with the same account or with another one. What is on air goes on, with the platforms, the
+ * phone and the settings of the account that began it, and nothing of it reaches the other. Everything else belongs to
+ * whoever is signed in.
+ */
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import { recordOf } from '#shared/outside-data.ts';
+import type { Random } from '#shared/testing/random.ts';
+import type { App } from './app.ts';
+import type { AccountName, PaperAccount } from './paper-account.ts';
+import type { Events } from './play-events.ts';
+import type { Stage } from './stage.ts';
+
+/** What the evening knows of the broadcast. There are moments in which nobody can tell whether it is on or over. */
+export interface Broadcast {
+  readonly app: () => App | undefined;
+  /** Viewers see it, and nothing has happened that may end it. */
+  readonly isOn: () => boolean;
+  readonly isEnding: () => boolean;
+  readonly isOver: () => boolean;
+  /** On this PC. */
+  readonly stop: () => void;
+  /** It is over, and another account is signed in. */
+  readonly changeHands: () => void;
+}
+
+/** All that the service may be told about a PC on which somebody else's broadcast is on air. */
+const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
+/** A source that is there once the broadcast is over counts as the next one's. */
+const USAGE = '/api/analytics/desktop-event';
+const CHANGE_MS = 5000;
+/** None of them is one of the evening's others. */
+const FIRST_OLD_GO_LIVE = 1_000_000;
+const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
+
+export class SignIns {
+  #wrong: string | undefined;
+  /** The app has yet to hear of the latest. */
+  #isUnheard = false;
+  #goLives = FIRST_OLD_GO_LIVE;
+  /** Until then the broadcast was sure to stay with its owner. */
+  #keptUntil = 0;
+  /** What is older, the owner before this one has left. */
+  #newFrom = 0;
+  #changedAt = 0;
+
+  constructor(
+    private readonly stage: Stage,
+    private readonly broadcast: Broadcast,
+  ) {
+    stage.service.onSignedOut = () => broadcast.isEnding() && stage.service.account.forgetDestinations();
+    stage.service.onWrite = (account, path, body) => {
+      if (account === stage.service.owner || this.#isUnheard) return;
+      const { studioActive, studioLive, activeSlot, liveSlots = [] } = recordOf(body);
+      const isLive = [studioLive, ...(broadcast.isOn() ? [studioActive, activeSlot, String(liveSlots)] : [])].some(
+        Boolean,
+      );
+      if ((SIGN_OF_LIFE.test(path) && !isLive) || (path === USAGE && broadcast.isEnding())) return;
+      this.#wrong ??= `${path} tells ${account} of somebody else's broadcast: ${JSON.stringify(body)}`;
+    };
+  }
+
+  events(random: Random, settings: readonly [object, ...object[]]): Events {
+    const { service, phone } = this.stage;
+    const askForGoLive = (account: PaperAccount) => {
+      account.oldGoLive = { since: ++this.#goLives, setup: random.pick(SETUPS) };
+    };
+    return {
+      'A signs in': [3, () => this.#signIn('A')],
+      'B signs in': [4, () => this.#signIn('B')],
+      "the other account's relay is set": () =>
+        this.#isHandedOver ? false : this.#other.startWith({ ...random.pick(settings) }),
+      "a page passes on the other account's relay": () => this.#passOnRelay(),
+      "the other account's phone goes live or ends": () => phone.turnOthers(),
+      'the other account presses Go Live on the phone': () => (this.#isHandedOver ? false : askForGoLive(this.#other)),
+      'Go Live is pressed on the phone while the app is closed': () =>
+        this.broadcast.app() ? false : askForGoLive(service.account),
+    };
+  }
+
+  /** The first rule that doesn't hold. */
+  check(): string | undefined {
+    if (this.stage.service.isOwnerSignedIn) return this.#wrong;
+    if (this.broadcast.isOver()) {
+      this.broadcast.changeHands();
+      this.#newFrom = this.#keptUntil;
+      this.#changedAt = steadyNow();
+    } else if (this.broadcast.isEnding()) this.broadcast.stop();
+    else this.#keptUntil = steadyNow();
+    return this.#wrong;
+  }
+
+  /** The app has had its time to leave the last owner's phone. */
+  get hasChanged(): boolean {
+    return this.stage.service.isOwnerSignedIn && steadyNow() > this.#changedAt + CHANGE_MS;
+  }
+
+  /** Whether it is of the account whose broadcast the next one is. */
+  isNew({ startedAt }: { readonly startedAt: number }): boolean {
+    return startedAt > this.#newFrom;
+  }
+
+  /** The program may already work for the other account. */
+  get #isHandedOver(): boolean {
+    return !this.stage.service.isOwnerSignedIn && this.broadcast.isEnding();
+  }
+
+  get #other(): PaperAccount {
+    const { accounts, owner } = this.stage.service;
+    return accounts[owner === 'A' ? 'B' : 'A'];
+  }
+
+  #passOnRelay(): boolean {
+    const app = this.broadcast.app();
+    if (!app || this.stage.service.isOwnerSignedIn || this.broadcast.isEnding()) return false;
+    const { state } = this.#other;
+    const record = this.#other.withOwnKeys(JSON.stringify(state.relayStatus));
+    app.ask('cloudRelay.setConfig', recordOf(JSON.parse(record)));
+    return true;
+  }
+
+  #signIn(account: AccountName): boolean {
+    const { service } = this.stage;
+    const app = this.broadcast.app();
+    const isClear = service.isOwnerSignedIn
+      ? this.broadcast.isOn() || this.broadcast.isOver()
+      : !this.broadcast.isEnding();
+    if (!app || !(isClear || account === service.signedIn)) return false;
+    if (account !== service.signedIn) this.#keptUntil = steadyNow();
+    service.signIn(account);
+    if (!this.broadcast.isOn() && service.mood !== 'answering') service.account.forgetDestinations();
+    this.#isUnheard = true;
+    app.process.enter(() => (this.#isUnheard = false));
+    app.signedIn();
+    return true;
+  }
+}
