@@ -4,7 +4,7 @@
  *
  * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent), and a game capture `video`, a file. One
  * with the setting `hangs` never gets ready, and OBS waits for it; one that gets `stalls` lets OBS draw nothing for so many
- * seconds.
+ * seconds; one with `deadly` ends OBS as soon as a scene with it is on program.
  */
 #include <fcntl.h>
 #include <math.h>
@@ -79,6 +79,7 @@ struct input {
   obs_source_t *source;
   uint32_t width, height;
   uint32_t stalls;     /* seconds */
+  bool is_deadly;
   double dark;         /* seconds until a camera shows something: it starts anew with each change of its settings */
   double tone;         /* Hz */
   double phase;        /* of the tone, in radians */
@@ -144,6 +145,7 @@ static void input_update(void *data, obs_data_t *settings)
   input->height = (uint32_t)obs_data_get_int(settings, "height");
   input->tone = obs_data_get_double(settings, "tone");
   input->stalls = (uint32_t)obs_data_get_int(settings, "stalls");
+  input->is_deadly = obs_data_get_bool(settings, "deadly");
   if (strcmp(input->kind->id, "dshow_input") == 0)
     input->dark = 0.5;
   if (strcmp(input->kind->id, "browser_source") == 0 && getenv("VESK_DRAWS_PAGES"))
@@ -163,6 +165,13 @@ static void *input_create(obs_data_t *settings, obs_source_t *source)
       input->kind = &kinds[i];
   input_update(input, settings);
   return input;
+}
+
+static void input_activate(void *data)
+{
+  const struct input *input = data;
+  if (input->is_deadly)
+    raise(SIGKILL);
 }
 
 static void input_destroy(void *data)
@@ -275,6 +284,7 @@ static void register_input(struct kind *kind)
     .get_name = input_name,
     .create = input_create,
     .destroy = input_destroy,
+    .activate = input_activate,
     .update = input_update,
     .get_defaults2 = input_defaults,
     .get_properties2 = input_properties,

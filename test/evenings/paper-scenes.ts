@@ -11,6 +11,8 @@ import { outside } from './paper-process.ts';
 
 export const COLLECTIONS = ['Evening', 'Talk'] as const;
 export const SCENES = ['Live', 'Break'] as const;
+/** OBS dies when it shows this one. */
+export const DEADLY = 'Deadly';
 export const INPUTS = ['Camera', 'Mic', 'Music'] as const;
 const CLOCK = 'Clock';
 const CLOCK_MS = 1000;
@@ -46,13 +48,15 @@ export interface Habits {
   readonly fadeMs: number;
   /** A text in both scenes shows the time. */
   readonly hasClock: boolean;
+  /** From the moment at which it shows the deadly scene until it dies. */
+  readonly diesAfterMs: number;
 }
 
 /** Two collections, in which all have the same names. */
 export function laySavedScenes(): void {
   for (const name of COLLECTIONS) {
     const items = [...INPUTS, CLOCK].map((input, index) => ({ id: index + 1, name: input, visible: true }));
-    const scenes = SCENES.map((scene) => ({ id: 'scene', name: scene, settings: { items } }));
+    const scenes = [...SCENES, DEADLY].map((scene) => ({ id: 'scene', name: scene, settings: { items } }));
     const inputs = INPUTS.map((input) => ({ id: 'ffmpeg_source', name: input, muted: false, settings: {} }));
     const clock = { id: 'text_gdiplus', name: CLOCK, settings: { text: '' } };
     const program = { current_scene: SCENES[0], current_program_scene: SCENES[0] };
@@ -74,12 +78,18 @@ export class PaperScenes {
     private readonly habits: Habits,
     private readonly runs: () => boolean,
     private readonly tell: (eventType: string, eventData: ObsData) => void,
+    private readonly die: () => void,
   ) {
     const noted = readIni(read(join(profileRoot(OBS_FOLDER), 'user.ini')))
       .get('Basic')
       ?.get('SceneCollectionFile');
     this.#open = JSON.parse(read(fileOf(String(noted)))) as Collection;
     if (habits.hasClock) this.#later(CLOCK_MS, () => this.#tick());
+    this.#dieIfDeadly();
+  }
+
+  #dieIfDeadly(): void {
+    if (this.program === DEADLY) this.#later(this.habits.diesAfterMs, () => this.program === DEADLY && this.die());
   }
 
   get program(): string {
@@ -171,6 +181,7 @@ export class PaperScenes {
     Object.assign(this.#open, { current_program_scene: sceneName, current_scene: sceneName });
     this.#fading = before;
     this.tell('SceneTransitionStarted', {});
+    this.#dieIfDeadly();
     this.#fadeTimer = this.#later(this.habits.fadeMs, () => {
       this.#fading = undefined;
       this.tell('CurrentProgramSceneChanged', { sceneName });
@@ -183,6 +194,7 @@ export class PaperScenes {
   }
 
   #save(): void {
+    if (this.program === DEADLY) return this.die();
     const saved = this.#open;
     const text = JSON.stringify(saved);
     // Another collection is opened only once this one is saved.

@@ -34,11 +34,13 @@ const AUDIO_SPLIT = { enabled: true, musicSource: 'Music' };
 
 export class PaperStudio {
   canLaunch = true;
-  habits: Habits = { saveMs: 50, fadeMs: 300, hasClock: false };
+  habits: Habits = { saveMs: 50, fadeMs: 300, hasClock: false, diesAfterMs: 0 };
   /** Hears of each OBS that begins to send. */
   onSending: (obs: PaperObsProgram) => void = () => {};
   #latest: PaperObsProgram | undefined;
   #goesOn = false;
+  /** How many have been started since one has sent. */
+  #tries = 0;
   /** Those that run at the moment. Two would fight over one address. */
   readonly #running = new Set<PaperObsProgram>();
 
@@ -100,9 +102,14 @@ export class PaperStudio {
   // What the launch finds on this PC
 
   startProgram(): ObsProgram {
+    this.#tries += 1;
     const obs = new PaperObsProgram(this.stream, this.habits, thisProcess(), {
       goesOn: this.#goesOn,
-      onSending: () => this.onSending(obs),
+      isFirstTry: this.#tries === 1,
+      onSending: () => {
+        this.#tries = 0;
+        this.onSending(obs);
+      },
       onEnd: () => {
         this.#running.delete(obs);
         if (this.#latest === obs) this.#latest = undefined;
@@ -150,11 +157,12 @@ export class PaperObsProgram {
     readonly app: PaperProcess,
     private readonly world: {
       readonly goesOn: boolean;
+      readonly isFirstTry: boolean;
       readonly onSending: () => void;
       readonly onEnd: () => void;
     },
   ) {
-    this.scenes = new PaperScenes(habits, () => this.#runs && !this.hangs, this.#tell);
+    this.scenes = new PaperScenes(habits, () => this.#runs && !this.hangs, this.#tell, this.end);
     // Its watchdog ends it.
     app.onEnd(() => void this.end());
   }
@@ -162,6 +170,11 @@ export class PaperObsProgram {
   /** It takes the place of another one, which nobody has turned off. */
   get goesOn(): boolean {
     return this.world.goesOn;
+  }
+
+  /** None has died as it started in its place. */
+  get isFirstTry(): boolean {
+    return this.world.isFirstTry;
   }
 
   get gone(): AbortSignal {

@@ -3,9 +3,10 @@
  * collection they have left. It stays so whatever crashes, and what they had left open is still there.
  */
 import type { Random } from '#shared/testing/random.ts';
-import { COLLECTIONS, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
+import { COLLECTIONS, DEADLY, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
 import type { PaperObsProgram } from './paper-studio.ts';
 import type { Events } from './play-events.ts';
+import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
 /** What happens on an evening that is about this. */
@@ -15,6 +16,8 @@ export const PUT_AWAY = [
   'another scene is shown',
   'another collection is opened',
   'the studio dies',
+  'the studio crashes with a message',
+  'a scene kills the studio',
   'the app is killed',
 ];
 
@@ -24,6 +27,8 @@ const UNSAVED_MS = 10_000;
 const REST = 30;
 /** The app hears of an edit, and of a save that is done, a moment later. */
 const MOMENT_MS = 100;
+/** For so long a scene is new. */
+const UNPROVEN_MS = 5000 + MOMENT_MS;
 
 /** From then on, until the next one. */
 interface State {
@@ -50,11 +55,12 @@ export class PutAway {
       saveMs: random.pick([50, 50, 1500]),
       fadeMs: random.pick([300, 3000]),
       hasClock: random.chance(0.5),
+      diesAfterMs: random.pick([0, 1000, 4000]),
     };
     stage.ownObs.onSending = (obs) => this.#begin(obs);
   }
 
-  events(random: Random): Events {
+  events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
       // Nobody does two things at once, and OBS answers the app before it tells of the next.
@@ -70,6 +76,7 @@ export class PutAway {
       });
     const mute = (inputMuted: boolean) =>
       byHand((scenes) => scenes.ask('SetInputMute', { inputName: random.pick(INPUTS), inputMuted }));
+    const killIt = byHand((scenes) => scenes.ask('SetCurrentProgramScene', { sceneName: DEADLY }));
     return {
       'a source is hidden': [2, show(false)],
       'a source is shown': show(true),
@@ -78,6 +85,10 @@ export class PutAway {
       'another scene is shown': byHand((scenes) =>
         scenes.ask('SetCurrentProgramScene', { sceneName: random.pick(SCENES) }),
       ),
+      'a scene kills the studio'() {
+        judge.interrupt();
+        return killIt();
+      },
       'another collection is opened': byHand((scenes) =>
         scenes.ask('SetCurrentSceneCollection', { sceneCollectionName: random.pick(COLLECTIONS) }),
       ),
@@ -112,7 +123,7 @@ export class PutAway {
     this.#note(obs);
   }
 
-  #compare({ app, goesOn, scenes }: PaperObsProgram): string | undefined {
+  #compare({ app, goesOn, isFirstTry, scenes }: PaperObsProgram): string | undefined {
     const saved = this.#statesSince(this.#savedAfter);
     // The app knows what it has seen for as long as it runs.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
@@ -123,7 +134,10 @@ export class PutAway {
     if (back !== undefined) return `the streamer had put this away: ${back}`;
     const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
-    const left = goesOn && scenes.onAir.find((scene) => !seen.some(({ program }) => program === scene));
+    // A new scene gives way to the one before it when OBS dies of it again, as it seems.
+    const isTrusted = isFirstTry && this.#states.at(-1)?.program !== DEADLY;
+    const shown = isTrusted ? seen : this.#statesSince(this.#aliveAt - UNPROVEN_MS);
+    const left = goesOn && scenes.onAir.find((scene) => !shown.some(({ program }) => program === scene));
     return left ? `the streamer had left this scene: ${left}` : undefined;
   }
 

@@ -52,7 +52,7 @@ const createEvening =
         ...delayEvents(random, stage, judge),
         ...troubles(random, stage, judge),
         ...pcEvents(random, stage, judge),
-        ...putAway.events(random),
+        ...putAway.events(random, judge),
         ...signIns.events(random, OTHER_SETTINGS),
       },
       ['Go Live', 'Stop', 'the app starts', ...always],

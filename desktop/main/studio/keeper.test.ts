@@ -339,9 +339,10 @@ test('an OBS that dies soon after each start is started again at once, then with
     return obs.launches;
   };
   expect(await dieAndWait(LAUNCH_MS)).toBe(2);
-  expect([await dieAndWait(13_000), obs.running]).toEqual([2, 0]);
+  expect(await dieAndWait(LAUNCH_MS)).toBe(3);
+  expect([await dieAndWait(13_000), obs.running]).toEqual([3, 0]);
   await pass(70_000 + LAUNCH_MS);
-  expect([await dieAndWait(LAUNCH_MS), obs.running]).toEqual([4, 1]);
+  expect([await dieAndWait(LAUNCH_MS), obs.running]).toEqual([5, 1]);
 });
 
 test.each([

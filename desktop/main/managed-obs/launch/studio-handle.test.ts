@@ -5,7 +5,13 @@ import { createStudioHandle, type SteeredStudio } from './studio-handle.ts';
 test('a scene that is chosen again while it is deleted in OBS has yet to be shown', async () => {
   const request = vi.fn(async () => ({}));
   const scenes = new Map([1, 2].map((id) => [id, { name: `VeskStream-${id}`, items: new Map() }]));
-  const studio = { program: {}, sound: {}, client: { request }, scenes, lastShow: new LastShow() };
+  const studio = {
+    program: {},
+    sound: {},
+    client: { request, gone: new AbortController().signal },
+    scenes,
+    lastShow: new LastShow(),
+  };
   const handle = createStudioHandle(studio as unknown as SteeredStudio);
   await handle.setScene(2);
   request.mockRejectedValue(new Error('no such scene'));

@@ -74,7 +74,7 @@ export interface SteeredStudio
   /** All scenes of the service. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
-  readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'miss' | 'saved'>;
+  readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'miss' | 'blame' | 'saved'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
   /** Runs once OBS has ended. */
@@ -115,6 +115,7 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
     endRecording: () => sound.endRecording(),
     // At once: what still waits for its turn fails on the closed connection.
     stop: async () => {
+      if (client.gone.aborted) studio.lastShow.blame();
       if (await endObs(program, client)) studio.lastShow.saved();
       await studio.onStopped();
     },
@@ -188,7 +189,7 @@ async function showScene({ client, lastShow }: SteeredStudio, id: SceneId, scene
   try {
     await call(client, 'SetCurrentProgramScene', { sceneName });
   } catch (error) {
-    lastShow.miss(id);
+    lastShow.miss(id, client.gone.aborted ? sceneName : undefined);
     throw error;
   }
   lastShow.choose(id, sceneName);

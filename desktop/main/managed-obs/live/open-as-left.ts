@@ -4,17 +4,19 @@
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
-import { listOf, recordOf } from '#shared/outside-data.ts';
+import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import { readActiveCollection, saveCollection, type SavedCollection } from '../profile/active-collection.ts';
 import { isManagedSceneName } from '../scene-name.ts';
 import type { LastShow } from './last-show.ts';
 
 /** Never fails: without it, what can be put right in the running OBS is put right there. */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean): void {
-  const isKnown = show.program !== undefined || !show.putAway.isEmpty;
-  const saved = isKnown ? readActiveCollection(baseDir) : undefined;
+  const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
   if (!saved?.ok) return;
   const { path, collection } = saved;
+  const scenes = sceneNames(collection);
+  const left = leftScene(show, isOurs);
+  show.begin(left !== undefined && scenes.includes(left) ? left : programOf(collection), scenes);
   const opened = asLeft(collection, show, isOurs);
   if (isDeepStrictEqual(opened, collection)) return;
   try {
@@ -24,11 +26,24 @@ export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean): vo
   }
 }
 
+/** OBS has died as it began with its scenes, and could not tell which one it showed. */
+export function blameFirstScene(baseDir: string, show: LastShow): void {
+  const saved = readActiveCollection(baseDir);
+  if (saved.ok) show.blame(programOf(saved.collection));
+}
+
 type Saved = SavedCollection['collection'];
+
+const programOf = (saved: Saved) => filledText(saved.current_program_scene) ?? filledText(saved.current_scene);
+const sceneNames = ({ sources }: Saved): string[] =>
+  listOf(sources)
+    .map(recordOf)
+    .flatMap(({ id, name }) => (id === 'scene' ? (filledText(name) ?? []) : []));
+const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /** `isOurs`: the service's scenes have been written anew, with all edits, and one of them may have been chosen elsewhere. */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean): Saved {
-  const program = isOurs && show.isOvertaken ? undefined : show.program;
+  const program = leftScene(show, isOurs);
   const withItems = (holder: Saved) => {
     const settings = recordOf(holder.settings);
     if (!Array.isArray(settings.items) || (isOurs && isManagedSceneName(holder.name))) return holder;
@@ -42,6 +57,6 @@ export function asLeft(collection: Saved, show: LastShow, isOurs: boolean): Save
     sources: listOf(sources).map(recordOf).map(withItems),
     groups: listOf(groups).map(recordOf).map(withItems),
   };
-  const isThere = holders.sources.some(({ id, name }) => id === 'scene' && name === program);
+  const isThere = program !== undefined && sceneNames(collection).includes(program);
   return { ...collection, ...holders, ...(isThere && { current_scene: program, current_program_scene: program }) };
 }
