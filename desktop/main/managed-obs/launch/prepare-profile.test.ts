@@ -41,6 +41,12 @@ test.each([
   ['has scenes', USED, {}, 'copy-local'],
   ['has scenes, which were copied', USED, { ...SEEDED, 'Untitled.json': USED }, 'authoritative'],
   ['has scenes, of which the copy was emptied', USED, { ...SEEDED, 'Untitled.json': EMPTY }, 'authoritative'],
+  [
+    "has scenes, which were imported in place of the service's",
+    USED,
+    { ...SEEDED, 'Untitled.json': USED, 'VeskStream.json': USED },
+    'authoritative',
+  ],
   ["has scenes, but came after the service's", USED, { 'VeskStream.json': USED }, 'model'],
   ["was empty when it took the place of the service's", EMPTY, { ...SEEDED, 'VeskStream.json': USED }, 'model'],
 ])(
