@@ -61,15 +61,18 @@ test('an OBS that hangs on changes is soon left for another, and no source is bl
 });
 
 test(
-  'a source that hangs OBS while it loads is left out after a second attempt, also where viewers wait',
+  'a new source that hangs OBS while it loads is left out after a second attempt, and not the main picture',
   { timeout: 150_000 },
   async () => {
     const bench = await prepareStudio();
     const hanging = { ...native('w', 'window_capture'), nativeSettings: { hangs: true } };
-    const hidden = { ...native('g', 'game_capture'), visible: false };
-    Object.assign(bench.service.state, { scenes: [sceneOf(1, [camera(), hidden, hanging])], activeSceneId: 1 });
     const sink = await startSink();
     const inputs = { publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, goesOn: true };
+    const main = [camera(), native('g', 'game_capture')];
+    Object.assign(bench.service.state, { scenes: [sceneOf(1, main)], activeSceneId: 1 });
+    const before = await bench.start(inputs);
+    await before.stop();
+    bench.service.state.scenes = [sceneOf(1, main), sceneOf(2, [hanging])];
     said.length = 0;
     const starting = bench.start(inputs);
     await eventually(() => said.join().includes('the first attempt failed'), { timeoutMs: 60_000 });
@@ -77,7 +80,7 @@ test(
     await expect(starting).rejects.toThrow('did not come up');
     const studio = await bench.start(inputs);
     expect(bench.world.hangs.entries).toEqual([
-      { sceneId: 1, sourceId: 'w', kind: 'window_capture', action: 'skipped' },
+      { sceneId: 2, sourceId: 'w', kind: 'window_capture', action: 'skipped' },
     ]);
     await studio.stop();
   },

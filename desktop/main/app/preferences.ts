@@ -13,6 +13,8 @@ export interface Prefs {
   autoLaunchInitialized: boolean;
   /** The sources that hung the managed OBS; its next start builds their scenes in a way that doesn't. */
   quarantinedSources: readonly object[];
+  /** Sources with which the studio has started well. */
+  knownSources: readonly string[];
   obsWebsocketSecret: string;
   /** Of the studio, for as long as its OBS runs: one that dies with the app has not saved it. */
   sceneOnProgram: string | null;

@@ -35,7 +35,7 @@ export {
   inputNames,
   STUDIO_CAMERA,
 } from './scene-build/compile-for-obs.ts';
-export type { QuarantineEntry } from './scene-build/hang-recovery.ts';
+export type { HangRecovery, QuarantineEntry } from './scene-build/hang-recovery.ts';
 export type { StudioHandle } from './launch/studio-handle.ts';
 export type { ObsEvent } from './connection/obs-client.ts';
 export { hasObsFailed, isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
@@ -166,7 +166,10 @@ export function createManagedObs(world: ManagedObsWorld) {
     hangs,
     handlers: externalControlHandlers({ preferences, port: () => port, studio }),
     whenReady: {
-      '[startup] known hangs could not be read': () => hangs.seed(preferences.readPrefs().quarantinedSources),
+      '[startup] known hangs could not be read'() {
+        const { quarantinedSources, knownSources } = preferences.readPrefs();
+        hangs.seed(quarantinedSources, knownSources);
+      },
     },
     // Windows ends OBS with the session, and lets it save its scenes before.
     lastWords: (isHurried) => ({ '[quit] managed OBS still runs': () => !isHurried && preparing && endLeftovers() }),

@@ -5,8 +5,7 @@
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
-import { asText, isRecord, listOf } from '#shared/outside-data.ts';
-import { compileScene } from '#shared/scene-compile/compile-scene.ts';
+import { isRecord, listOf } from '#shared/outside-data.ts';
 import { profileParameter } from '#shared/streaming/multitrack-source.ts';
 import { type ObsClient, ObsRefusal } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
@@ -20,10 +19,10 @@ import { itemsOf } from '../profile/sources-of-obs.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../scene-build/build-scene.ts';
 import { compileForObs, formerInputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
-import { riskiestOverlayId } from '../scene-build/obs-scene-ops.ts';
 import { FITTED, lacksItsBox, readSceneItems } from '../scene-build/scene-items.ts';
 import { PROBE_SCENE, sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
+import { blameAnOverlay } from './blame-overlay.ts';
 import type { Budget } from './budget.ts';
 import type { PreparedScenes } from './prepare-profile.ts';
 import type { SceneSource } from './scene-source.ts';
@@ -212,23 +211,6 @@ async function showScene(launch: BringUp, sceneName: string, isOwn: boolean): Pr
     if (!isOwn && isHang(error, launch)) blameAnOverlay(launch);
     throw error;
   }
-}
-
-/** OBS hangs on the active scene, and doesn't tell of which overlay. */
-export function blameAnOverlay(launch: Pick<BringUp, 'list' | 'activeId' | 'baseUrl' | 'hangs'>): void {
-  const { list, activeId, baseUrl, hangs } = launch;
-  const active = list.find(({ id }) => id === activeId);
-  if (!active) return;
-  const suspect = hangs.triedAgain(active.id);
-  if (suspect) return void hangs.noteHang(active.id, suspect.sourceId, suspect.kind);
-  const sources = listOf(compileScene(active.scene, baseUrl)?.sources).filter(isRecord);
-  const riskiest = (isShown: boolean) =>
-    riskiestOverlayId({ sources: sources.filter(({ visible }) => visible === isShown) }, hangs.skipped(active.id));
-  // OBS loads what is hidden as well, but hardly does anything with it.
-  const sourceId = riskiest(true) ?? riskiest(false);
-  const source = sources.find(({ id }) => id === sourceId);
-  const kind = source?.type === 'obs-native' ? asText(source.obsKind ?? '') : 'scene-activation';
-  hangs.noteHang(active.id, sourceId, kind);
 }
 
 /**

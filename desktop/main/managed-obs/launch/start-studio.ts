@@ -25,7 +25,8 @@ import type { HangRecovery } from '../scene-build/hang-recovery.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { readScenes, readStudioUrl, readTwitchKey, type ToldScenes, type WithEdits } from '../service-reads.ts';
 import { hideObsWindowByPid } from '../window/obs-window.ts';
-import { blameAnOverlay, bringUp, type Established } from './bring-up.ts';
+import { blameAnOverlay } from './blame-overlay.ts';
+import { bringUp, type Established } from './bring-up.ts';
 import { type Budget, COLD_FAST, PATIENT, PATIENT_WITH_PLUGIN } from './budget.ts';
 import { connectWithRetry } from './connect.ts';
 import { chooseControlPort } from './control-port.ts';
@@ -100,7 +101,7 @@ export async function startStudio(inputs: StudioInputs, world: LaunchWorld): Pro
     console.warn(`[studio] the first attempt failed: ${errorText(error)}`);
     return launchOnce(launch, false);
   });
-  hangs.startWentWell();
+  hangs.startWentWell(running.sceneSource === 'model' ? list : undefined);
   // Only now: OBS deadlocks when its window is hidden while it starts to draw.
   void hideObsWindowByPid(running.program.obs.pid, launch.flags);
   const onStopped = () => maskObsLogs(install.baseDir);
@@ -161,7 +162,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
     throwIfCalledOff(launch);
     const onSilence = () => {
       // The PC may have been busy, and once an overlay is left out viewers miss it until the studio is started afresh.
-      if (isOurs && prepared.isOnDisk && !isFirst) blameAnOverlay({ ...launch, activeId });
+      if (isOurs && prepared.isOnDisk && !isFirst) blameAnOverlay({ ...launch, activeId, isLoading: true });
     };
     const client = await connectWithRetry({ port, password, mark, signal: program.ended, onSilence });
     if (!client) throw new Error('OBS websocket did not come up');

@@ -1,11 +1,13 @@
 /**
  * Remembers which sources hung OBS, and builds their scenes in a way that doesn't: a game capture first without its
  * anti-cheat hook, everything else, and a game capture that hangs again, not at all. OBS may have hung for another reason:
- * once a start has gone well each source is tried again, and only a second hang is held against it for good.
+ * once a start has gone well each source is tried again, and only a second hang is held against it for good. Sources that
+ * were there at that start are the last to blame.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
-import { filledText, isRecord, listOf } from '#shared/outside-data.ts';
+import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { sceneNameForId } from '../scene-name.ts';
+import type { SceneLike } from '../service-reads.ts';
 
 export interface QuarantineEntry {
   readonly sceneId: SceneId;
@@ -22,6 +24,8 @@ export class HangRecovery {
   /** As they were when a start last went well. */
   #atGoodStart: readonly QuarantineEntry[] = [];
   #triedAgain: readonly QuarantineEntry[] = [];
+  /** The sources of that start. Nothing when it isn't known. */
+  #known: ReadonlySet<string> | undefined;
 
   /** In the order in which they hung OBS; kept over restarts of the app. */
   get entries(): readonly QuarantineEntry[] {
@@ -33,8 +37,23 @@ export class HangRecovery {
     return this.#entries.filter((entry) => !this.#triedAgain.includes(entry));
   }
 
-  startWentWell(): void {
+  /** Kept over restarts of the app as well. */
+  get known(): readonly string[] | undefined {
+    return this.#known && [...this.#known];
+  }
+
+  /** `scenes`: those that OBS has loaded, where it has the service's. */
+  startWentWell(scenes?: readonly SceneLike[]): void {
     this.#atGoodStart = this.#entries;
+    if (!scenes) return;
+    const sourcesOf = ({ id, scene }: SceneLike) =>
+      listOf(scene?.sources).map((source) => sourceKey(id, recordOf(source).id));
+    this.#known = new Set(scenes.flatMap(sourcesOf));
+  }
+
+  /** It has come since a start last went well. */
+  isNew(sceneId: SceneId, sourceId: unknown): boolean {
+    return this.#known?.has(sourceKey(sceneId, sourceId)) === false;
   }
 
   /** Before a start. */
@@ -77,7 +96,8 @@ export class HangRecovery {
   }
 
   /** Takes what an earlier run of the app has saved, before the first build. */
-  seed(saved: unknown): void {
+  seed(saved: unknown, known?: unknown): void {
+    if (Array.isArray(known)) this.#known = new Set(known.map(String));
     let seeded = 0;
     for (const row of listOf(saved)) {
       if (!isRecord(row)) continue;
@@ -104,3 +124,5 @@ export class HangRecovery {
     return new Set(entries.map(({ sourceId }) => sourceId));
   }
 }
+
+const sourceKey = (sceneId: SceneId, sourceId: unknown): string => JSON.stringify([sceneId, sourceId]);
