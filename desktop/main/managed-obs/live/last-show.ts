@@ -164,7 +164,7 @@ export class LastShow {
       if (eventType === 'CurrentProgramSceneChanged') this.#show(sceneName);
       if (eventType === 'SceneTransitionStarted') void this.#askForProgram(obs);
       if (eventType === 'SceneNameChanged' && this.#program === eventData.oldSceneName) this.#show(sceneName);
-      this.putAway.hear(event);
+      this.putAway.hear(event, obs);
     });
   }
 
