@@ -1,4 +1,5 @@
 /** OBS's studio mode, in which viewers see a copy of the scene: what is pressed in the app reaches them all the same. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { type Colour, frameAt } from './colours.ts';
@@ -33,4 +34,25 @@ test('what is hidden, and a scene that is chosen while another fades in, reach v
   await handlers['studio.setScene']({ id: 3 });
   await isSeen('blue');
   await stop();
+});
+
+test('what was only prepared in the preview is not on air after a crash', async () => {
+  const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('prepared', 'red', 2)])]);
+  const { ask, handle } = await start();
+  const item = { sceneName: 'VeskStream-1' };
+  const { sceneItemId } = await ask('GetSceneItemId', { ...item, sourceName: 's1-prepared' });
+  await ask('SetSceneItemEnabled', { ...item, sceneItemId, sceneItemEnabled: false });
+  await ask('SetStudioModeEnabled', { studioModeEnabled: true });
+  await ask('SetSceneItemEnabled', { ...item, sceneItemId, sceneItemEnabled: true });
+  const { color } = plain('new', 'blue').nativeSettings;
+  const inputSettings = { color, width: 1920, height: 1080 };
+  await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
+  // Both reach the service, from which the next OBS gets its scenes.
+  await sleep(5000);
+  handle.obs.kill('SIGKILL');
+  await handle.stop();
+  const next = await start({ goesOn: true });
+  await eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe('green'), SOON);
+  expect(await next.ask('GetSceneItemList', item)).toMatchObject({ sceneItems: { length: 3 } });
+  await next.stop();
 });

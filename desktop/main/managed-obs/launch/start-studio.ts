@@ -20,7 +20,7 @@ import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
 import { lastCanvas } from '../profile/pins.ts';
 import { openOwnCollection } from '../profile/scene-collection.ts';
 import type { VideoProfile } from '../profile/video.ts';
-import type { SceneCompiler } from '../scene-build/compile-for-obs.ts';
+import { formerInputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import { readScenes, readStudioUrl, readTwitchKey, type ToldScenes, type WithEdits } from '../service-reads.ts';
@@ -214,7 +214,7 @@ async function layFiles(launch: PreparedLaunch, hasPlugin: boolean) {
   const isVertical = launch.wantsVertical && hasPlugin;
   const prepared = await prepareScenes({ ...launch, baseDir, isVertical, canvasBefore });
   const isOurs = prepared.sceneSource === 'model' && !prepared.isAway;
-  if (prepared.isOnDisk) openAsLeft(baseDir, lastShow, isOurs);
+  if (prepared.isOnDisk) openAsLeft(baseDir, lastShow, isOurs, formerInputNames(list));
   const { program, isOvertaken } = lastShow;
   const left = isOvertaken ? undefined : list.find(({ id }) => sceneNameForId(id) === program);
   return { port, mark, holdsPassword, prepared, isOurs, activeId: left?.id ?? launch.activeId };

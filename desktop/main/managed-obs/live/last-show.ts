@@ -4,7 +4,7 @@
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText } from '#shared/outside-data.ts';
-import type { ObsClient } from '../connection/obs-client.ts';
+import type { ObsClient, ObsData } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { DeadlyScene } from './deadly-scene.ts';
 import { PutAway } from './put-away.ts';
@@ -154,6 +154,7 @@ export class LastShow {
     this.#isOrdinary = false;
     this.#obs = obs;
     void this.#askForProgram(obs);
+    void this.#askForStudioMode(obs);
     obs.gone.addEventListener('abort', () => {
       clearTimeout(this.#proof);
       this.#proof = undefined;
@@ -176,5 +177,10 @@ export class LastShow {
     } catch {
       // It tells by itself a moment later, or has died.
     }
+  }
+
+  async #askForStudioMode(obs: Pick<ObsClient, 'request'>): Promise<void> {
+    const { studioModeEnabled } = await call(obs, 'GetStudioModeEnabled').catch((): ObsData => ({}));
+    this.putAway.setStudioMode(studioModeEnabled === true);
   }
 }

@@ -10,14 +10,14 @@ import { isManagedSceneName } from '../scene-name.ts';
 import type { LastShow } from './last-show.ts';
 
 /** Never fails: without it, what can be put right in the running OBS is put right there. */
-export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean): void {
+export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
   if (!saved?.ok) return;
   const { path, collection } = saved;
   const scenes = sceneNames(collection);
   const left = leftScene(show, isOurs);
   show.begin(left !== undefined && scenes.includes(left) ? left : programOf(collection), scenes);
-  const opened = asLeft(collection, show, isOurs);
+  const opened = asLeft(collection, show, isOurs, former);
   if (isDeepStrictEqual(opened, collection)) return;
   try {
     saveCollection({ path, collection: opened });
@@ -33,6 +33,8 @@ export function blameFirstScene(baseDir: string, show: LastShow): void {
 }
 
 type Saved = SavedCollection['collection'];
+/** The names that inputs had in the last OBS, by those in this one. */
+type FormerNames = ReadonlyMap<string, string>;
 
 const programOf = (saved: Saved) => filledText(saved.current_program_scene) ?? filledText(saved.current_scene);
 const sceneNames = ({ sources }: Saved): string[] =>
@@ -42,14 +44,19 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /** `isOurs`: the service's scenes have been written anew, with all edits, and one of them may have been chosen elsewhere. */
-export function asLeft(collection: Saved, show: LastShow, isOurs: boolean): Saved {
+export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);
+  const { putAway } = show;
   const withItems = (holder: Saved) => {
     const settings = recordOf(holder.settings);
-    if (!Array.isArray(settings.items) || (isOurs && isManagedSceneName(holder.name))) return holder;
-    const items = settings.items
-      .map(recordOf)
-      .map((item) => (show.putAway.isHidden(holder.name, item.id) ? { ...item, visible: false } : item));
+    if (!Array.isArray(settings.items)) return holder;
+    const hasOldIds = !(isOurs && isManagedSceneName(holder.name));
+    const isAway = ({ id, name }: Saved) =>
+      (hasOldIds && putAway.isHidden(holder.name, id)) ||
+      (program !== undefined &&
+        program === holder.name &&
+        putAway.isPrepared(program, former.get(String(name)) ?? String(name)));
+    const items = settings.items.map(recordOf).map((item) => (isAway(item) ? { ...item, visible: false } : item));
     return { ...holder, settings: { ...settings, items } };
   };
   const { sources, groups } = collection;

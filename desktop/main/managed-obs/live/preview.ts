@@ -1,0 +1,52 @@
+/**
+ * What only the preview of studio mode shows: viewers see a copy of the scene as it was when it went on program. An OBS that
+ * takes the place of a dead one opens the scene itself, and with it whatever was prepared there.
+ */
+import { filledText } from '#shared/outside-data.ts';
+import type { ObsClient, ObsEvent } from '../connection/obs-client.ts';
+import { call } from '../connection/requests.ts';
+import { readSceneItems } from '../scene-build/scene-items.ts';
+
+interface Changes {
+  /** Items that viewers still see, by their ids. */
+  readonly takenOff: Set<unknown>;
+  /** The names of sources that viewers have yet to see. */
+  readonly prepared: Set<string>;
+}
+
+export class Preview {
+  /** By the scene's name, since that was last on program. */
+  readonly #changes = new Map<string, Changes>();
+
+  get isEmpty(): boolean {
+    return this.#changes.size === 0;
+  }
+
+  isPrepared(sceneName: string, sourceName: string): boolean {
+    return this.#changes.get(sceneName)?.prepared.has(sourceName) ?? false;
+  }
+
+  hear({ eventType, eventData }: ObsEvent, obs: Pick<ObsClient, 'request'>): void {
+    const { sceneItemId: id, sceneItemEnabled } = eventData;
+    const sceneName = filledText(eventData.sceneName);
+    if (sceneName === undefined) return;
+    if (eventType === 'CurrentProgramSceneChanged') this.#changes.delete(sceneName);
+    if (eventType === 'SceneItemCreated') this.#in(sceneName).prepared.add(String(eventData.sourceName));
+    if (eventType !== 'SceneItemEnableStateChanged') return;
+    const { takenOff } = this.#in(sceneName);
+    if (sceneItemEnabled === false) takenOff.add(id);
+    else if (!takenOff.has(id)) void this.#notePrepared(sceneName, id, obs);
+  }
+
+  #in(sceneName: string): Changes {
+    const changes = this.#changes.get(sceneName) ?? { takenOff: new Set(), prepared: new Set() };
+    this.#changes.set(sceneName, changes);
+    return changes;
+  }
+
+  async #notePrepared(sceneName: string, id: unknown, obs: Pick<ObsClient, 'request'>): Promise<void> {
+    const { prepared } = this.#in(sceneName);
+    const items = await call(obs, 'GetSceneItemList', { sceneName }).then(readSceneItems, () => []);
+    for (const item of items) if (item.id === id) prepared.add(item.inputName);
+  }
+}
