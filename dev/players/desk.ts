@@ -38,7 +38,8 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   const songs = await Promise.all(SONGS.map((song, index) => makeSong(join(folder, String(index)), song, songSeconds)));
   const programs: ChildProcess[] = [];
   const variables = { ...process.env, ...env, XDG_RUNTIME_DIR: folder };
-  // Ctrl+C in a terminal would end the bus at once, and with it the app's browser and OBS. They end with this process.
+  // Detached, for Ctrl+C in a terminal would end the bus at once, and with it the app's browser and OBS. All of these
+  // programs end with this process, however that ends.
   const start = (...command: string[]) =>
     programs.push(
       spawn('setpriv', ['--pdeathsig', 'TERM', ...command], { stdio: 'ignore', env: variables, detached: true }),

@@ -62,6 +62,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
   };
 
   const end = async (isHurried: boolean) => {
+    console.log(`[quit] the app ends${isHurried ? ' with the session of Windows' : ''}`);
     quitting.abort();
     await cleanUp(isHurried).catch((error: unknown) => console.error(`[quit] clean-up failed: ${errorText(error)}`));
   };
