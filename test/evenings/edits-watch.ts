@@ -75,6 +75,10 @@ export class EditsWatch {
       return this.wishes.loseSight(key);
     }
     this.tell(`${device}: ${key} = ${value}`);
+    const [id, tag, field] = key.split(' ');
+    // Of several, the phone may change the one that has just been taken out in OBS.
+    const isGone = device === 'phone' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
+    if (isGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
     if (key.endsWith(' there')) this.#comeAndGone.add(key.replace(/ there$/, ''));
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
@@ -206,7 +210,7 @@ export class EditsWatch {
     // What was edited before a short visit may still be unseen.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
-    this.wishes.forget('program');
+    this.wishes.doubt('program');
   }
 
   get #isJustBack(): boolean {

@@ -64,7 +64,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
         wishes.allow(`${id} ${tag} visible`, item.isEnabled);
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
-        wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
+        // Without a wish, the scenes may name different ones.
+        if (wishes.get(`${id} ${tag} deviceId`)) wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
       });
     }),
     'an undo in OBS': () => {

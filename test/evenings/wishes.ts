@@ -68,6 +68,12 @@ export class Wishes {
     }
   }
 
+  /** Nothing tells any more whether it is met, though it may still be written. */
+  doubt(key: string): void {
+    const wish = this.#wishes.get(key);
+    if (wish) this.#wishes.set(key, { ...wish, isUnseen: true });
+  }
+
   get(key: string): Wish | undefined {
     return this.#wishes.get(key);
   }
