@@ -18,12 +18,12 @@ const TIMERS = [
 class Timer {
   at = 0;
   isSet = false;
+  isCleared = false;
 
   constructor(
     private readonly clock: PaperClock,
     private readonly ms: number,
     readonly run: () => void,
-    readonly isRepeated: boolean,
   ) {
     this.refresh();
   }
@@ -58,14 +58,20 @@ export class PaperClock {
   /** `wrap` sees each callback when its timer is set. */
   constructor(now: number, wrap: (run: () => void) => () => void) {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
-    const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) =>
-      new Timer(
-        this,
-        Math.max(1, Math.floor(ms) || 1),
-        wrap(() => run(...args)),
-        isRepeated,
-      );
-    const clear = (timer?: Timer) => timer && this.#remove(timer);
+    const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
+      const turn = () => {
+        // The next turn counts from this one, however late it is.
+        if (isRepeated && !created.isCleared) created.refresh();
+        run(...args);
+      };
+      const created: Timer = new Timer(this, Math.max(1, Math.floor(ms) || 1), wrap(turn));
+      return created;
+    };
+    const clear = (timer?: Timer) => {
+      if (!timer) return;
+      timer.isCleared = true;
+      this.#remove(timer);
+    };
     const fakes = {
       setTimeout: (run: Run, ms = 1, ...args: unknown[]) => timer(run, ms, false, args),
       setInterval: (run: Run, ms = 1, ...args: unknown[]) => timer(run, ms, true, args),
@@ -99,7 +105,6 @@ export class PaperClock {
     for (let next = this.#timers[0]; next && next.at <= until; next = this.#timers[0]) {
       vi.advanceTimersByTime(Math.max(0, next.at - steadyNow()));
       this.#remove(next);
-      if (next.isRepeated) next.refresh();
       next.run();
       // It comes only once all promises have settled, and much sooner than another turn of the event loop.
       await new Promise<void>((resolve) => process.nextTick(resolve));

@@ -2,6 +2,7 @@
  * An ffmpeg on paper, as the program starts it everywhere: it reads a live stream, and sends it on when its output is
  * an address. It fails, takes its time and gets stuck as the evening wants it.
  */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
 import { outside, thisProcess } from './paper-process.ts';
@@ -33,6 +34,11 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
+  /** Of the program, in ms: where it was joined, what has come in, and what has been sent. */
+  #joinedMs: number | undefined;
+  #newestMs = 0;
+  #sentMs = 0;
+  #sentAt = 0;
   #hasEnded = false;
 
   constructor(
@@ -50,6 +56,11 @@ export class PaperFfmpeg implements Ffmpeg {
     } else {
       this.#endIn(1, { launchError: 'ENOENT' });
     }
+  }
+
+  /** How far its viewers are behind, if there are any yet. */
+  get lagMs(): number {
+    return this.#bytes > 0 ? this.#newestMs - this.#sentMs : 0;
   }
 
   quit({ killAfterMs }: { killAfterMs: number }): void {
@@ -114,9 +125,24 @@ export class PaperFfmpeg implements Ffmpeg {
       if (!this.#publisher) return this.end({ code: 1 });
     }
     this.#backlog.push(...messages);
-    if (to?.isStuck) return;
-    for (const { payload } of this.#backlog) this.#bytes += payload.length;
-    this.#publisher?.send(...this.#backlog.splice(0));
+    for (const { timestamp, headerName } of messages) {
+      if (headerName === undefined) this.#joinedMs ??= this.#sentMs = timestamp;
+      this.#newestMs = Math.max(this.#newestMs, timestamp);
+    }
+    this.#sendOn();
+  }
+
+  #sendOn(): void {
+    const { isStuck = false, linePace = Infinity } = this.#to ?? {};
+    const passedMs = steadyNow() - this.#sentAt;
+    this.#sentAt = steadyNow();
+    if (isStuck) return;
+    const carriedMs = linePace === Infinity ? Infinity : passedMs * linePace;
+    this.#sentMs = Math.min(this.#newestMs, this.#sentMs + carriedMs);
+    const next = this.#backlog.findIndex(({ timestamp }) => timestamp > this.#sentMs);
+    const sent = this.#backlog.splice(0, next === -1 ? this.#backlog.length : next);
+    for (const { payload } of sent) this.#bytes += payload.length;
+    this.#publisher?.send(...sent);
   }
 
   get #to(): PaperServer | undefined {
@@ -124,8 +150,10 @@ export class PaperFfmpeg implements Ffmpeg {
   }
 
   #report(): void {
+    this.#sendOn();
     if (this.#bytes === 0) return;
-    this.#say(`total_size=${this.#bytes}`, 'bitrate=1000.0kbits/s', 'out_time=00:00:01.0', 'progress=continue');
+    const time = new Date(this.#sentMs - (this.#joinedMs ?? 0)).toISOString().slice(11, -1);
+    this.#say(`total_size=${this.#bytes}`, 'bitrate=1000.0kbits/s', `out_time=${time}`, 'progress=continue');
   }
 
   #say(...lines: readonly string[]): void {

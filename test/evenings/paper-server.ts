@@ -34,6 +34,8 @@ type Listening = Omit<RtmpServer, keyof EventEmitter | 'listen' | 'port' | 'http
 export class PaperServer extends EventEmitter<ServerEvents> implements Listening {
   /** It keeps its connections, but takes no more data. */
   isStuck = false;
+  /** How many seconds of a program the line to it carries in one. */
+  linePace = Infinity;
   readonly #streams = new Streams({
     began: (id, path) => this.emit('prePublish', id, path),
     ended: (id, path, isLost) => this.emit('donePublish', id, path, isLost),

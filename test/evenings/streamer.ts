@@ -350,10 +350,12 @@ export class Streamer {
   }
 
   /** There is a good reason to end the broadcast, of which the program may hear late, or which doesn't concern it. */
-  mayEnd({ byItself = false } = {}): void {
+  mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
+    // The end of the card doesn't bring back the Stop that Go Live had taken back for OBS.
+    const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
     // An OBS that still tries to connect has not been stopped by anybody.
-    this.#isObsAskedSince = byItself && this.#isObsAsked;
+    this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 

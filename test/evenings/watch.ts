@@ -182,7 +182,7 @@ export class Watch {
     if (this.#sourceAt === steadyNow() || heardAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
     if (streamer.goLive === 'none' || goneMs(this.#showableAt, pressedAt) < GRACE_SEC * 1000 - CARD_MS) return;
-    streamer.mayEnd({ byItself: true });
+    streamer.mayEnd({ byItself: true, isCardOver: true });
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
     if (this.#hasBegun && goneMs(this.#sourceAt, heardAt) > cardMs + streamer.delay.mostMs) streamer.stopped();

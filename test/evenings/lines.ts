@@ -1,0 +1,56 @@
+/** The lines to the platforms and relays: how they narrow, and whether the streamer reads it then, and only then. */
+import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { Random } from '#shared/testing/random.ts';
+import type { PaperFfmpeg } from './paper-ffmpeg.ts';
+import type { Events } from './play-events.ts';
+import { FRAME_MS } from './sources.ts';
+import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
+
+/** Further behind, a destination has to say so; closer, it must not. In between lies what can't be measured. */
+const LATE_MS = 12_000;
+const IN_TIME_MS = 5000;
+/** Until it does, though both processes stand still meanwhile. */
+const TOLD_MS = 4000 + 2 * HANG_MS;
+/** It has to prove that it has caught up. */
+const PROVEN_MS = 11_000;
+
+export function lineEvents(random: Random, { serverOf }: Stage): Events {
+  const hosts = [...PLATFORMS, ...RELAYS] as const;
+  return {
+    'a line narrows': [2, () => void (serverOf(random.pick(hosts)).linePace = random.pick([0.25, 0.5, 0.9]))],
+    'every line is wide': [2, () => hosts.forEach((host) => (serverOf(host).linePace = Infinity))],
+  };
+}
+
+export class LineWatch {
+  #told: StatusEvent['destinations'] = [];
+  /** For how long each ffmpeg has been late, or in time. */
+  readonly #behind = new WeakMap<PaperFfmpeg, { readonly lateMs: number; readonly inTimeMs: number }>();
+
+  constructor(private readonly stage: Stage) {}
+
+  take({ destinations }: StatusEvent): void {
+    this.#told = destinations;
+  }
+
+  check(): string | undefined {
+    for (const ffmpeg of this.stage.pc.ffmpegs) {
+      const row = this.#told.find(({ serverUrl }) => ffmpeg.target.startsWith(`${serverUrl}/`));
+      if (!row || ffmpeg.isPull || !ffmpeg.owner.isAlive) continue;
+      const wrong = this.#judge(ffmpeg, row.lastError?.includes('Lower your bitrate') === true);
+      if (wrong) return `${row.serverUrl} ${wrong}`;
+    }
+    return undefined;
+  }
+
+  #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
+    const before = this.#behind.get(ffmpeg) ?? { lateMs: 0, inTimeMs: 0 };
+    // Counted, for nobody looks while the PC sleeps.
+    const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;
+    const inTimeMs = ffmpeg.lagMs <= IN_TIME_MS ? before.inTimeMs + FRAME_MS : 0;
+    this.#behind.set(ffmpeg, { lateMs, inTimeMs });
+    if (!isTold && lateMs > TOLD_MS) return `is ${ffmpeg.lagMs} ms behind, and nobody says so`;
+    if (isTold && inTimeMs > PROVEN_MS + TOLD_MS) return 'is said to be late, though it gets everything in time';
+    return undefined;
+  }
+}

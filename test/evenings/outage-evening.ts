@@ -1,0 +1,69 @@
+/**
+ * An outage of the provider in the middle of a broadcast: its relays and the service are gone together. Every platform can
+ * still be reached, and gets the program from this PC.
+ */
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import { startApp } from './app.ts';
+import type { Evening } from './evening.ts';
+import type { ServiceMood } from './paper-service.ts';
+import { FRAME_MS } from './sources.ts';
+import { createStage, PLATFORMS } from './stage.ts';
+import { Viewers } from './viewers.ts';
+import { RETRY_MS } from './watch.ts';
+
+const OUTAGES = ['failing', 'silent', 'breaking off', 'closed for a moment'] as const satisfies ServiceMood[];
+const DARK_MS = 3000;
+/** Two relays that take no more data are each noticed after 15 s. */
+const MOVED_MS = 50_000;
+
+export const playOutageEvening: Evening = async (random, clock, tell) => {
+  const stage = createStage(random);
+  const { service, pc, obs } = stage;
+  const relays = ['relay-a', 'relay-b'] as const;
+  const watch = (host: string) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {});
+  const [atPlatforms, atRelays] = [PLATFORMS.map(watch), relays.map(watch)];
+  const isLit = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= DARK_MS;
+  const pass = async (ms: number) => {
+    for (const until = steadyNow() + ms; steadyNow() < until;) {
+      obs.feed?.sendNext();
+      await clock.advance(FRAME_MS);
+    }
+  };
+  const turn = (mood: ServiceMood) => {
+    tell(`the service is ${mood}`);
+    service.mood = mood;
+  };
+
+  service.startWith({ enabled: true, hostname: 'relay-a', key: 'relay' });
+  startApp(pc, service);
+  await pass(10_000);
+  const isTroubledBefore = random.chance(0.3);
+  if (isTroubledBefore) turn(random.pick(OUTAGES));
+  obs.startStreaming();
+  await pass(10_000);
+  turn('answering');
+  await pass(isTroubledBefore ? RETRY_MS : random.int(0, 20_000));
+  if (!atRelays.some(isLit)) throw new Error('no relay gets the broadcast');
+
+  const isStuck = random.chance(0.3);
+  const relaysGo = () => {
+    tell(isStuck ? 'the relays take no more data' : 'the relays go away');
+    for (const relay of relays) {
+      if (isStuck) stage.serverOf(relay).isStuck = true;
+      else stage.goAway(relay);
+    }
+  };
+  const serviceGoes = () => turn(random.pick(OUTAGES));
+  for (const go of random.chance(0.5) ? [relaysGo, serviceGoes] : [serviceGoes, relaysGo]) {
+    go();
+    await pass(random.pick([0, 0, 1000, 5000]));
+  }
+  await pass(MOVED_MS);
+  if (random.chance(0.3)) {
+    tell('the media process dies');
+    pc.media?.end();
+    await pass(MOVED_MS);
+  }
+  const dark = atPlatforms.find((viewers) => !isLit(viewers));
+  if (dark) throw new Error(`${dark.name} is dark, though it can be reached`);
+};
