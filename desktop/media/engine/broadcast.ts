@@ -255,7 +255,7 @@ export class Broadcast {
       const isAnother = !this.fanOut.isSending || this.world.parts.delay.isDraining;
       if (isAnother) this.world.parts.switcher.goLiveOrdered();
       this.#hasEndedAsleep = false;
-      // A Go Live that is told once more finds its own card.
+      // A Go Live that is only repeated has begun this program itself.
       if (isNew && this.#isLeftOver) this.world.parts.switcher.stop();
       this.#resumeSwitching();
       this.#isObsNext = false;
@@ -547,7 +547,7 @@ export class Broadcast {
     previews.stop();
   }
 
-  /** The program still shows a source that is gone, and would hold the next one to the size of that. */
+  /** The program belongs to a source that is gone, and would hold the next source to the same size. */
   get #isLeftOver(): boolean {
     const shown = this.world.parts.switcher.activeSource();
     const isThere = [...this.#publishes.values()].some(

@@ -1,4 +1,4 @@
-/** Measures how far a destination is behind the program. Both count on clocks of their own, of which only the pace agrees. */
+/** Measures how far a destination is behind the program. Each has a clock of its own, and only their pace is the same. */
 
 /** The system's buffers, into which nobody can look, hold another two seconds. */
 const LATE_MS = 8000;

@@ -25,8 +25,6 @@ export class SendWatch {
   #sendingMs = 0;
   #stuckMs = 0;
   readonly #lag = new SendLag();
-  /** When ffmpeg told its latest figures. */
-  #toldAt = 0;
   readonly #ended = new AbortController();
 
   constructor(private readonly world: SendWatchWorld) {
@@ -56,7 +54,7 @@ export class SendWatch {
 
   /** ffmpeg counts what the system has taken over. When nothing moves any more, its figures stand still or stay away. */
   #look(): void {
-    const { at = 0, sourceWidth, bytes = 0, time = '' } = this.world.progress() ?? {};
+    const { sourceWidth, bytes = 0, time = '' } = this.world.progress() ?? {};
     // Until ffmpeg has described its input it only reads, which takes long when a promised sound is missing.
     if (sourceWidth === undefined) return;
     const sent = `${bytes} ${time}`;
@@ -64,8 +62,7 @@ export class SendWatch {
     this.#sent = sent;
     if (isSending) this.#sendingMs += LOOK_MS;
     this.#stuckMs = isSending || !this.world.isInputFlowing() ? 0 : this.#stuckMs + LOOK_MS;
-    if (at !== this.#toldAt) this.#lookAtLag(time);
-    this.#toldAt = at;
+    this.#lookAtLag(time);
     if (!this.isStuck) return;
     this.end();
     this.world.onStuck();
