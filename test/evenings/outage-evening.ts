@@ -34,7 +34,7 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
     service.mood = mood;
   };
 
-  service.startWith({ enabled: true, hostname: 'relay-a', key: 'relay' });
+  service.account.startWith({ enabled: true, hostname: 'relay-a', key: 'relay' });
   startApp(pc, service);
   await pass(10_000);
   const isTroubledBefore = random.chance(0.3);

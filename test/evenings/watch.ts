@@ -133,7 +133,9 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      if (!stage.isReachable(name) || server.isStuck) this.excuse(0, name);
+      // What a narrow line carries comes at any time.
+      const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
+      if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
       const brightUntil = Math.max(litAt, this.#excusedUntil.get(name) ?? 0);
       const missed = showable.find(({ feed, since }) => now - Math.max(brightUntil, since) > this.#patienceWith(feed));

@@ -33,7 +33,7 @@ test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
       [60, 1, 0.5],
       [120, 1, 2],
     ],
-    [20, 96],
+    [20, 95],
   ],
   [
     'a line that was narrow for a moment is no trouble',

@@ -4,7 +4,7 @@
 const LATE_MS = 8000;
 const IN_TIME_MS = 2000;
 /** A destination that has just missed a part is in time only for a moment. */
-const CAUGHT_UP_AFTER_MS = 10_000;
+const CAUGHT_UP_AFTER_SEC = 10;
 
 export class SendLag {
   /** Viewers see the program too late, and will miss a part of it; until the destination has caught up. */
@@ -12,7 +12,7 @@ export class SendLag {
   #programMs: number | undefined;
   /** From what was sent to where the program was, when both were closest. */
   #leastAheadMs = Infinity;
-  #inTimeSinceMs: number | undefined;
+  #inTimeSec = 0;
 
   /** Once a second: how far the program has come, and how much of it ffmpeg says that it has sent. */
   note(programMs: number | undefined, sentMs: number): void {
@@ -22,9 +22,7 @@ export class SendLag {
     if (programMs === undefined || dueMs === undefined || !(sentMs > 0)) return;
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     const lagMs = dueMs - sentMs - this.#leastAheadMs;
-    if (lagMs > IN_TIME_MS) this.#inTimeSinceMs = undefined;
-    else this.#inTimeSinceMs ??= dueMs;
-    const hasCaughtUp = this.#inTimeSinceMs !== undefined && dueMs - this.#inTimeSinceMs >= CAUGHT_UP_AFTER_MS;
-    this.isLate = lagMs >= LATE_MS || (this.isLate && !hasCaughtUp);
+    this.#inTimeSec = lagMs <= IN_TIME_MS ? this.#inTimeSec + 1 : 0;
+    this.isLate = lagMs >= LATE_MS || (this.isLate && this.#inTimeSec < CAUGHT_UP_AFTER_SEC);
   }
 }
