@@ -32,7 +32,8 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
 
   const fetchAsSignedIn = createApiFetch(API, service.request, () => account.signedOut());
   const account = createAccount(fetchAsSignedIn, {
-    isBroadcastOn: () => streaming.isBroadcastOn,
+    preferences,
+    isBroadcastOn: () => streaming.isBroadcastOn || quitting.aborted,
     onPresence: (presence) => streaming.setOwnerPresence(presence),
     onGuest: () => goLive.tellOfGuest(),
     onOwnerChanged(change) {
@@ -53,7 +54,6 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     onStudioEnd: (reason) => goLive.onStudioEnd(reason),
     onStudioBothDark: () => goLive.onStudioBothDark(),
     onStudioActiveSource: () => {},
-    isGuestSignedIn: account.isGuestSignedIn,
     quitting,
   });
   const { streaming } = media;

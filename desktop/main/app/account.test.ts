@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ApiResult } from '#protocol/api-result.ts';
-import { createAccount, type OwnerChange } from './account.ts';
+import { type Account, createAccount, type OwnerChange } from './account.ts';
 
 test('follows the sign-in, and keeps the known account while the service says nothing', async () => {
   const steps: [ApiResult, string | null][] = [
@@ -26,10 +26,11 @@ test.each<[boolean, unknown, unknown[]]>([
 });
 
 /** A PC on which accounts sign in, with a service that answers each request as the account whose cookie comes with it. */
-function setUp() {
+function setUp(savedPrefs: { readonly ownerId?: string } = {}) {
   const pc = { cookie: 'a' as string | undefined, isBroadcastOn: false, isServiceSilent: false };
   const told: unknown[] = [];
-  const account = createAccount(
+  const prefs = { ...savedPrefs };
+  const account: Account = createAccount(
     async (path) => {
       const { cookie, isServiceSilent } = pc;
       await Promise.resolve();
@@ -39,6 +40,7 @@ function setUp() {
       return cookie === undefined ? { ok: false, status: 401, data: null } : { ok: true, status: 200, data };
     },
     {
+      preferences: { readPrefs: () => prefs, writePref: (key, value) => void Object.assign(prefs, { [key]: value }) },
       isBroadcastOn: () => pc.isBroadcastOn,
       onPresence: (presence) => void told.push(presence),
       onGuest: () => void told.push('guest'),
@@ -52,7 +54,7 @@ function setUp() {
     account.signedIn();
     await account.known();
   };
-  return { pc, told, account, read, signIn };
+  return { pc, prefs, told, account, read, signIn };
 }
 const NOTHING = { error: expect.any(String) as string };
 
@@ -100,4 +102,13 @@ test('no answer counts while a page still brings the sign-in, or before the serv
   pc.isServiceSilent = false;
   // Asked while this PC still worked for the other account, the first question is not for this one.
   expect([await read(), await read()]).toEqual([NOTHING, 'scenes of b']);
+});
+
+test('over a restart of the app, this PC knows for whom it has worked', async () => {
+  const { prefs, read } = setUp();
+  await read();
+  expect(prefs).toEqual({ ownerId: 'a' });
+  const { told, signIn } = setUp(prefs);
+  await signIn('b');
+  expect(told).toContain('a → b');
 });

@@ -11,6 +11,8 @@ export interface Prefs {
   /** Absent means on. */
   obsAtLaunch: boolean;
   autoLaunchInitialized: boolean;
+  /** The account that this PC worked for last. */
+  ownerId: string;
   /** The sources that hung the managed OBS; its next start builds their scenes in a way that doesn't. */
   quarantinedSources: readonly object[];
   /** Sources with which the studio has started well. */

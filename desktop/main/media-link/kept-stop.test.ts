@@ -19,18 +19,12 @@ function createPc() {
   return () => {
     const orders: string[] = [];
     const quitting = new AbortController();
-    let isGuestSignedIn = false;
     const streaming = Object.assign(new EventEmitter(), {
       streamerObs: 'absent',
       expectStreamerObs: () => void orders.push('expect OBS'),
       stopFanOutOnly: () => void orders.push('stop'),
     });
-    const keptStop = createKeptStop(
-      preferences,
-      streaming as unknown as StreamingProxy,
-      () => isGuestSignedIn,
-      quitting.signal,
-    );
+    const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal);
     keptStop.repeat();
     const obsIs = (streamerObs: StreamerObs) => {
       streaming.streamerObs = streamerObs;
@@ -41,11 +35,7 @@ function createPc() {
       keptStop.keep();
       obsIs('stopped'); // The broadcast ends with the app.
     };
-    const guestSignsIn = () => {
-      isGuestSignedIn = true;
-      streaming.emit('status');
-    };
-    return { orders, obsIs, guestSignsIn, quit, crash: () => quitting.abort() };
+    return { orders, obsIs, quit, crash: () => quitting.abort() };
   };
 }
 
@@ -61,11 +51,6 @@ test.each<[string, (app: App) => void, boolean]>([
   ['a Go Live after the Stop', ({ obsIs, quit }) => (obsIs('stopped'), obsIs('publishing'), quit()), false],
   ['a crash after that Go Live', ({ obsIs, crash }) => (obsIs('stopped'), obsIs('publishing'), crash()), false],
   ['a broadcast that was live', ({ obsIs, quit }) => (obsIs('publishing'), quit()), false],
-  [
-    "a crash while another account than the broadcast's is signed in",
-    ({ obsIs, guestSignsIn, crash }) => (obsIs('publishing'), guestSignsIn(), crash()),
-    true,
-  ],
 ])('after %s the next start knows whether OBS is stopped', (_, live, isHeld) => {
   const startApp = createPc();
   live(startApp());

@@ -1,6 +1,6 @@
 /**
  * Carries a Stop over a restart of the app. The streamer's OBS goes on trying to connect meanwhile, and must not put
- * them back on air when it succeeds. Nor may it go on with the broadcast of one account at the platforms of another.
+ * them back on air when it succeeds.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -21,12 +21,10 @@ export interface KeptStop {
 export function createKeptStop(
   { readPrefs, writePref }: Preferences,
   streaming: Pick<StreamingProxy, 'streamerObs' | 'on' | 'expectStreamerObs' | 'stopFanOutOnly'>,
-  isGuestSignedIn: () => boolean,
   quitting: AbortSignal,
 ): KeptStop {
   let isKept = false;
-  const isStopped = () =>
-    streaming.streamerObs === 'stopped' || (streaming.streamerObs === 'publishing' && isGuestSignedIn());
+  const isStopped = () => streaming.streamerObs === 'stopped';
   const keep = () => {
     if (isStopped() || isKept) writePref('ownObsStoppedAt', isStopped() ? Date.now() : null);
     isKept = isStopped();
