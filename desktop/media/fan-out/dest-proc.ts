@@ -135,10 +135,6 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
         console.warn(`[streaming] ${platform} takes no more data — ending its ffmpeg`);
         ffmpeg.kill();
       },
-      onLateChange: (isLate) => {
-        console.warn(`[streaming] ${platform} ${isLate ? 'gets the program too late' : 'has caught up'}`);
-        this.emit('change');
-      },
     });
   }
 

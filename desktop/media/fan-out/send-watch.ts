@@ -17,7 +17,6 @@ export interface SendWatchWorld {
   readonly programMs?: (() => number | undefined) | undefined;
   /** Comes once, and ends the watch. */
   readonly onStuck: () => void;
-  readonly onLateChange: (isLate: boolean) => void;
 }
 
 export class SendWatch {
@@ -62,17 +61,15 @@ export class SendWatch {
     this.#sent = sent;
     if (isSending) this.#sendingMs += LOOK_MS;
     this.#stuckMs = isSending || !this.world.isInputFlowing() ? 0 : this.#stuckMs + LOOK_MS;
-    this.#lookAtLag(time);
+    this.#noteLag(time);
     if (!this.isStuck) return;
     this.end();
     this.world.onStuck();
   }
 
-  #lookAtLag(time: string): void {
-    const { programMs = () => this.#sendingMs, onLateChange } = this.world;
-    const wasLate = this.isLate;
+  #noteLag(time: string): void {
+    const { programMs = () => this.#sendingMs } = this.world;
     const [hours = 0, minutes = 0, seconds = 0] = time.split(':').map(Number);
     this.#lag.note(programMs(), ((hours * 60 + minutes) * 60 + seconds) * 1000);
-    if (this.isLate !== wasLate) onLateChange(this.isLate);
   }
 }
