@@ -105,6 +105,13 @@ export class Broadcast {
     return this.#program ? this.#sourceOf(this.#program) : null;
   }
 
+  /** Starting OBS put nothing on air: the phone is shown, for which nobody has pressed Go Live. */
+  get isObsBehindPhone(): boolean {
+    const { isObsSending, streamerObs, isGiven } = this.permit;
+    const isPhoneShown = this.world.mode() === '2b' && this.shownSource === 'A';
+    return isPhoneShown && isObsSending && streamerObs === 'publishing' && !isGiven;
+  }
+
   // Publishes on the local ingest
 
   publishBegan(id: string, path: string): void {
