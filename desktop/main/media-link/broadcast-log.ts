@@ -70,6 +70,9 @@ function pictureOf({ shownSource, delay, _shadow }: StreamingSnapshot): string {
   }
 }
 
+/** A streamer may have given a destination no name. */
+const nameOf = ({ label, platform }: Pick<DestinationRow, 'label' | 'platform'>) => label || platform;
+
 /** For one broadcast. */
 function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
   const { told, tell } = createNews();
@@ -77,7 +80,8 @@ function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
   let platforms: readonly (DestinationRow & { readonly oldError: string | null })[] = [];
 
   const look = (row: DestinationRow) => {
-    const { id, label, status, lastError } = row;
+    const { id, status, lastError } = row;
+    const label = nameOf(row);
     const before = platforms.find((platform) => platform.id === id);
     const oldError = before?.status === 'active' ? before.oldError : lastError;
     if (status === 'errored') {
@@ -97,8 +101,8 @@ function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
   return ({ destinations, skippedDestinations }) => {
     const listed = [...destinations, ...skippedDestinations].map(({ id }) => id);
     const gone = platforms.filter(({ id }) => !listed.includes(id));
-    for (const { id, label } of gone) tell(id, `${label} gets nothing`, 'no longer a destination');
-    for (const { id, label, reason } of skippedDestinations) tell(id, `${label} gets nothing`, reason);
+    for (const row of gone) tell(row.id, `${nameOf(row)} gets nothing`, 'no longer a destination');
+    for (const row of skippedDestinations) tell(row.id, `${nameOf(row)} gets nothing`, row.reason);
     platforms = destinations.map(look);
   };
 }
