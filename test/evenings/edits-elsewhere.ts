@@ -148,6 +148,10 @@ export function atTheService({ random, stage, watch }: EditsWorld): Events {
     'the service has a bad day': () => (trouble.mood = random.pick([...BAD_DAYS, 'vague'])),
     'the service refuses edits': () =>
       wishes.hasUnwritten('page') || trouble.mood !== 'answering' ? false : (trouble.mood = 'refusing'),
-    'the service answers': [2, () => trouble.mood !== 'answering' && (trouble.mood = 'answering')],
+    'the service answers': [
+      2,
+      () => stage.signIn('A') || (trouble.mood !== 'answering' && (trouble.mood = 'answering')),
+    ],
+    'another account signs in': () => stage.signIn('B'),
   };
 }

@@ -86,6 +86,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   }
   hasClock = false;
   await pass(QUIET_MS);
+  if (stage.writtenForOthers[0]) throw new Error(`${stage.writtenForOthers[0]} is written for another account`);
   watch.checkWishes();
   watch.checkFollowed();
   for (const id of SCENES) void handlers['studio.applyScene']({ id, activate: false });
