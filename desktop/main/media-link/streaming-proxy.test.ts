@@ -166,6 +166,17 @@ test('after a Stop nobody is broadcasting, though the delay still plays out on a
   expect(words()).toEqual([true, true]);
 });
 
+test('a broadcast goes on while another media process takes over, whatever that says before it listens', () => {
+  const { streaming, attach } = createProxy();
+  attach().tells('progress', { ...LIVE, streamerObs: 'publishing' });
+  streaming.detach();
+  const { tells } = attach();
+  tells('progress', { state: 'stopped', effectiveState: 'stopped', streamerObs: 'absent' });
+  expect(streaming.isBroadcastOn).toBe(true);
+  tells('listening', { ...STOPPED, streamerObs: 'absent' });
+  expect(streaming.isBroadcastOn).toBe(false);
+});
+
 test.each<[string, boolean, (streaming: Proxy) => void]>([
   ['that nobody has stopped', true, () => {}],
   ['whose Stop the dead process never read', false, (streaming) => streaming.stopFanOutOnly()],

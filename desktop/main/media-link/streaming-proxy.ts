@@ -148,7 +148,9 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   #onStatus(status: StatusEvent): void {
     this.#standingOrder.noteStatus(status);
     this.#noteOrder(status._shadow);
-    const mayGoOn = this.shadow.isGoLiveOrdered || this.streamerObs === 'publishing';
+    // A new media process speaks before it has heard what goes on.
+    const isNew = status._shadow.state === 'stopped' && !this.#standingOrder.isStopped;
+    const mayGoOn = isNew || this.shadow.isGoLiveOrdered || this.streamerObs === 'publishing';
     this.#isBroadcastOn = this.isOnAir || (this.#isBroadcastOn && mayGoOn);
     this.emit('status', status);
   }
