@@ -121,6 +121,8 @@ export function createGoLive(world: GoLiveWorld) {
   const unlessOthersAreLive =
     <Question, Answer>(start: (question: Question) => Promise<Answer>) =>
     async (question: Question) => {
+      // Asked a moment later, the service may have yet to say so again.
+      if (account.isGuestSignedIn()) return refusal(OTHER_ACCOUNT_LIVE);
       const said = words.latest();
       if (streaming.isBroadcastOn && !account.isOwnerSignedIn()) await soon(account.known());
       if (words.latest() !== said) return refusal('stopped');
