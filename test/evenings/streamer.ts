@@ -21,6 +21,9 @@ export const HEARD_MS = 2 * HANG_MS;
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
+/** An OBS that is back so soon goes on with its broadcast. */
+const OBS_BACK_MS = 20_000;
+
 /** The relay's status once the streamer has ended the broadcast at the service. */
 export const STOPPED_BY_SERVICE = {
   enabled: false,
@@ -53,6 +56,7 @@ export class Streamer {
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
+  #obsSeenAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
   /** The service goes on telling what was asked for there. */
@@ -127,6 +131,7 @@ export class Streamer {
       if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
       this.isStopped = false;
+      if (service.isOwnerUnheard) this.mayEnd();
       this.#followedAt = this.pressedAt = this.heardAt = steadyNow();
       ask('golive.start', { mode: 'local' }, () => (this.heardAt = steadyNow()));
     });
@@ -220,6 +225,7 @@ export class Streamer {
     if (obs.isStreaming || this.#isHandedOver) return false;
     this.#beginAnew();
     this.#isObsAsked = this.#isObsAskedSince = true;
+    if (this.stage.service.isOwnerUnheard) this.mayEnd({ byItself: true });
     obs.startStreaming();
     return true;
   }
@@ -310,7 +316,9 @@ export class Streamer {
 
   /** Nobody can tell whether the broadcast goes on, and another account waits for its end. */
   endForOthers(): void {
-    if (this.isAsked && !this.pressStop('on the page')) this.stopped();
+    const { obs } = this.stage;
+    const isObsOnItsWay = obs.isStreaming && !(obs.feed && steadyNow() > obs.feed.steadySince + OBS_BACK_MS);
+    if (this.isAsked && !this.pressStop('on the page') && !isObsOnItsWay) this.stopped();
   }
 
   /** A broadcast keeps the destinations that it has when the sign-in runs out, and no other begins with them. */
@@ -378,6 +386,9 @@ export class Streamer {
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
     if (feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
+    // The broadcast of an OBS that comes back later is over, and this PC works for the account that is signed in.
+    if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
+    else if (!this.stage.service.isOwnerSignedIn && steadyNow() > this.#obsSeenAt + OBS_BACK_MS) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
@@ -396,11 +407,10 @@ export class Streamer {
       this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
     }
     // The broadcast that OBS began can go on without it, but once it is over only OBS can begin another.
-    const { service } = this.stage;
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;
     if (this.#isObsAsked) this.#goOffAir();
-    this.#isObsAsked &&= this.stage.obs.isStreaming && service.isOwnerSignedIn;
+    this.#isObsAsked &&= this.stage.obs.isStreaming;
   }
 
   #goOffAir(): void {

@@ -179,7 +179,8 @@ export class StudioJudge {
     // Another account's Go Live is refused, and changes nothing.
     if (!this.stage.service.isOwnerSignedIn) return () => {};
     const before = this.#wish;
-    const press = this.#press(isSure && this.elsewhere.isEndTold ? 'live' : 'open');
+    const isHeard = this.elsewhere.isEndTold && !this.stage.service.isOwnerUnheard;
+    const press = this.#press(isSure && isHeard ? 'live' : 'open');
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);
     this.picture.studioMayBeAsked();
     return (answer) => {
