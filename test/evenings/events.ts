@@ -109,6 +109,7 @@ export function delayEvents(random: Random, streamer: Streamer, watch: Watch): E
     'a Stop cuts the delay': [1, () => streamer.letStopCutDelay(true)],
     'a Stop lets the delay play out': [1, () => streamer.letStopCutDelay(false)],
     'a delay is set on the phone': [3, change(() => streamer.askForDelay(random.pick([13, 28, 43])))],
+    "a delay is set on the other account's phone": [2, () => streamer.askForOthersDelay(random.pick([13, 28, 43]))],
     'the delay is removed on the phone': [1, change(() => streamer.askForDelay(0))],
     'the delay is cut on the phone': [1, change(() => streamer.askForDelay('cut'))],
   };

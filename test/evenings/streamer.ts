@@ -218,6 +218,16 @@ export class Streamer {
     this.delay.playsOut = true;
   }
 
+  /** It concerns only the broadcasts of that account. */
+  askForOthersDelay(sec: number): boolean {
+    const { accounts, owner } = this.stage.service;
+    if (this.#isHandedOver) return false;
+    const other = owner === 'A' ? 'B' : 'A';
+    this.#delayOnPhone[other] = sec;
+    accounts[other].askForDelay({ intent: { targetSec: sec, jumpCutConfirmed: true } });
+    return true;
+  }
+
   // The sources
 
   startObs(): boolean {
