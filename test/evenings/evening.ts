@@ -53,7 +53,8 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
   });
   const watch = new Watch(stage, streamer);
   const signIns = new SignIns(stage, {
-    isOn: () => streamer.isBroadcastDue && watch.isLit,
+    hasBegun: () => watch.hasBegun,
+    isOn: () => watch.hasBegun && watch.isLit,
     isEnding: () => !streamer.isBroadcastDue,
     isOver: () => streamer.isOver,
     app: () => streamer.app,

@@ -14,6 +14,8 @@ import type { Stage } from './stage.ts';
 /** What the evening knows of the broadcast. There are moments in which nobody can tell whether it is on or over. */
 export interface Broadcast {
   readonly app: () => App | undefined;
+  /** Viewers have seen it, and nothing has happened that may end it. */
+  readonly hasBegun: () => boolean;
   /** Viewers see it, and nothing has happened that may end it. */
   readonly isOn: () => boolean;
   readonly isEnding: () => boolean;
@@ -48,7 +50,9 @@ export class SignIns {
     private readonly stage: Stage,
     private readonly broadcast: Broadcast,
   ) {
-    stage.service.onSignedOut = () => broadcast.isEnding() && stage.service.account.forgetDestinations();
+    stage.service.onSignedOut = () => {
+      if (!broadcast.hasBegun()) stage.service.account.forgetDestinations();
+    };
     stage.service.onWrite = (account, path, body) => {
       if (account === stage.service.owner || this.#isUnheard) return;
       const { studioActive, studioLive, activeSlot, liveSlots = [] } = recordOf(body);
@@ -74,7 +78,7 @@ export class SignIns {
       "the other account's phone goes live or ends": () => phone.turnOthers(),
       'the other account presses Go Live on the phone': () => (this.#isHandedOver ? false : askForGoLive(this.#other)),
       'Go Live is pressed on the phone while the app is closed': () =>
-        this.broadcast.app() ? false : askForGoLive(service.account),
+        this.broadcast.app() || service.state.relayStatus.remoteGoLive ? false : askForGoLive(service.account),
     };
   }
 

@@ -123,7 +123,7 @@ export class Streamer {
 
   pressGoLive(): boolean {
     const { service } = this.stage;
-    if (!service.isOwnerSignedIn) return this.isBroadcastDue && this.#inApp(({ ask }) => ask('golive.start', {}));
+    if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
       // Another press on an OBS that is on air again says nothing new, unless that has gone meanwhile.
@@ -135,6 +135,13 @@ export class Streamer {
       this.#followedAt = this.pressedAt = this.heardAt = steadyNow();
       ask('golive.start', { mode: 'local' }, () => (this.heardAt = steadyNow()));
     });
+  }
+
+  /** It is refused, once the app knows who has signed in. */
+  #pressForOthers(): boolean {
+    if (!this.isBroadcastDue) return false;
+    if (!this.stage.service.isAccountKnown) this.goLive = 'open';
+    return this.#inApp(({ ask }) => ask('golive.start', {}));
   }
 
   /** "of the relay": it is turned off with the broadcast. */
@@ -310,6 +317,11 @@ export class Streamer {
 
   // Who is signed in on this PC
 
+  /** Whatever viewers have seen before is of an earlier broadcast. */
+  get newFrom(): number {
+    return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
+  }
+
   /** Nothing is on air any more, nor on its way there. */
   get isOver(): boolean {
     return !this.isAsked && steadyNow() > this.#offAirBy;
@@ -394,7 +406,7 @@ export class Streamer {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
     const { obs, phone, studio } = this.stage;
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
-    if (feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
+    if (feeds.some(({ hasPicture }) => !hasPicture) || this.#isHandedOver) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     // The broadcast of an OBS that comes back later is over, and this PC works for the account that is signed in.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();

@@ -36,6 +36,7 @@ const createEvening =
     const putAway = new PutAway(random, stage);
     const signIns = new SignIns(stage, {
       app: () => judge.app,
+      hasBegun: () => judge.isLiveDue,
       isOn: () => judge.isOn,
       isEnding: () => !judge.isLiveDue,
       isOver: () => judge.isAllOver,

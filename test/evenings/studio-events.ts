@@ -149,6 +149,7 @@ export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJ
         if (judge.isHandedOver) return false;
         judge.mayKeepOff();
         judge.picture.mayChange();
+        if (!obs.isStreaming) judge.picture.obsBeginsAnew();
         return obs.startStreaming();
       },
     ],

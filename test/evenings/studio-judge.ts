@@ -122,7 +122,7 @@ export class StudioJudge {
     service.changeHands();
     phone.changeHands();
     this.stop();
-    this.picture.appStarts();
+    this.picture.obsBeginsAnew();
     this.elsewhere.changeHands();
   }
 
@@ -132,7 +132,7 @@ export class StudioJudge {
     this.app = app;
     this.#appStartedAt = this.#now;
     this.elsewhere.answersAnew();
-    this.picture.appStarts();
+    this.picture.obsBeginsAnew();
     app.process.onEnd(() => {
       this.app = undefined;
       this.broadcastEnds();

@@ -91,6 +91,12 @@ export class Watch {
     return this.#platforms.every(isNow) || this.#relays.some(isNow);
   }
 
+  /** Viewers have seen the latest broadcast, and nothing has happened that may end it. */
+  get hasBegun(): boolean {
+    const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
+    return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
+  }
+
   /** For this long one platform may be dark, or all of them when it is none. */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;

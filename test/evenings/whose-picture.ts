@@ -36,8 +36,8 @@ export class WhosePicture {
     this.#isStudioAsked = true;
   }
 
-  /** The next run of the app puts it on air by itself. */
-  appStarts(): void {
+  /** It goes on air by itself: started anew, or with the next run of the app. */
+  obsBeginsAnew(): void {
     this.#isObsStopped = false;
   }
 
