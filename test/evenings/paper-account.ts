@@ -1,5 +1,6 @@
 /** What the service keeps for one account, and what the app has read of it. */
 import { isDeepStrictEqual } from 'node:util';
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { newState, type ServiceState } from '../../dev/service/routes.ts';
 
@@ -76,6 +77,11 @@ export class PaperAccount {
     this.answers.clear();
     this.toldSince = -Infinity;
     this.delayReadAt = this.isDelayAsked ? undefined : 0;
+  }
+
+  /** The app may have missed what it was told in the last `ms`. */
+  missLatest(ms: number): void {
+    if (this.delayReadAt !== undefined && this.delayReadAt > steadyNow() - ms) this.delayReadAt = undefined;
   }
 
   /** A broadcast keeps its destinations when its sign-in runs out; the next one doesn't begin with them. */

@@ -46,7 +46,10 @@ export class PaperService {
   owner: AccountName = 'A';
   /** The service has said who is signed in since that was last in doubt. Until then no earlier answer serves a Go Live. */
   isAccountKnown = false;
-  #knownAccount: AccountName = 'A';
+  /** For whom the app works, as far as it has heard. It keeps that over a restart. */
+  #heardOwner: AccountName = 'A';
+  /** How often somebody has signed in or out. An answer to an earlier question says nothing any more. */
+  #signIns = 0;
   #mood: ServiceMood = 'answering';
   /** The relay's status may be this old when it is told, each time by another while. */
   lagMs = 0;
@@ -68,7 +71,7 @@ export class PaperService {
 
   /** The app still works for another account. It takes back what is asked for meanwhile, and says so. */
   get isOwnerUnheard(): boolean {
-    return this.#knownAccount !== this.owner;
+    return this.#heardOwner !== this.owner;
   }
 
   get mood(): ServiceMood {
@@ -93,33 +96,43 @@ export class PaperService {
 
   /** Another run of the app has yet to hear of everything. */
   appStarts(): void {
+    this.isAccountKnown = false;
+    this.#isNewToApp();
+  }
+
+  #isNewToApp(): void {
     for (const account of Object.values(this.accounts)) account.isNewToApp();
   }
 
   signIn(account: AccountName): void {
+    // What was answered just now, the app no longer takes for the one who was signed in.
+    if (account !== this.signedIn) this.account.missLatest(LONGEST_WAY_MS);
     this.signedIn = account;
+    this.#signIns += 1;
     this.isAccountKnown = false;
     if (this.#mood === 'signed out') this.#mood = 'answering';
   }
 
   /** Nothing that was read for the last owner serves the next one. */
-  changeHands(): void {
+  changeHands(isAppOpen: boolean): void {
     this.owner = this.signedIn;
-    this.appStarts();
+    if (isAppOpen && this.isAccountKnown) this.#heardOwner = this.owner;
+    this.#isNewToApp();
   }
 
   readonly request = async (url: string, sent: WebRequest): Promise<WebResponse> => {
     const mood = this.#mood;
     const account = this.accounts[this.signedIn];
+    const signIns = this.#signIns;
     const isUneven = mood === 'uneven';
     const anyWhile = () => this.#random.int(0, LONGEST_WAY_MS);
     await sleep(isUneven ? anyWhile() : TAKES_MS[mood]);
     const answer = await this.#answer(mood, account, url, sent);
     if (isUneven) await sleep(anyWhile());
     const isAccount = url.endsWith(ACCOUNT) && answer.body === account.answers.get(ACCOUNT);
-    if (isAccount && account.name === this.signedIn) {
+    if (isAccount && signIns === this.#signIns) {
       this.isAccountKnown = true;
-      this.#knownAccount = account.name;
+      if (this.isOwnerSignedIn) this.#heardOwner = this.owner;
     }
     return answer;
   };
@@ -130,6 +143,7 @@ export class PaperService {
     if (mood === 'failing') return { status: 503, body: '' };
     if (mood === 'signed out') {
       this.isAccountKnown = false;
+      this.#signIns += 1;
       this.onSignedOut();
       return { status: 401, body: '' };
     }

@@ -353,7 +353,7 @@ export class Streamer {
   changeHands(): void {
     const { service, phone, obs } = this.stage;
     this.endStudio();
-    service.changeHands();
+    service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.isStopped = true;
     this.stoppedAt = steadyNow();
@@ -406,7 +406,8 @@ export class Streamer {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
     const { obs, phone, studio } = this.stage;
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
-    if (feeds.some(({ hasPicture }) => !hasPicture) || this.#isHandedOver) this.delay.wait();
+    const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
+    if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     // The broadcast of an OBS that comes back later is over, and this PC works for the account that is signed in.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();

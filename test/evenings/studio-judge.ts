@@ -119,7 +119,7 @@ export class StudioJudge {
   /** From now on all belongs to the account that is signed in. */
   changeHands(): void {
     const { service, phone } = this.stage;
-    service.changeHands();
+    service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.stop();
     this.picture.obsBeginsAnew();
