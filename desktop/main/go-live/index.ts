@@ -125,7 +125,8 @@ export function createGoLive(world: GoLiveWorld) {
       if (account.isGuestSignedIn()) return refusal(OTHER_ACCOUNT_LIVE);
       const said = words.latest();
       if (streaming.isBroadcastOn && !account.isOwnerSignedIn()) await soon(account.known());
-      if (words.latest() !== said) return refusal('stopped');
+      const isStopped = words.latest() !== said && words.latest().says === 'stop';
+      if (isStopped) return refusal('stopped');
       return account.isGuestSignedIn() ? refusal(OTHER_ACCOUNT_LIVE) : start(question);
     };
 
