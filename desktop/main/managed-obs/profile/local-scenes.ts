@@ -20,6 +20,8 @@ export interface ActiveCollection {
   readonly activeSlug?: string;
   /** As OBS shows it. */
   readonly activeName?: string;
+  /** OBS has noted it, and will open it. */
+  readonly isNoted?: boolean;
 }
 
 export interface CopiedCollections {
@@ -46,7 +48,7 @@ export function resolveLocalObsActiveCollection(
   if (activeFile === undefined) return {};
   const activeSlug = stemOf(activeFile);
   const notedName = found && valueOf(source, 'SceneCollection');
-  return { activeFile, activeSlug, activeName: notedName || activeSlug };
+  return { activeFile, activeSlug, activeName: notedName || activeSlug, isNoted: found !== undefined };
 }
 
 function valueOf(ini: string, key: string): string | undefined {
@@ -100,8 +102,8 @@ export function ownScenes(baseDir: string) {
   const hasScenes = (dir: string, except?: string) =>
     listNames(dir).some((name) => isCollection(name) && name !== except && showsAnything(join(dir, name)));
   const { hasCollections, seeded } = managedScenesState(baseDir);
-  // An OBS that the streamer tries later doesn't take the place of the service's scenes.
-  const hasShownOurs = !seeded && existsSync(join(scenesDir(baseDir), COLLECTION_FILE));
+  // An OBS that the streamer tries later doesn't take the place of the service's scenes, whatever their collection is called.
+  const hasShownOurs = !seeded && hasCollections;
   const localScenesActive = !hasShownOurs && hasScenes(obsScenesDir());
   const isUsed = localScenesActive || hasScenes(scenesDir(baseDir), COLLECTION_FILE);
   return { localScenesActive, managedState: { hasCollections: hasCollections && isUsed, seeded } };
