@@ -129,7 +129,7 @@ export class PaperService {
     await sleep(isUneven ? anyWhile() : TAKES_MS[mood]);
     const answer = await this.#answer(mood, account, url, sent);
     if (isUneven) await sleep(anyWhile());
-    const isAccount = url.endsWith(ACCOUNT) && answer.body === account.answers.get(ACCOUNT);
+    const isAccount = url.endsWith(ACCOUNT) && answer.body === JSON.stringify(account.state.account);
     if (isAccount && signIns === this.#signIns) {
       this.isAccountKnown = true;
       if (this.isOwnerSignedIn) this.#heardOwner = this.owner;

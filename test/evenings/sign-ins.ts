@@ -104,9 +104,10 @@ export class SignIns {
     return startedAt > this.#newFrom;
   }
 
-  /** The program may already work for the other account. */
+  /** The program may already work for the other account, or still. */
   get #isHandedOver(): boolean {
-    return !this.stage.service.isOwnerSignedIn && this.broadcast.isEnding();
+    const { isOwnerSignedIn, isOwnerUnheard } = this.stage.service;
+    return isOwnerUnheard || (!isOwnerSignedIn && this.broadcast.isEnding());
   }
 
   get #other(): PaperAccount {
