@@ -99,6 +99,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     apiFetch: studioReads.apiFetch,
     studio: () => studio.current(),
     withEdits: (told) => scenes.withEdits(told),
+    ownerId: account.ownerId,
   });
   const media = createMediaLink({
     apiFetch,

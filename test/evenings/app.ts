@@ -109,6 +109,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     apiFetch: reads,
     studio: () => ownStudio?.current(),
     withEdits: (told) => told,
+    ownerId: account.ownerId,
   });
   const ownStudio =
     obs &&

@@ -41,6 +41,7 @@ export interface Account {
   readonly apiFetch: ApiFetch;
   /** The same for the owner of this moment alone, also once this PC works for somebody else. */
   readonly forOwner: () => ApiFetch;
+  readonly ownerId: () => string | undefined;
   readonly isOwnerSignedIn: () => boolean;
   /** Another account is signed in, while the owner's broadcast goes on. */
   readonly isGuestSignedIn: () => boolean;
@@ -153,6 +154,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
       let own = owner;
       return (...question) => fetchAs((own ??= owner), ...question);
     },
+    ownerId: () => owner,
     isOwnerSignedIn,
     isGuestSignedIn,
     async known() {

@@ -5,7 +5,7 @@ import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.
 import { activeCollectionPath } from '../profile/active-collection.ts';
 import { NO_HANGS } from '../scene-build/compile-for-obs.ts';
 import type { SceneLike } from '../service-reads.ts';
-import { prepareScenes } from './prepare-profile.ts';
+import { prepareScenes, type ScenesRequest } from './prepare-profile.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
@@ -30,8 +30,8 @@ function setUp(own: string, managed: Readonly<Record<string, string>>) {
     scenes,
     /** The scenes that OBS would open. */
     opened: () => activeCollectionPath(baseDir)?.slice(scenes.length + 1),
-    start: ({ diskLoad = true, goesOn = false } = {}) =>
-      prepareScenes({ ...request, goesOn, flags: { diskLoad, localScenes: true } }),
+    start: ({ diskLoad = true, ...more }: { diskLoad?: boolean } & Partial<ScenesRequest> = {}) =>
+      prepareScenes({ ...request, ...more, flags: { diskLoad, localScenes: true } }),
   };
 }
 
@@ -79,4 +79,29 @@ test("after a crash the service's scenes go on as such, though the streamer has 
   renameSync(join(scenes, 'VeskStream.json'), join(scenes, 'My_show.json'));
   expect(await start({ goesOn: true })).toMatchObject({ sceneSource: 'model', isAway: false });
   expect(opened()).toBe('VeskStream.json');
+});
+
+test('each account finds its studio as it was left, on whatever canvas the one between has worked', async () => {
+  const { scenes, start } = setUp(EMPTY, {});
+  const path = join(scenes, 'VeskStream.json');
+  const read = () => JSON.parse(readFileSync(path, 'utf8')) as { sources: { name: string }[] };
+  const [small, large] = [
+    { x: 1280, y: 720 },
+    { x: 1920, y: 1080 },
+  ];
+  const startFor = (accountId: string, canvasBefore: typeof small, { x, y }: typeof small) =>
+    start({ accountId, canvasBefore, video: { width: x, height: y, fps: 30 } });
+  await startFor('a', small, small);
+  const items = [{ name: 'Logo', id: 1, pos: { x: 100, y: 50 } }];
+  const logo = { id: 'image_source', name: 'Logo', settings: {}, muted: true, filters: [{ name: 'Key' }] };
+  const own = { id: 'scene', name: 'Outro', settings: { items } };
+  lay(path, JSON.stringify({ ...read(), sources: [...read().sources, own, logo] }));
+  const madeByA = () => read().sources.filter(({ name }) => ['Outro', 'Logo'].includes(name));
+
+  // As OBS's menu duplicates it.
+  lay(join(scenes, 'Copy.json'), readFileSync(path, 'utf8'));
+  await startFor('b', small, large);
+  expect(madeByA()).toEqual([]);
+  await startFor('a', large, small);
+  expect(madeByA()).toMatchObject([own, logo]);
 });

@@ -14,6 +14,7 @@ import { maskObsLogs } from '../profile/obs-logs.ts';
 import { ensureObsConfig, type Pins } from '../profile/pins.ts';
 import { type Canvas, placeOn } from '../profile/scale-collection.ts';
 import { emptyOwnCollection, writeSceneCollectionToDisk, type CollectionRequest } from '../profile/scene-collection.ts';
+import { openScenesOf } from '../profile/scenes-of-accounts.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
@@ -31,6 +32,8 @@ export interface ProfileRequest extends Pins {
 export interface ScenesRequest extends CollectionRequest {
   readonly baseDir: string;
   readonly flags: Pick<ManagedObsFlags, 'diskLoad' | 'localScenes'>;
+  /** The account whose scenes they are. */
+  readonly accountId?: string | undefined;
   /** The studio's until now, when it's known. */
   readonly canvasBefore?: Canvas | undefined;
   /** With the collection that the last OBS had open, also one of the streamer's own beside the service's scenes. */
@@ -78,8 +81,11 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     ...ownScenes(baseDir),
   });
   const { width, height } = sanitizeVideo(request.video);
-  const fit = placeOn({ ...request.canvasBefore }, { x: width, y: height });
-  const saved = sceneSource === 'model' && { last: readLastCollection(baseDir, fit) };
+  const readLast = async () => {
+    const canvas = await openScenesOf(request.accountId, baseDir, { ...request.canvasBefore });
+    return canvas && { last: readLastCollection(baseDir, placeOn(canvas, { x: width, y: height })) };
+  };
+  const saved = sceneSource === 'model' && (await readLast());
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   const isAway = goesOn && sceneSource === 'model' && flags.diskLoad && opensAnotherCollection(baseDir);
   return {

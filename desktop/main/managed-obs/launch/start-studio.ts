@@ -64,6 +64,8 @@ export interface LaunchWorld {
   readonly hangs: HangRecovery;
   readonly lastShow?: LastShow;
   readonly withEdits?: WithEdits;
+  /** The account that this PC works for. */
+  readonly ownerId?: () => string | undefined;
   /** Of the remote control, unless another program has it. */
   readonly port?: number;
   readonly watchdogScript?: string;
@@ -78,6 +80,7 @@ interface PreparedLaunch extends StudioInputs, Omit<LaunchWorld, 'port'>, SceneC
   readonly hangs: HangRecovery;
   readonly lastShow: LastShow;
   readonly port: number;
+  readonly accountId: string | undefined;
   readonly twitchKey: string | undefined;
   readonly wantsVertical: boolean;
 }
@@ -127,6 +130,7 @@ async function prepareLaunch(inputs: StudioInputs, world: LaunchWorld): Promise<
     studioUrl: await readStudioUrl(apiFetch),
     baseUrl: withoutTrailingSlash(apiBaseUrl),
     port,
+    accountId: world.ownerId?.(),
     twitchKey,
     wantsVertical: vertical === true || flags.vertical || twitchKey !== undefined,
   };
