@@ -36,7 +36,7 @@ test('what is hidden, and a scene that is chosen while another fades in, reach v
   await stop();
 });
 
-test('what was only prepared in the preview is not on air after a crash', async () => {
+test('what was only prepared in the preview is not on air after a crash, nor is what is prepared next', async () => {
   const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('prepared', 'red', 2)])]);
   const { ask, handle } = await start();
   const item = { sceneName: 'VeskStream-1' };
@@ -52,6 +52,7 @@ test('what was only prepared in the preview is not on air after a crash', async 
   handle.obs.kill('SIGKILL');
   await handle.stop();
   const next = await start({ goesOn: true });
+  await eventually(async () => expect(await next.ask('GetStudioModeEnabled')).toEqual({ studioModeEnabled: true }));
   await eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe('green'), SOON);
   expect(await next.ask('GetSceneItemList', item)).toMatchObject({ sceneItems: { length: 3 } });
   await next.stop();

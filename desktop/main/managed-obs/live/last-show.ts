@@ -151,10 +151,10 @@ export class LastShow {
     if (this.#isOvertaken) this.#program = undefined;
     this.#isOvertaken = false;
     this.#isSaved = false;
+    void this.#noteStudioMode(obs, !this.#isOrdinary && this.putAway.isInStudioMode);
     this.#isOrdinary = false;
     this.#obs = obs;
     void this.#askForProgram(obs);
-    void this.#askForStudioMode(obs);
     obs.gone.addEventListener('abort', () => {
       clearTimeout(this.#proof);
       this.#proof = undefined;
@@ -179,7 +179,9 @@ export class LastShow {
     }
   }
 
-  async #askForStudioMode(obs: Pick<ObsClient, 'request'>): Promise<void> {
+  /** `goesOn`: a streamer who prepares scenes in it must not put the next one on air with a click, since OBS has died. */
+  async #noteStudioMode(obs: Pick<ObsClient, 'request'>, goesOn: boolean): Promise<void> {
+    if (goesOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);
     const { studioModeEnabled } = await call(obs, 'GetStudioModeEnabled').catch((): ObsData => ({}));
     this.putAway.setStudioMode(studioModeEnabled === true);
   }

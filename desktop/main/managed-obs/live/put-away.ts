@@ -28,6 +28,10 @@ export class PutAway {
   /** In studio mode, until the next OBS tells whether it is in that. */
   #preview: Preview | undefined;
 
+  get isInStudioMode(): boolean {
+    return this.#preview !== undefined;
+  }
+
   get isEmpty(): boolean {
     return this.#sound.size + this.#hidden.size === 0 && (this.#preview?.isEmpty ?? true);
   }
