@@ -262,7 +262,7 @@ export function createGoLive(world: GoLiveWorld) {
     ownerChanged() {
       const wasWaiting = isGoLiveWaiting();
       for (const known of [relay, desiredStudio, forceEnd, remoteOrders, cloudStudio]) known.forget();
-      words.say('stop', 'service');
+      words.say('stop', 'another account');
       endBroadcast();
       if (!wasWaiting) return;
       tellStreamer({
