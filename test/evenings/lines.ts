@@ -1,4 +1,5 @@
 /** The lines to the platforms and relays: how they narrow, and whether the streamer reads it then, and only then. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { PaperFfmpeg } from './paper-ffmpeg.ts';
@@ -27,6 +28,9 @@ export class LineWatch {
   /** For how long each ffmpeg has been late, or in time. */
   readonly #behind = new WeakMap<PaperFfmpeg, { readonly lateMs: number; readonly inTimeMs: number }>();
 
+  #lookedAt = steadyNow();
+  #hasSlept = false;
+
   constructor(private readonly stage: Stage) {}
 
   take({ destinations }: StatusEvent): void {
@@ -34,6 +38,8 @@ export class LineWatch {
   }
 
   check(): string | undefined {
+    this.#hasSlept = steadyNow() - this.#lookedAt > 2 * FRAME_MS;
+    this.#lookedAt = steadyNow();
     for (const ffmpeg of this.stage.pc.ffmpegs) {
       const row = this.#told.find(({ serverUrl }) => ffmpeg.target.startsWith(`${serverUrl}/`));
       if (!row || ffmpeg.isPull || !ffmpeg.owner.isAlive) continue;
@@ -44,8 +50,9 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    const before = this.#behind.get(ffmpeg) ?? { lateMs: 0, inTimeMs: 0 };
-    // Counted, for nobody looks while the PC sleeps.
+    // An ffmpeg that began as the PC fell asleep doesn't know that it has ever been in time.
+    const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
+    const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;
     const inTimeMs = ffmpeg.lagMs <= IN_TIME_MS ? before.inTimeMs + FRAME_MS : 0;
     this.#behind.set(ffmpeg, { lateMs, inTimeMs });

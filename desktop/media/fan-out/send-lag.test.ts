@@ -26,14 +26,14 @@ function turns(...parts: readonly Part[]): number[] {
 
 test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
   ['a line that is wide enough is never late', [[3600, 1, 2]], []],
-  ['a line of half the bitrate is late for good', [[600, 1, 0.5]], [20]],
+  ['a line of half the bitrate is late for good', [[600, 1, 0.5]], [18]],
   [
     'a line that is wide again catches up, and then proves it',
     [
       [60, 1, 0.5],
       [120, 1, 2],
     ],
-    [20, 95],
+    [18, 96],
   ],
   [
     'a line that was narrow for a moment is no trouble',
@@ -52,7 +52,7 @@ test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
       [1, 0, 30],
       [300, 1, 0.5],
     ],
-    [20],
+    [18],
   ],
   [
     'a source that was gone is not late when it leaps to now',

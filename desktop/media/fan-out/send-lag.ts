@@ -19,8 +19,10 @@ export class SendLag {
     // ffmpeg tells a moment late, and the program leaps when a source goes on after a pause.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
-    if (programMs === undefined || dueMs === undefined || !(sentMs > 0)) return;
+    if (programMs === undefined || sentMs < 0) return;
+    // Before it sends, ffmpeg has read where it begins.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
+    if (dueMs === undefined || sentMs === 0) return;
     const lagMs = dueMs - sentMs - this.#leastAheadMs;
     this.#inTimeSec = lagMs <= IN_TIME_MS ? this.#inTimeSec + 1 : 0;
     this.isLate = lagMs >= LATE_MS || (this.isLate && this.#inTimeSec < CAUGHT_UP_AFTER_SEC);
