@@ -173,7 +173,8 @@ async function applyScene(
   if (activate) await showScene(studio, id, name);
   else await endStudioModeOn(client, name);
   const camera = ops.find((op) => op.op === 'createInput' && op.inputName === STUDIO_CAMERA);
-  await logCamera(client, name, camera?.op === 'createInput' ? camera.kind : 'none');
+  if (camera?.op === 'createInput') await logCamera(client, name, camera.kind);
+  else console.log(`[studio] ${name} rebuilt`);
 }
 
 async function buildAnew(studio: SteeredStudio, sceneName: string, row: SceneLike, signal?: AbortSignal) {
