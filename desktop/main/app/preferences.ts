@@ -24,6 +24,8 @@ export interface Prefs {
   obsImportOffered: boolean;
   /** When the app last ran with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */
   ownObsStoppedAt: number | null;
+  /** The streamer's OBS was publishing when the app last ran, and may still try to connect again. */
+  isOwnObsThere: boolean;
   /** Names the last Go Live of the phone that this PC has carried out. */
   remoteGoLiveHandled: number;
   /** Under which CS2 and Dota 2 report. Both stand in the games' own config files too, so they stay as they are. */

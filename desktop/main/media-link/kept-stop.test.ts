@@ -22,6 +22,7 @@ function createPc() {
     const streaming = Object.assign(new EventEmitter(), {
       streamerObs: 'absent',
       expectStreamerObs: () => void orders.push('expect OBS'),
+      expectNoStreamerObs: () => void orders.push('expect no OBS'),
       stopFanOutOnly: () => void orders.push('stop'),
     });
     const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal);
@@ -56,6 +57,19 @@ test.each<[string, (app: App) => void, boolean]>([
   live(startApp());
   vi.advanceTimersByTime(9 * MINUTE_MS);
   expect(startApp().orders).toEqual(isHeld ? ['expect OBS', 'stop'] : []);
+});
+
+test('an OBS can only be on its way when it was there as the app ended', () => {
+  const startApp = createPc();
+  const [first, second] = [startApp(), startApp()];
+  second.obsIs('publishing');
+  second.crash();
+  const third = startApp();
+  third.obsIs('publishing');
+  third.obsIs('absent');
+  third.quit();
+  const none = ['expect no OBS'];
+  expect([first, second, third, startApp()].map(({ orders }) => orders)).toEqual([none, none, [], none]);
 });
 
 test('a Stop counts for ten minutes, and not for the evening after', () => {

@@ -1,6 +1,6 @@
 /**
  * Carries a Stop over a restart of the app. The streamer's OBS goes on trying to connect meanwhile, and must not put
- * them back on air when it succeeds.
+ * them back on air when it succeeds. An OBS that is only started afterwards has nothing to do with an earlier Stop.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -20,7 +20,10 @@ export interface KeptStop {
 
 export function createKeptStop(
   { readPrefs, writePref }: Preferences,
-  streaming: Pick<StreamingProxy, 'streamerObs' | 'on' | 'expectStreamerObs' | 'stopFanOutOnly'>,
+  streaming: Pick<
+    StreamingProxy,
+    'streamerObs' | 'on' | 'expectStreamerObs' | 'expectNoStreamerObs' | 'stopFanOutOnly'
+  >,
   quitting: AbortSignal,
 ): KeptStop {
   let isKept = false;
@@ -29,11 +32,18 @@ export function createKeptStop(
     if (isStopped() || isKept) writePref('ownObsStoppedAt', isStopped() ? Date.now() : null);
     isKept = isStopped();
   };
+  let isObsThere = false;
+  const noteObs = () => {
+    if (isObsThere === (streaming.streamerObs !== 'absent')) return;
+    isObsThere = !isObsThere;
+    writePref('isOwnObsThere', isObsThere);
+  };
 
   return {
     keep,
     repeat() {
-      const { ownObsStoppedAt } = readPrefs();
+      const { ownObsStoppedAt, isOwnObsThere } = readPrefs();
+      if (isOwnObsThere !== true) streaming.expectNoStreamerObs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
         // Below 0 when the PC's clock was put back: in doubt they stay off air.
@@ -44,7 +54,11 @@ export function createKeptStop(
         }
       }
       // The end of the app stops everything, which is no Stop of the streamer's.
-      streaming.on('status', () => !quitting.aborted && isStopped() !== isKept && keep());
+      streaming.on('status', () => {
+        if (quitting.aborted) return;
+        noteObs();
+        if (isStopped() !== isKept) keep();
+      });
       every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
     },
   };

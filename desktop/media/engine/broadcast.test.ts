@@ -192,10 +192,12 @@ test('an OBS that went out without the switcher becomes a source of the studio t
 });
 
 test.each([
-  ['covers an OBS that was already trying to connect', 10_000, 0],
-  ['says nothing about an OBS that starts later', 60_000, 2],
-])('a Stop soon after the start of the process %s', async (_, obsComesAfterMs, sent) => {
+  ['covers an OBS that was already trying to connect', true, 10_000, 0],
+  ['says nothing about an OBS that starts later', true, 60_000, 2],
+  ['says nothing about an OBS where none was left from before', false, 10_000, 2],
+])('a Stop soon after the start of the process %s', async (_, isObsLeft, obsComesAfterMs, sent) => {
   const { broadcast, running, settled } = createBroadcast();
+  if (!isObsLeft) broadcast.permit.expectNoStreamerObs();
   broadcast.stopFanOutOnly();
   await vi.advanceTimersByTimeAsync(obsComesAfterMs);
   broadcast.publishBegan('obs', '/live/rerududi');

@@ -118,6 +118,11 @@ export class OnAirPermit {
     this.#expect({ hasCome: false, isStopped: false, isGoLiveFor: false, isHeld: false, isResumed: false });
   }
 
+  /** No OBS can be on its way from before this process. */
+  expectNoStreamerObs(): void {
+    this.#newUntil = 0;
+  }
+
   /** What the media process before this one has left is on air again as soon as there is a picture. */
   resume(): void {
     for (const publish of this.#all) publish.isResumed = true;

@@ -180,6 +180,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.broadcast.permit.expectStreamerObs();
   }
 
+  expectNoStreamerObs(): void {
+    this.broadcast.permit.expectNoStreamerObs();
+  }
+
   stopFanOutOnly(): void {
     this.broadcast.stopFanOutOnly();
   }
