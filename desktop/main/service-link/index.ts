@@ -27,7 +27,7 @@ export interface ServiceLinkWorld
     Pick<DesktopStateWorld, 'isStudioUp' | 'lastStopReason' | 'cloudStudioWait'>,
     Pick<RelayStatusWorld, 'follow' | 'isRelayOn'> {
   readonly apiFetch: ApiFetch;
-  readonly account: Pick<Account, 'forOwner' | 'isOwnerSignedIn' | 'isGuestSignedIn'>;
+  readonly account: Pick<Account, 'forOwner' | 'isOwnerSignedIn' | 'isGuestSignedIn' | 'known'>;
   /** As whoever is signed in, also while this PC still broadcasts for another account. */
   readonly fetchAsSignedIn: ApiFetch;
   readonly apiBaseUrl: string;
@@ -61,8 +61,13 @@ export function createServiceLink(world: ServiceLinkWorld) {
 
   let firstStatusRead = () => {};
   const firstStatus = new Promise<void>((resolve) => (firstStatusRead = resolve));
+  /** The app may have run last for another account, whose questions get no answer any more. */
+  const readFirstStatus = async () => {
+    await account.known();
+    if (account.isOwnerSignedIn()) await refresh();
+  };
   const whenListening = {
-    '[main] initial cloud-relay refresh failed': () => refresh().finally(firstStatusRead),
+    '[main] initial cloud-relay refresh failed': () => readFirstStatus().finally(firstStatusRead),
     '[startup] heartbeat failed': heartbeat.start,
     '[startup] phone pull failed': phone.autoArmIrl,
   };
