@@ -91,13 +91,17 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     if (signedInId !== undefined && signedInId !== owner && !world.isBroadcastOn()) {
       owner = signedInId;
       world.preferences.writePref('ownerId', owner);
-      if (before !== undefined) world.onOwnerChanged({ before, now: owner });
+      if (before !== undefined) {
+        console.log(`[account] this PC works for account ${owner} now, no longer for ${before}`);
+        world.onOwnerChanged({ before, now: owner });
+      }
     }
     const presence = isOwnerSignedIn() ? 'signed in' : world.isBroadcastOn() ? 'still live' : 'away';
     if (presence !== presenceTold && owner !== undefined) world.onPresence((presenceTold = presence));
     if (isOwnerSignedIn()) guestTold = undefined;
     if (!isGuestSignedIn() || guestTold === signedInId) return;
     guestTold = signedInId;
+    console.log(`[account] account ${signedInId} has signed in, while the broadcast of ${owner} goes on`);
     world.onGuest();
   };
 

@@ -117,17 +117,22 @@ export function createGoLive(world: GoLiveWorld) {
     return word;
   };
 
+  const refuseGuest = () => {
+    console.warn(`[golive] refused: ${OTHER_ACCOUNT_LIVE}`);
+    return refusal(OTHER_ACCOUNT_LIVE);
+  };
+
   /** What is on air may belong to another account than the one that asks. */
   const unlessOthersAreLive =
     <Question, Answer>(start: (question: Question) => Promise<Answer>) =>
     async (question: Question) => {
       // Asked a moment later, the service may have yet to say so again.
-      if (account.isGuestSignedIn()) return refusal(OTHER_ACCOUNT_LIVE);
+      if (account.isGuestSignedIn()) return refuseGuest();
       const said = words.latest();
       if (streaming.isBroadcastOn && !account.isOwnerSignedIn()) await soon(account.known());
       const isStopped = words.latest() !== said && words.latest().says === 'stop';
       if (isStopped) return refusal('stopped');
-      return account.isGuestSignedIn() ? refusal(OTHER_ACCOUNT_LIVE) : start(question);
+      return account.isGuestSignedIn() ? refuseGuest() : start(question);
     };
 
   const handlers: GoLiveHandlers = {
