@@ -16,14 +16,16 @@ test('a pull that is asked for again goes on, and makes way for one from another
   pull.stop();
 });
 
-test('a pull that makes way for the studio is not told as a phone without a picture', () => {
+test('a pull makes way for the studio before that publishes, and is not told as a phone without a picture', () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
-  const { startFfmpeg, started } = createPaperFfmpegs();
+  const { startFfmpeg, started, running } = createPaperFfmpegs();
   let mayPull = true;
   const options = { name: 'irl-puller', rtmpListenPort: 1935, destPath: '/irl/A', saysNoFeed: true } as const;
   const pull = new RelayPull({ ...options, startFfmpeg, mayPull: () => mayPull });
   pull.start('rtmp://a/live/k');
   mayPull = false;
+  vi.advanceTimersByTime(200);
+  expect(running.size).toBe(0);
   vi.advanceTimersByTime(4000);
   mayPull = true;
   vi.advanceTimersByTime(4000);

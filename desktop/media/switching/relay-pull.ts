@@ -5,6 +5,8 @@ import { forLiveOutput } from '../live-output.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
+/** A studio publishes less than a second after its OBS was started, and is refused while the phone still has its place. */
+const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
 
 export interface RelayPullOptions {
@@ -100,7 +102,7 @@ export class RelayPull {
     this.#timer = setTimeout(() => {
       if (this.#mayPull) this.#yieldWhenInTheWay(ffmpeg);
       else ffmpeg.quit({ killAfterMs: KILL_AFTER_MS });
-    }, GUARD_CHECK_MS).unref();
+    }, YIELD_CHECK_MS).unref();
   }
 
   #sayWhyNot(relayUrl: string, { code, signal, launchError }: FfmpegExit, lastLine: string): void {
