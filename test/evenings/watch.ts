@@ -177,7 +177,7 @@ export class Watch {
     if (!isPhonePulled) this.#pullEndedAt = steadyNow();
     const isSending = (feed: Feed | undefined) =>
       feed?.hasPicture === true && (feed !== stage.phone.feed || isPhonePulled);
-    const isGraceKnown = stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
+    const isGraceKnown = this.#isGraceKnown;
     if (Object.values(this.#needed()).flat().some(isSending)) {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
@@ -194,6 +194,11 @@ export class Watch {
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
     if (this.#hasBegun && goneMs(this.#sourceAt, heardAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
+  }
+
+  /** Otherwise viewers wait as long as they do by default. */
+  get #isGraceKnown(): boolean {
+    return this.stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
   }
 
   /** The studio's broadcast has ended by itself, which it may only when no source is left. */
@@ -274,6 +279,7 @@ export class Watch {
     // Each ffmpeg has to start, and may wait for a keyframe.
     const bothMs = BOTH_RELAYS_MS + 3 * (ffmpeg.takesMs + picturesPerGroup * FRAME_MS);
     const relayMs = areBothStuck ? bothMs : stuck.length > 0 ? RELAY_MS : 0;
-    return SHOWN_AFTER_MS + delayMs + (isOther ? GRACE_SEC * 1000 : 0) + relayMs;
+    const graceSec = this.#isGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
+    return SHOWN_AFTER_MS + delayMs + (isOther ? graceSec * 1000 : 0) + relayMs;
   }
 }
