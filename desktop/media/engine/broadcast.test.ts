@@ -33,6 +33,7 @@ function createBroadcast(
     fedToSwitcher: [] as string[],
     /** How many broadcasts the switcher was told to begin. */
     begun: 0,
+    onSwitcherStop: () => {},
   };
   const parts = withoutFeatures();
   const switcher = {
@@ -42,6 +43,7 @@ function createBroadcast(
     },
     activeSource: () => world.activeSource,
     goLiveOrdered: () => void (world.begun += 1),
+    stop: () => world.onSwitcherStop(),
     lockedCanvas: () => world.canvas,
     onRolePublish: (id: string, role: string) => void world.fedToSwitcher.push(`${id} ${role}`),
     beginWithCard() {
@@ -156,6 +158,23 @@ test.each<[string, SwitcherMode]>([
   broadcast.studioBegan();
   await settled();
   expect(running.size).toBe(0);
+});
+
+test("a Go Live with the studio shows nothing before the studio's picture, though the phone is there", async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  broadcast.publishBegan('phone', '/irl/A');
+  Object.assign(world, { isSwitcherActive: true, activeSource: 'A' });
+  broadcast.publishBegan('mix', '/mixed/1');
+  world.onSwitcherStop = () => void (world.activeSource = null);
+  world.mode = 'studio';
+  broadcast.studioBegan();
+  broadcast.orderGoLive(true);
+  await settled();
+  expect(running.size).toBe(0);
+  world.activeSource = 'A';
+  broadcast.sourceCommitted('A');
+  await settled();
+  expect(running.size).toBe(2);
 });
 
 test('every Go Live is confirmed, or a new process would repeat one that has been stopped since', () => {

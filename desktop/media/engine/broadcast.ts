@@ -356,8 +356,8 @@ export class Broadcast {
 
   /** Source A is the studio's picture from now on, no longer the phone's. */
   studioBegan(): void {
-    // What is left of an earlier broadcast would hold the studio's picture to that one's size.
-    if (!this.#isAnySource && !this.fanOut.isSending) this.world.parts.switcher.stop();
+    // The phone, or what an earlier broadcast has left, would be on air before the studio, and hold it to its own size.
+    if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
