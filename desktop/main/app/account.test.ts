@@ -62,7 +62,9 @@ test('off air, this PC works for whoever is signed in, and the answers for each 
   const { pc, told, account, read, signIn } = setUp();
   expect(await read()).toBe('scenes of a');
   const ofA = account.forOwner();
+  const whilePageComes = read();
   await signIn('a');
+  expect(await whilePageComes).toBe('scenes of a');
   const late = read();
   await signIn('b');
   expect([await late, await read(ofA), await read()]).toEqual([NOTHING, NOTHING, 'scenes of b']);

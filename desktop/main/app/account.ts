@@ -138,9 +138,12 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
   const fetchAs = async (own: string | undefined, ...question: Parameters<ApiFetch>): Promise<ApiResult> => {
     if (signedInId === undefined) await learnWhoIsSignedIn();
     if (!isOwnerSignedIn() || (own ?? owner) !== owner) return NO_ANSWER;
-    const asked = turn;
+    const [asked, asker] = [turn, owner];
     const answer = await apiFetch(...question);
-    return asked === turn ? answer : NO_ANSWER;
+    if (asked === turn) return answer;
+    // A page has come meanwhile, mostly without another sign-in: the answer counts if the account is still the same.
+    if (answer.status !== 401 && signedInId === undefined) await learnWhoIsSignedIn();
+    return isOwnerSignedIn() && owner === asker ? answer : NO_ANSWER;
   };
 
   return {
