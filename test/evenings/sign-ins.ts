@@ -4,7 +4,7 @@
  * whoever is signed in.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
-import { recordOf } from '#shared/outside-data.ts';
+import { listOf, recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { App } from './app.ts';
 import type { AccountName, PaperAccount } from './paper-account.ts';
@@ -55,11 +55,10 @@ export class SignIns {
     };
     stage.service.onWrite = (account, path, body) => {
       if (account === stage.service.owner || this.#isUnheard) return;
-      const { studioActive, studioLive, activeSlot, liveSlots = [] } = recordOf(body);
-      const isLive = [studioLive, ...(broadcast.isOn() ? [studioActive, activeSlot, String(liveSlots)] : [])].some(
-        Boolean,
-      );
-      if ((SIGN_OF_LIFE.test(path) && !isLive) || (path === USAGE && broadcast.isEnding())) return;
+      const { studioLive, studioActive, activeSlot, liveSlots } = recordOf(body);
+      const hasSources = [studioActive, activeSlot, ...listOf(liveSlots)].some(Boolean);
+      const isTelling = studioLive === true || (hasSources && broadcast.isOn());
+      if ((SIGN_OF_LIFE.test(path) && !isTelling) || (path === USAGE && broadcast.isEnding())) return;
       this.#wrong ??= `${path} tells ${account} of somebody else's broadcast: ${JSON.stringify(body)}`;
     };
   }
