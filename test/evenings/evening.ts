@@ -87,7 +87,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
     }
   };
 
-  stage.service.account.startWith(NO_RELAY);
+  for (const account of Object.values(stage.service.accounts)) account.startWith(NO_RELAY);
   stage.service.lagMs = random.pick([0, 3000, 9000]);
   stage.service.hasTwoMachines = random.chance(0.5);
   happens('the app starts');

@@ -126,11 +126,13 @@ export class SignIns {
   #signIn(account: AccountName): boolean {
     const { service } = this.stage;
     const app = this.broadcast.app();
-    const isClear = service.isOwnerSignedIn
+    const isSure = service.isOwnerSignedIn
       ? this.broadcast.isOn() || this.broadcast.isOver()
       : !this.broadcast.isEnding();
-    if (!app || !(isClear || account === service.signedIn)) return false;
-    if (account !== service.signedIn) this.#keptUntil = steadyNow();
+    const isAnother = account !== service.signedIn;
+    // Somebody who signs in waits until the app has heard of the last.
+    if (!app || (isAnother && (!isSure || service.isOwnerUnheard))) return false;
+    if (isAnother) this.#keptUntil = steadyNow();
     service.signIn(account);
     if (!this.broadcast.isOn() && service.mood !== 'answering') service.account.forgetDestinations();
     this.#isUnheard = true;

@@ -148,8 +148,9 @@ export class Streamer {
   pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
     const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
     const isOffered = state === 'live' || isGoLiveOrdered === true;
-    if (!isOffered) return false;
-    return this.#inApp(({ ask }) => {
+    const isForNext = this.#isHandedOver && !this.isAsked;
+    if (!isOffered || isForNext) return false;
+    return this.#inAnyApp(({ ask }) => {
       this.stopped();
       if (where === 'in the tray') ask('streaming.stopFanOut', undefined);
       else ask('golive.stop', where === 'of the relay' ? { mode: 'cloud' } : {});
@@ -317,6 +318,12 @@ export class Streamer {
 
   // Who is signed in on this PC
 
+  /** The app may not have heard of an OBS that was started anew just then. For it, the broadcast is over. */
+  mediaProcessDied(): void {
+    const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
+    if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
+  }
+
   /** Whatever viewers have seen before is of an earlier broadcast. */
   get newFrom(): number {
     return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
@@ -352,9 +359,9 @@ export class Streamer {
   /** From now on all belongs to the account that is signed in. An OBS that goes on sending waits for a Go Live. */
   changeHands(): void {
     const { service, phone, obs } = this.stage;
-    this.endStudio();
     service.changeHands(this.app !== undefined);
     phone.changeHands();
+    this.endStudio();
     this.isStopped = true;
     this.stoppedAt = steadyNow();
     this.#isObsAsked = obs.isStreaming && !obs.hasArrived;
@@ -449,9 +456,12 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    // Nobody can tell for whom something is pressed while a stopped broadcast plays out.
-    const isForNext = this.#isHandedOver && !this.isAsked;
-    if (!this.app || !this.#isSomebodyThere || isForNext) return false;
+    // Nobody can tell for whom something is pressed while the last broadcast ends.
+    return !this.#isHandedOver && this.#inAnyApp(act);
+  }
+
+  #inAnyApp(act: (app: App) => void): boolean {
+    if (!this.app || !this.#isSomebodyThere) return false;
     act(this.app);
     return true;
   }

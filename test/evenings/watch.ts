@@ -126,6 +126,7 @@ export class Watch {
     if (pid !== this.#mediaPid) {
       // Another media process begins the program and its delay anew.
       streamer.delay.mayBeLost();
+      streamer.mediaProcessDied();
       this.excuse(0);
       this.#hasBegun = false;
     }
