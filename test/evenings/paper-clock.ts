@@ -60,8 +60,10 @@ export class PaperClock {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
     const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
       const turn = () => {
+        // Its process may have stood still when it came due.
+        if (created.isCleared) return;
         // The next turn counts from this one, however late it is.
-        if (isRepeated && !created.isCleared) created.refresh();
+        if (isRepeated) created.refresh();
         run(...args);
       };
       const created: Timer = new Timer(this, Math.max(1, Math.floor(ms) || 1), wrap(turn));

@@ -38,6 +38,13 @@ const ACK = '/api/streaming/relay/remote-golive/ack';
 const LONGEST_LAG_MS = 10_000;
 const PAGE = '<html><body>Back in a minute</body></html>';
 
+/** As it was when the request was made. */
+interface Asked {
+  readonly mood: ServiceMood;
+  readonly account: PaperAccount;
+  readonly signIns: number;
+}
+
 export class PaperService {
   readonly accounts = { A: new PaperAccount('A'), B: new PaperAccount('B') };
   /** On this PC. */
@@ -127,7 +134,7 @@ export class PaperService {
     const isUneven = mood === 'uneven';
     const anyWhile = () => this.#random.int(0, LONGEST_WAY_MS);
     await sleep(isUneven ? anyWhile() : TAKES_MS[mood]);
-    const answer = await this.#answer(mood, account, url, sent);
+    const answer = await this.#answer({ mood, account, signIns }, url, sent);
     if (isUneven) await sleep(anyWhile());
     const isAccount = url.endsWith(ACCOUNT) && answer.body === JSON.stringify(account.state.account);
     if (isAccount && signIns === this.#signIns) {
@@ -137,7 +144,7 @@ export class PaperService {
     return answer;
   };
 
-  async #answer(mood: ServiceMood, account: PaperAccount, url: string, sent: WebRequest): Promise<WebResponse> {
+  async #answer({ mood, account, signIns }: Asked, url: string, sent: WebRequest): Promise<WebResponse> {
     const { method, headers, body } = sent;
     if (mood === 'silent') throw new Error('nothing has arrived for too long');
     if (mood === 'failing') return { status: 503, body: '' };
@@ -165,8 +172,8 @@ export class PaperService {
     if (path !== RELAY_STATUS) return { status: answer.status, body: text };
     const { delay } = known;
     const isProbe = query.has('for');
-    // An answer that another one overtakes is left out.
-    if (mood !== 'uneven') this.#noteHeard(account, known, mood, isProbe);
+    // An answer that another one overtakes is left out, and one from before somebody has signed in.
+    if (mood !== 'uneven' && signIns === this.#signIns) this.#noteHeard(account, known, mood, isProbe);
     if (delay && !isProbe) delay.toldAt ??= performance.now();
     const { oldGoLive: remoteGoLive } = account;
     const more = delay && { delay: delay.block };

@@ -99,9 +99,11 @@ export class StudioJudge {
   get isAllOver(): boolean {
     const { obs, seen } = this.stage;
     const seenAt = Math.max(0, ...seen().map(({ at }) => at));
-    const isDark = this.#now > Math.max(this.#stoppedAt + this.offAirMs, seenAt + DARK_MS);
+    const offAirAt = this.#stoppedAt + this.offAirMs;
+    // Without a Stop, viewers wait for the source behind the card.
+    const overAt = seenAt > offAirAt ? seenAt + AWAY_MS + this.lateMs : Math.max(offAirAt, seenAt + DARK_MS);
     const isObsOnItsWay = obs.isStreaming && !(obs.feed && steadyNow() > obs.feed.steadySince + ON_AIR_MS);
-    return this.isOver && isDark && !isObsOnItsWay;
+    return this.isOver && this.#now > overAt && !isObsOnItsWay;
   }
 
   /** Another account is signed in, and the broadcast before that has ended or is about to. */

@@ -135,8 +135,9 @@ export class Watch {
     this.#followSignIn();
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
     const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
-    if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
-    else if (!stage.ffmpeg.canLaunch || !this.#canReadDestinations()) this.excuse(RETRY_MS);
+    if (!stage.ffmpeg.canLaunch) this.excuse(RETRY_MS);
+    else if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
+    else if (!this.#canReadDestinations()) this.excuse(RETRY_MS);
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
