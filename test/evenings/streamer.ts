@@ -345,9 +345,11 @@ export class Streamer {
 
   /** Nobody can tell whether the broadcast goes on, and another account waits for its end. */
   endForOthers(): void {
-    const { obs } = this.stage;
-    const isObsOnItsWay = obs.isStreaming && !(obs.feed && steadyNow() > obs.feed.steadySince + OBS_BACK_MS);
-    if (this.isAsked && !this.pressStop('on the page') && !isObsOnItsWay) this.stopped();
+    if (!this.isAsked) return;
+    this.#inAnyApp(({ ask }) => {
+      this.stopped();
+      ask('golive.stop', {});
+    });
   }
 
   /** A broadcast keeps the destinations that it has when the sign-in runs out, and no other begins with them. */

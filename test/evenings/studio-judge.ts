@@ -92,7 +92,8 @@ export class StudioJudge {
 
   /** Viewers see what the streamer has asked for. */
   get isOn(): boolean {
-    return this.isLiveDue && !this.isDark && this.#now > this.#stoppedAt + this.offAirMs;
+    const isSeen = this.stage.isLitSince(this.#pressedAt) && !this.isDark;
+    return this.isLiveDue && isSeen && this.#now > this.#stoppedAt + this.offAirMs;
   }
 
   /** Nothing is on air any more, nor on its way there. */
