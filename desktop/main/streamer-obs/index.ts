@@ -18,6 +18,7 @@ import { createServiceWatch } from './service-entry.ts';
 export { buildStreamEncoderJson } from './broadcast-settings.ts';
 export { canvasInUse } from './collection-text.ts';
 export { countCollections } from './collections.ts';
+export { cardEncoderForAll, SOFTWARE_ENCODER } from './encoders.ts';
 export { obsRoot, obsScenesDir } from './folders.ts';
 export { DEFAULT_BITRATE, OPTIMAL } from './output.ts';
 
