@@ -18,7 +18,7 @@ test('viewers see the one that was open when OBS died, and the scenes of the ser
   const roaming = temporaryFolder();
   vi.stubEnv('APPDATA', roaming);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const { service, world, start } = await prepareStudio({ localScenes: true }, { lastShow: new LastShow() });
+  const { service, world, start } = await prepareStudio({ localObsScenes: true }, { lastShow: new LastShow() });
   service.state.scenes = [sceneOf(1, [native('game', 'game_capture')])];
   const sink = await startSink({ recordTo: temporaryFolder() });
   onTestFinished(() => sink.kill());

@@ -33,7 +33,7 @@ test('the setup decides the mode, and only settings that differ are written', ()
 test('a command that makes no sense is answered like any other', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const apiFetch = vi.fn(async () => ({ ok: true, status: 200, data: null }));
-  const orders = createRemoteOrders({
+  const remoteOrders = createRemoteOrders({
     apiFetch,
     preferences: { readPrefs: () => ({}), writePref: () => undefined },
     isTaken: () => false,
@@ -41,7 +41,7 @@ test('a command that makes no sense is answered like any other', async () => {
     start: async () => ({ ok: true }),
   });
   const body = { remoteGoLive: { since: 7, setup: { toString: 1 } } };
-  await orders.follow({ body, shared: {}, isWhole: true, askedAt: 0 });
+  await remoteOrders.maybeRunRemoteGoLive({ body, shared: {}, isWhole: true, askedAt: 0 });
   expect(apiFetch).toHaveBeenCalledWith(expect.anything(), {
     method: 'POST',
     body: { since: 7, outcome: 'unknown_setup' },

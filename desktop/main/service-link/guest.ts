@@ -5,11 +5,11 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { Account } from '../app/account.ts';
+import { ackRemoteGoLive } from './ack-remote-go-live.ts';
 import { createDevices, type DevicesWorld } from './devices.ts';
 
 const STATUS = '/api/streaming/relay/status';
 const DESKTOP_STATE = '/api/streaming/relay/desktop-state';
-const REMOTE_GO_LIVE_ACK = '/api/streaming/relay/remote-golive/ack';
 
 const NOTHING_HERE = {
   studioActive: false,
@@ -47,7 +47,7 @@ export function createGuest(world: GuestWorld) {
       if (since === undefined || since === refused) return;
       refused = since;
       console.log('[reconcile] remote go-live from phone — not starting: another account is live on this PC');
-      void apiFetch(REMOTE_GO_LIVE_ACK, { method: 'POST', body: { since, outcome: 'already_live' } });
+      ackRemoteGoLive(apiFetch, since, 'already_live');
     },
     report: () => void apiFetch(DESKTOP_STATE, { method: 'POST', body: NOTHING_HERE }),
   };

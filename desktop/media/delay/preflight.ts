@@ -8,7 +8,7 @@ export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 export interface PreflightRequest {
   readonly targetSec: number;
   readonly bitrateKbps: number;
-  /** None when the drive can't be measured, which is no reason to refuse. */
+  /** Undefined when the drive can't be measured, which is no reason to refuse. */
   readonly freeBytes?: number | undefined;
   readonly headroomBytes?: number;
 }

@@ -551,7 +551,7 @@ export class Broadcast {
     if (!this.#program) delay.disarmForward(reason);
     if (!this.fanOut.hasProcesses) delay.broadcastEnded();
     session.finalize(reason, this.fanOut.records);
-    previews.stop();
+    previews.stopPreview();
   }
 
   /** The program belongs to a source that is gone, and would hold the next source to the same size. */

@@ -69,7 +69,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
     isDirty = false;
   };
 
-  const flush = () => {
+  const flushNow = () => {
     if (!isArmed || !snap) return;
     if (sending) {
       isDirty = true;
@@ -84,14 +84,14 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
     if (!isArmed) return;
     debounce ??= setTimeout(() => {
       debounce = undefined;
-      flush();
+      flushNow();
     }, DEBOUNCE_MS).unref();
   };
 
   const beat = () => {
     heartbeat ??= setTimeout(() => {
       heartbeat = undefined;
-      flush();
+      flushNow();
       beat();
     }, HEARTBEAT_MS).unref();
   };
@@ -111,7 +111,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
         art = null;
       }
       beat();
-      flush();
+      flushNow();
       return { ok: true, enabled: true, sessionId };
     },
 

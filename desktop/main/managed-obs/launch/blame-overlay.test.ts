@@ -23,7 +23,7 @@ test.each([
   const hangs = new HangRecovery();
   if (before) hangs.startWentWell(before);
   const nextRun = new HangRecovery();
-  nextRun.seed([], JSON.parse(JSON.stringify(hangs.known ?? null)));
+  nextRun.seedQuarantine([], JSON.parse(JSON.stringify(hangs.known ?? null)));
   for (const _hang of expected) blameAnOverlay({ list, activeId: 1, baseUrl: '', hangs: nextRun, isLoading: true });
-  expect(nextRun.entries.map(({ sourceId }) => sourceId)).toEqual(expected);
+  expect(nextRun.getQuarantinedSources().map(({ sourceId }) => sourceId)).toEqual(expected);
 });

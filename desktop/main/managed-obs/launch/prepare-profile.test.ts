@@ -31,7 +31,7 @@ function setUp(own: string, managed: Readonly<Record<string, string>>) {
     /** The scenes that OBS would open. */
     opened: () => activeCollectionPath(baseDir)?.slice(scenes.length + 1),
     start: ({ diskLoad = true, ...more }: { diskLoad?: boolean } & Partial<ScenesRequest> = {}) =>
-      prepareScenes({ ...request, ...more, flags: { diskLoad, localScenes: true } }),
+      prepareScenes({ ...request, ...more, flags: { diskLoad, localObsScenes: true } }),
   };
 }
 

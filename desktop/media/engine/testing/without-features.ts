@@ -108,8 +108,8 @@ const noSession: BroadcastSession = {
 };
 
 const noPreviews: Previews = {
-  start: nothing,
-  stop: nothing,
+  startPreview: nothing,
+  stopPreview: nothing,
   flvUrl: () => null,
   framePath: () => join(tmpdir(), 'vesk-preview.jpg'),
   setTranscodeActive: () => ({ ok: true }),

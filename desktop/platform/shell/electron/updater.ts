@@ -23,7 +23,7 @@ export function createUpdater(client: AppUpdater): Updater {
     async check() {
       await client.checkForUpdates();
     },
-    installAndReopen() {
+    applyUpdateAndRelaunch() {
       // Without it the client would end the app all the same.
       if (!existsSync(installer)) return false;
       client.quitAndInstall(true, true);

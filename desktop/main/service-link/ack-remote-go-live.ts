@@ -1,0 +1,6 @@
+/** Tells the service what became of a Go Live that the streamer has pressed on the phone. */
+import type { ApiFetch } from '#protocol/api-result.ts';
+
+export function ackRemoteGoLive(apiFetch: ApiFetch, since: unknown, outcome: string): void {
+  void apiFetch('/api/streaming/relay/remote-golive/ack', { method: 'POST', body: { since, outcome } });
+}
