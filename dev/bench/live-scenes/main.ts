@@ -64,7 +64,7 @@ const live = createFollowedScenes(
   {
     service: atService,
     activateScene: createActivateScene(atService),
-    lastSource: {},
+    lastSource: { slot: null },
     missed: createMissedPresses(),
     onObsEvent: () => undefined,
     baseUrl: service.url,

@@ -23,7 +23,7 @@ test.each([
     inObs,
     missed: createMissedPresses(),
     takeInEdits: async () => true,
-    lastSource: {},
+    lastSource: { slot: null },
     isOver: () => false,
   };
   const { setOverlay } = createBuilder(world as unknown as BuilderWorld);
