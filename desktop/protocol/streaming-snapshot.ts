@@ -84,7 +84,7 @@ export interface ShadowState {
   readonly isGoLiveOrdered: boolean;
   /** The next Go Live means the streamer's own OBS, which was on air before: the studio would take its place. */
   readonly isGoLiveForObs: boolean;
-  readonly streamerObs: StreamerObs;
+  readonly streamerObs: StreamerObsState;
   /** The streamer's OBS sends its picture now, on air or not. */
   readonly isObsSending: boolean;
   /** Tells the streamer why their OBS, which says LIVE itself, is not on air; null when there is nothing to tell. */
@@ -92,7 +92,7 @@ export interface ShadowState {
 }
 
 /** An OBS that has lost its connection counts as publishing for as long as it may come back by itself. */
-export type StreamerObs = 'absent' | 'publishing' | 'stopped';
+export type StreamerObsState = 'absent' | 'publishing' | 'stopped';
 
 export interface StreamingSnapshot {
   readonly state: EngineState;

@@ -1,14 +1,14 @@
 /** One of the programs that pull into the same archive: it does so again and again until it is killed. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createAccount } from '../../desktop/main/app/account.ts';
-import { createKeeper } from '../../desktop/main/chatlog/keeper.ts';
+import { createArchiver } from '../../desktop/main/chatlog/archiver.ts';
 import { apiFetchTo } from '../support/api-fetch.ts';
 
 const [serviceUrl = '', appDataDir = '', speed = '1'] = process.argv.slice(2);
 const apiFetch = apiFetchTo(serviceUrl, { 'x-program': String(process.pid) });
 const now = () => Date.now() * Number(speed);
-const keeper = createKeeper({ ...createAccount(apiFetch), apiFetch, appDataDir, now });
+const archiver = createArchiver({ ...createAccount(apiFetch), apiFetch, appDataDir, now });
 for (;;) {
-  await keeper.runChatlogSync('interval');
+  await archiver.runChatlogSync('interval');
   await sleep(20);
 }

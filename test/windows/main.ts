@@ -15,7 +15,7 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   'busy files': () => import('./busy-files.ts'),
   'chat archive': () => import('../../shared/chatlog/archive.test.ts'),
   'chat lease': () => import('../../shared/chatlog/lock.test.ts'),
-  'chat pull': () => import('../../desktop/main/chatlog/keeper.test.ts'),
+  'chat pull': () => import('../../desktop/main/chatlog/archiver.test.ts'),
   'delay buffer': () => import('../../desktop/media/delay/disk-spool.test.ts'),
   'delay cards': () => import('./delay-cards.ts'),
   ffmpeg: () => import('../../desktop/platform/os/ffmpeg.test.ts'),

@@ -6,7 +6,7 @@ import { storableRows } from '#shared/chatlog/row.ts';
 import { errorText } from '#shared/error-text.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { joinThreads, type OtherThread } from './join-threads.ts';
-import type { Keeper } from './keeper.ts';
+import type { Archiver } from './archiver.ts';
 import type { MainThread } from './thread.ts';
 
 export interface ArchiveThreadWorld {
@@ -16,13 +16,13 @@ export interface ArchiveThreadWorld {
 }
 
 export interface ArchiveThread {
-  readonly ask: OtherThread<Keeper>['ask'];
+  readonly ask: OtherThread<Archiver>['ask'];
   readonly end: () => Promise<void>;
 }
 
 export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadWorld): ArchiveThread {
   const ours = { ...main, apiFetch: async (path: string) => withStorableRows(await main.apiFetch(path)) };
-  let running: { readonly worker: Worker; readonly keeper: OtherThread<Keeper> } | undefined;
+  let running: { readonly worker: Worker; readonly archiver: OtherThread<Archiver> } | undefined;
 
   const start = () => {
     const worker = new Worker(module, { workerData: appDataDir, stdout: true, stderr: true });
@@ -35,11 +35,11 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
       const lines = createLineSplitter((line) => log(line));
       output.setEncoding('utf8').on('data', (text: string) => lines.write(text));
     }
-    const started = { worker, keeper: joinThreads<Keeper>(worker, ours) };
+    const started = { worker, archiver: joinThreads<Archiver>(worker, ours) };
     worker.on('error', (error) => console.error(`[chatlog] the archive's thread failed: ${errorText(error)}`));
     worker.on('exit', () => {
       if (running === started) running = undefined;
-      started.keeper.giveUp('archive thread ended');
+      started.archiver.giveUp('archive thread ended');
     });
     return started;
   };
@@ -47,11 +47,11 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   return {
     ask(name, ...args) {
       running ??= start();
-      return running.keeper.ask(name, ...args);
+      return running.archiver.ask(name, ...args);
     },
     async end() {
       if (!running) return;
-      await running.keeper.ask('leave');
+      await running.archiver.ask('leave');
       await running.worker.terminate();
     },
   };

@@ -15,7 +15,7 @@ import { CHATLOG_THREAD } from '../app/files.ts';
 import { answering, refusal } from '../bridge/answers.ts';
 import type { MainWindows } from '../windows/index.ts';
 import { createArchiveThread } from './archive-thread.ts';
-import type { RunReason } from './keeper.ts';
+import type { RunReason } from './archiver.ts';
 
 const FIRST_SYNC_MS = 20_000;
 const CHATLOG_SYNC_MS = 15 * 60_000;

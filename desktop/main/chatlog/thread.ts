@@ -2,16 +2,16 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import type { Account } from '../app/account.ts';
 import { joinThreads } from './join-threads.ts';
-import { createKeeper, type KeeperWorld } from './keeper.ts';
+import { createArchiver, type ArchiverWorld } from './archiver.ts';
 
 /** What the main thread does for this one. */
-export type MainThread = Pick<KeeperWorld, 'apiFetch'> & Pick<Account, 'chatlogAccountId' | 'chatlogChannels'>;
+export type MainThread = Pick<ArchiverWorld, 'apiFetch'> & Pick<Account, 'chatlogAccountId' | 'chatlogChannels'>;
 
 if (!parentPort) throw new Error('the chat archive runs in a thread of the app');
-const keeper = createKeeper({
+const archiver = createArchiver({
   appDataDir: String(workerData),
   apiFetch: (path) => main.ask('apiFetch', path),
   chatlogAccountId: () => main.ask('chatlogAccountId'),
   chatlogChannels: () => main.ask('chatlogChannels'),
 });
-const main = joinThreads<MainThread>(parentPort, { ...keeper });
+const main = joinThreads<MainThread>(parentPort, { ...archiver });

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
+import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
 import { createKeptStop } from './kept-stop.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
@@ -27,7 +27,7 @@ function createPc() {
     });
     const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal);
     keptStop.repeat();
-    const obsIs = (streamerObs: StreamerObs) => {
+    const obsIs = (streamerObs: StreamerObsState) => {
       streaming.streamerObs = streamerObs;
       streaming.emit('status');
     };

@@ -4,7 +4,7 @@
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
-import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
+import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /** A media process that has lived for so long has ended what had to end. */
 const JUDGED_MS = 10_000;
@@ -52,7 +52,7 @@ export class StandingOrder {
   }
 
   /** How the streamer's OBS stands once the engine has followed the latest order. */
-  obsAfterwards({ streamerObs }: ShadowState): StreamerObs {
+  obsAfterwards({ streamerObs }: ShadowState): StreamerObsState {
     // It also covers an OBS that has begun to publish in this moment.
     if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;

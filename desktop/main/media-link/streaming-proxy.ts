@@ -24,7 +24,7 @@ import {
   type ReplyMessage,
 } from '#protocol/media-protocol.ts';
 import { RemoteCalls } from '#protocol/remote-calls.ts';
-import type { ShadowState, StatusEvent, StreamerObs } from '#protocol/streaming-snapshot.ts';
+import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
 import { EngineMemory } from './engine-memory.ts';
 import { StandingOrder } from './standing-order.ts';
@@ -68,7 +68,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   /** Counts a Stop or Go Live that the engine has yet to follow. */
-  get streamerObs(): StreamerObs {
+  get streamerObs(): StreamerObsState {
     return this.#standingOrder.obsAfterwards(this.shadow);
   }
 

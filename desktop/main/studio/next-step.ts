@@ -1,6 +1,6 @@
 /** Decides what has to happen to the studio next, from what the streamer wants and from what runs. */
 import type { Video } from '#protocol/bridge-records.ts';
-import type { StreamerObs } from '#protocol/streaming-snapshot.ts';
+import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
 import { isSameVideo, type StudioWish } from './wish.ts';
 
 export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
@@ -8,7 +8,7 @@ export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
   readonly studioVideo: Video | undefined;
   readonly isOnAir: boolean;
   readonly isGoLiveOrdered: boolean;
-  readonly streamerObs: StreamerObs;
+  readonly streamerObs: StreamerObsState;
   /** Its picture comes in, on air or not. */
   readonly isObsSending: boolean;
   /** The preference for a studio that is always there. */

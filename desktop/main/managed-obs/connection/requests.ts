@@ -11,6 +11,7 @@ const READY_GATE_BACKOFF_MS = 600;
 const READY_GATE_CALL_TIMEOUT_MS = 2000;
 
 type Requests = Pick<ObsClient, 'request'>;
+export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
 /** The words "timed out" are relied on where a failed start is judged. */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {

@@ -8,9 +8,9 @@ import { openAccountArchive, type AccountArchive, type ArchiveService } from './
 /** What made a run start. */
 export type RunReason = 'startup' | 'interval' | 'focus' | 'manual';
 
-export type KeeperWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
+export type ArchiverWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
 
-export interface Keeper {
+export interface Archiver {
   /** Pulls every channel that the account may archive, unless another run or another program does. */
   readonly runChatlogSync: (reason: RunReason) => Promise<ChatlogRun>;
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;
@@ -19,7 +19,7 @@ export interface Keeper {
   readonly leave: () => void;
 }
 
-export function createKeeper(world: KeeperWorld): Keeper {
+export function createArchiver(world: ArchiverWorld): Archiver {
   const { chatlogAccountId, chatlogChannels } = world;
   let opened: AccountArchive | undefined;
   /** The archive that is being pulled into. */
