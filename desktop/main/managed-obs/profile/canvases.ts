@@ -19,5 +19,5 @@ export const withCanvases = (baseDir: string, canvases: Saved): NewContent => {
 };
 
 /** Some versions of OBS note it in the collection itself. */
-export const canvasOf = (baseDir: string, path: string, { resolution }: Saved): Saved =>
+export const canvasOfCollection = (baseDir: string, path: string, { resolution }: Saved): Saved =>
   recordOf(resolution ?? readCanvases(baseDir)[basename(path)] ?? lastCanvas(baseDir));

@@ -7,17 +7,18 @@ import { basename, join } from 'node:path';
 import type { Video } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { recordOf } from '#shared/outside-data.ts';
+import type { CanvasSize } from '../../streamer-obs/index.ts';
 import { collectionText, parseCollection } from './active-collection.ts';
 import { readCanvases, withCanvases } from './canvases.ts';
 import { savedCollections, scenesDir, writeFiles } from './files.ts';
-import { type Canvas, placeOn, scaledBy } from './scale-collection.ts';
+import { placeOn, scaledBy } from './scale-collection.ts';
 import type { Saved } from './sources-of-obs.ts';
 
 /** Never fails: the next start fits what can't be changed right now. `canvasBefore`: the studio's until now. */
 export async function fitOwnScenes(
   baseDir: string,
   { width, height }: Pick<Video, 'width' | 'height'>,
-  canvasBefore?: Canvas,
+  canvasBefore?: CanvasSize,
 ): Promise<void> {
   const noted = readCanvases(baseDir);
   const left = new Map<string, Saved>();
@@ -36,7 +37,7 @@ export async function fitOwnScenes(
 }
 
 /** Leaves alone what isn't whole: OBS has a backup of it. Fails for a file that can't be changed right now. */
-async function fitCollection(path: string, before: Saved, canvas: Canvas): Promise<void> {
+async function fitCollection(path: string, before: Saved, canvas: CanvasSize): Promise<void> {
   if (!placeOn(before, canvas)) return;
   const collection = recordOf(parseCollection(readFileSync(path, 'utf8')));
   const fit = placeOn(recordOf(collection.resolution ?? before), canvas);

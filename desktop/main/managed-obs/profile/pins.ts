@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { NewContent } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
 import { readIni } from '#shared/obs-ini.ts';
-import { finiteNumber } from '#shared/outside-data.ts';
+import { canvasOf, type CanvasSize } from '../../streamer-obs/index.ts';
 import { OBS_DOCKSTATE } from '../window/dock-state.ts';
 import { firstEncoder } from './encoder.ts';
 import {
@@ -23,7 +23,6 @@ import {
   type IniKey,
 } from './files.ts';
 import { isAudioSplit, isMusicSplitOff, recordingKeys, type SoundWish } from './recording-settings.ts';
-import type { Canvas } from './scale-collection.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
 export interface Pins extends SoundWish {
@@ -82,12 +81,10 @@ async function ensureProfile(baseDir: string): Promise<void> {
 }
 
 /** On which OBS has composed until now, as the profiles have it before they are pinned. */
-export function lastCanvas(baseDir: string): Canvas | undefined {
-  const video = listNames(profilesDir(baseDir)).flatMap((folder) => {
-    return readIni(readText(join(profilesDir(baseDir), folder, 'basic.ini')) ?? '').get('Video') ?? [];
-  });
-  const [x, y] = ['BaseCX', 'BaseCY'].map((key) => finiteNumber(video[0]?.get(key)));
-  return x && y ? { x, y } : undefined;
+export function lastCanvas(baseDir: string): CanvasSize | undefined {
+  const profiles = listNames(profilesDir(baseDir)).map((folder) => join(profilesDir(baseDir), folder, 'basic.ini'));
+  const first = profiles.map((path) => readIni(readText(path) ?? '')).find((ini) => ini.has('Video'));
+  return first && canvasOf(first);
 }
 
 async function pinSettings(baseDir: string, showsWindow: boolean): Promise<void> {

@@ -1,11 +1,7 @@
 /** Scales what a scene collection shows for another canvas: OBS places it by the pixels of the one before. */
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import type { CanvasSize } from '../../streamer-obs/index.ts';
 import { itemsOf, type Saved } from './sources-of-obs.ts';
-
-export interface Canvas {
-  readonly x: number;
-  readonly y: number;
-}
 
 export interface Fit {
   readonly factor: number;
@@ -14,7 +10,7 @@ export interface Fit {
 }
 
 /** As large as it gets there, and in the middle. Nothing for the same canvas, and where the one before isn't known. */
-export function placeOn(before: Saved, now: Canvas): Fit | undefined {
+export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];
   if (x <= 0 || y <= 0 || (x === now.x && y === now.y)) return undefined;
   const factor = Math.min(now.x / x, now.y / y);

@@ -5,7 +5,12 @@ import { errorText } from '#shared/error-text.ts';
 import { resolveOverlayInputName } from '#shared/overlay-names.ts';
 import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
-import { canvasOf, readActiveCollection, saveCollection, type SavedCollection } from '../../managed-obs/index.ts';
+import {
+  canvasOfCollection,
+  readActiveCollection,
+  saveCollection,
+  type SavedCollection,
+} from '../../managed-obs/index.ts';
 import { injectIntoCollection } from './inject-into-collection.ts';
 import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay-source.ts';
 
@@ -21,7 +26,7 @@ export function listScenes(baseDir: string): Result<OverlayPlaces> {
     .flatMap(({ name }) => filledText(name) ?? []);
   const ordered = listOf(collection.scene_order).flatMap((entry) => filledText(recordOf(entry).name) ?? []);
   const names = new Set([...ordered.filter((name) => sceneNames.includes(name)), ...sceneNames]);
-  const canvas = sizeOf(canvasOf(baseDir, path, collection));
+  const canvas = sizeOf(canvasOfCollection(baseDir, path, collection));
   return { ok: true, via: 'disk', scenes: [...names].map((name) => ({ name })), canvas };
 }
 
@@ -35,7 +40,7 @@ export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<Add
   // Of two sources with one name OBS shows the wrong one, or drops one.
   const isTaken = sources.some(({ id, name }) => name === inputName && id !== 'browser_source');
   if (isTaken) return refusal('name_conflict');
-  const box = overlayDefaults(page.overlay, sizeOf(canvasOf(baseDir, path, collection)), page.size);
+  const box = overlayDefaults(page.overlay, sizeOf(canvasOfCollection(baseDir, path, collection)), page.size);
   const settings = overlaySettings(page, box);
   const injected = injectIntoCollection(collection, { sceneName: page.sceneName, inputName, settings, box });
   if (!injected.ok) return injected;
