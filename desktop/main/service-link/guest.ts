@@ -6,12 +6,12 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { Account } from '../app/account.ts';
 import { ackRemoteGoLive } from './ack-remote-go-live.ts';
+import { DESKTOP_STATE_PATH, type DesktopStateReport } from './desktop-state-report.ts';
 import { createDevices, type DevicesWorld } from './devices.ts';
 
 const STATUS = '/api/streaming/relay/status';
-const DESKTOP_STATE = '/api/streaming/relay/desktop-state';
 
-const NOTHING_HERE = {
+const NOTHING_HERE: DesktopStateReport = {
   studioActive: false,
   studioState: 'offline',
   studioLive: false,
@@ -21,7 +21,6 @@ const NOTHING_HERE = {
   incompatibleSlots: [],
   incompatibleDetail: [],
   lockedCanvas: null,
-  delayState: null,
 };
 
 export interface GuestWorld extends DevicesWorld {
@@ -49,6 +48,6 @@ export function createGuest(world: GuestWorld) {
       console.log('[reconcile] remote go-live from phone — not starting: another account is live on this PC');
       ackRemoteGoLive(apiFetch, since, 'already_live');
     },
-    report: () => void apiFetch(DESKTOP_STATE, { method: 'POST', body: NOTHING_HERE }),
+    report: () => void apiFetch(DESKTOP_STATE_PATH, { method: 'POST', body: NOTHING_HERE }),
   };
 }

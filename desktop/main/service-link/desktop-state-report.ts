@@ -1,0 +1,20 @@
+/** The report that tells the service what this PC is doing. */
+import type { DesktopStateSnapshot } from '#protocol/bridge-records.ts';
+import type { DelayState } from '#shared/irl/delay/delay-pipe.ts';
+import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+
+export const DESKTOP_STATE_PATH = '/api/streaming/relay/desktop-state';
+
+export interface DesktopStateReport extends Pick<
+  DesktopStateSnapshot,
+  'studioActive' | 'studioState' | 'studioLive' | 'cloudEnabled'
+> {
+  readonly liveSlots: readonly string[];
+  readonly activeSlot: string | null;
+  /** The sources whose picture doesn't fit the locked canvas. */
+  readonly incompatibleSlots: readonly string[];
+  readonly incompatibleDetail: readonly { readonly slot: string; readonly width: number; readonly height: number }[];
+  readonly lockedCanvas: CompositeCanvas | null;
+  /** Left out while the media process doesn't answer. */
+  readonly delayState?: DelayState | undefined;
+}
