@@ -1,6 +1,6 @@
 /**
- * The Connection Lost card, as the app ships it and in the size of any other program. Viewers see it for two reasons: no
- * source can carry the program, or a delay builds and the streamer has no card of their own.
+ * The Connection Lost card, as the app ships it or rendered in another size. Viewers see it while every source is gone,
+ * and while a delay builds for a streamer who has no card of their own.
  */
 import { readFileSync } from 'node:fs';
 import { sharedFile } from '#platform/os/app-folders.ts';
@@ -10,7 +10,7 @@ import { fitConnectionCardArgs } from '#shared/irl/cards/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 
-/** A render takes some seconds; one that hangs is ended. */
+/** A render takes some seconds; a render that hangs is ended. */
 const RENDER_LIMIT_MS = 60_000;
 
 export interface ConnectionLostCard {
@@ -39,7 +39,7 @@ export function loadConnectionLostCard(): ConnectionLostCard {
       const size = `${canvas.width}x${canvas.height}`;
       const card = rendered.get(size) ?? render(cardPath, canvas);
       rendered.set(size, card);
-      // The next program of this size may have better luck.
+      // A failed render is tried again for the next program of this size.
       card.catch(() => rendered.delete(size));
       return card;
     },
@@ -65,7 +65,7 @@ function outputOf(args: readonly string[]): Promise<Buffer> {
         else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
       },
     });
-    // Its last bytes may come after its end.
+    // The last bytes may arrive after ffmpeg has ended.
     const isRead = new Promise((closed) =>
       ffmpeg.output?.on('data', (data: Buffer) => output.push(data)).once('close', closed),
     );

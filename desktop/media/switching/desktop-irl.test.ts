@@ -19,7 +19,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A host with publishes that exist on paper: `send` lets one of them deliver a key frame. */
+/** A switcher with simulated publishes, which `play` lets deliver pictures or sound. */
 function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> = {}) {
   const taps = new Map<string, Tap>();
   const told: string[] = [];
@@ -60,7 +60,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     const isKeyframe = kind === 'video';
     taps.get(id)?.({ kind, payload, timestamp: Date.now(), isKeyframe } as Parameters<Tap>[0]);
   };
-  /** Each publish sends ten messages a second for so long: key frames, or only sound. */
+  /** Lets each publish send ten messages a second: key frames, or only sound. */
   const play = (ids: string | string[], seconds: number, kind: 'audio' | 'video' = 'video') => {
     for (let frame = 0; frame < seconds * 10; frame++) {
       for (const id of [ids].flat()) send(id, kind);
@@ -70,7 +70,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
   return { host, studio, barred, told, play };
 }
 
-test('the late end of a publish that was replaced releases nothing', () => {
+test('when a publish that was replaced ends late, its source stays on air', () => {
   const { host, told, play } = createHost(false);
   host.onRolePublish('old', 'A');
   host.onRolePublish('new', 'A');
@@ -90,7 +90,7 @@ test('a publish that was replaced no longer reaches the program', () => {
   expect(host.activeSlot()).toBeNull();
 });
 
-test("the streamer's explicit end keeps the studio composing, and ends everything without one", () => {
+test('"End for everyone" keeps the studio composing, and ends the whole session without a studio', () => {
   const studio = createHost(true);
   studio.host.forceEnd();
   expect(studio.told).toEqual([]);
@@ -106,7 +106,7 @@ test("the streamer's explicit end keeps the studio composing, and ends everythin
   expect(plain.host.active).toBe(false);
 });
 
-test('a dark studio asks whether the streamer has stopped, waits for the grace, and ends once', () => {
+test('when the studio goes dark, the card holds the broadcast for the grace, and the broadcast then ends once', () => {
   const { host, told, play } = createHost(true);
   host.setReconnectCardConfig(true, 10);
   host.onRolePublish('1', 'A', 'content');
@@ -125,7 +125,7 @@ test('a dark studio asks whether the streamer has stopped, waits for the grace, 
   expect(told).toHaveLength(6);
 });
 
-test('when the streamer has ended the broadcast on the phone, the studio is ready for the next one without it', () => {
+test('after the streamer has ended a broadcast on the phone, the next broadcast can begin without the phone', () => {
   const { host, told, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
@@ -138,7 +138,7 @@ test('when the streamer has ended the broadcast on the phone, the studio is read
   expect(told.slice(-3)).toEqual(['studio force_end', 'A recover_to_mobile', 'commit A']);
 });
 
-test('a phone that has left since the last broadcast is not missed in the next one', () => {
+test('a phone that has left since the last broadcast is not missed in the next broadcast', () => {
   const { host, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
@@ -151,7 +151,7 @@ test('a phone that has left since the last broadcast is not missed in the next o
   expect(host.activeSource()).toBe('A');
 });
 
-test('a studio that was stopped leaves nothing behind for the next one, which may be of another size', () => {
+test('after a studio was stopped, the next studio may have another size', () => {
   const { host, studio, told, play } = createHost(true, { old: videoHeader(640, 360), new: videoHeader(480, 360) });
   host.onRolePublish('old', 'A', 'content');
   play('old', 1);
@@ -167,7 +167,7 @@ test('a studio that was stopped leaves nothing behind for the next one, which ma
   expect(host.active).toBe(true);
 });
 
-test('the last pictures of a phone that has left are not taken for a phone by the next session', () => {
+test('the next session does not take the last pictures of a phone that has left for a connected phone', () => {
   const { host, studio, play } = createHost(true);
   host.onRolePublish('studio', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
@@ -186,7 +186,7 @@ test('the last pictures of a phone that has left are not taken for a phone by th
   expect(host.activeSlot()).toBe('A');
 });
 
-test('slot A is judged by the phone, also when the composite began before the studio was known', () => {
+test("source A is judged by the phone, also when the studio's picture began before the studio was reported", () => {
   const { host, studio, told, play } = createHost(false);
   host.onRolePublish('composite', 'A');
   studio.isActive = true;
@@ -200,8 +200,8 @@ test('slot A is judged by the phone, also when the composite began before the st
 
 test.each([
   ['cannot be started', false],
-  ['ends before it has said a word', true],
-])('a phone is not taken for gone while the ffmpeg that reads its feed %s', (_, canLaunch) => {
+  ['ends before it has printed a line', true],
+])('a phone does not count as lost while the ffmpeg that reads its feed %s', (_, canLaunch) => {
   const { host, told, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
@@ -219,7 +219,7 @@ test.each([
   phone.stopHealthPull();
 });
 
-test('the studio listens again to a phone that stayed connected when the broadcast was ended', () => {
+test('a phone that stays connected after the end of a broadcast counts again', () => {
   const { host, told, play } = createHost(true);
   host.onRolePublish('composite', 'A', 'content');
   host.onRolePublish('phone', 'A', 'health');
@@ -231,7 +231,7 @@ test('the studio listens again to a phone that stayed connected when the broadca
   expect(told.at(-1)).toBe('FB both_dark');
 });
 
-test('turning the phone off ends the phone alone, and the program only when nothing else is there', () => {
+test('turning the phone off ends the program only when there is no other source', () => {
   const { host, told, play } = createHost(false);
   host.onRolePublish('phone', 'A');
   host.onRolePublish('obs', 'B');
@@ -251,7 +251,7 @@ test('turning the phone off ends the phone alone, and the program only when noth
   expect(told.at(-1)).toBe('program ended');
 });
 
-test('a broadcast that begins with the card ends with its grace, unless a source comes', () => {
+test('a broadcast that begins with the card ends after the grace, unless a source comes', () => {
   const { host, told, play } = createHost(true);
   host.setReconnectCardConfig(true, 10);
   host.beginWithCard();
@@ -265,7 +265,7 @@ test('a broadcast that begins with the card ends with its grace, unless a source
   expect(told.at(-1)).toBe('studio grace_expired');
 });
 
-test('a delay that is set while a broadcast begins with the card holds back its first picture', async () => {
+test('a delay that is set while only the card is shown also delays the first picture', async () => {
   const { host, play } = createHost(false, { phone: videoHeader(1280, 720) });
   const fanOut = { isSending: true, servesMainCanvas: true };
   const broadcast = { isLive: true, stopFanOutOnly() {}, programPlayedOut: () => false, fanOut };
@@ -279,7 +279,7 @@ test('a delay that is set while a broadcast begins with the card holds back its 
   host.stop();
 });
 
-test('a source that connects for a moment gets the card no more than another grace', () => {
+test('a source that connects only for a moment prolongs the card by no more than one grace', () => {
   const { host, told } = createHost(true);
   host.setReconnectCardConfig(true, 10);
   host.beginWithCard();
@@ -306,7 +306,7 @@ test('a source that is back within a short grace has time to show its picture', 
 test.each([
   [true, ['program ended', 'studio grace_expired']],
   [false, ['card ended', 'program ended']],
-])('a source without a picture does not keep the card there for good (studio: %s)', (isStudio, end) => {
+])('a source without a picture does not keep the card on air forever (studio: %s)', (isStudio, end) => {
   const { host, told, play } = createHost(isStudio);
   host.setReconnectCardConfig(true, 10);
   host.onRolePublish('first', 'B');
@@ -319,7 +319,7 @@ test.each([
   expect(told.slice(-1 - end.length)).toEqual(['FB both_disconnected', ...end]);
 });
 
-test('a source in another size waits for the lost one until the grace is over, and is then better than nothing', () => {
+test('a source in another size is shown only when the grace for the lost source is over', () => {
   const { host, told, play } = createHost(true, { phone: videoHeader(360, 640), obs: videoHeader(640, 360) });
   host.setReconnectCardConfig(true, 10);
   host.onRolePublish('phone', 'A', 'content');
@@ -334,7 +334,7 @@ test('a source in another size waits for the lost one until the grace is over, a
   expect(told.at(-1)).toBe('commit B');
 });
 
-test('without the card a studio that leaves in the middle of its picture ends the session', () => {
+test('with the card turned off, a studio that disconnects while it is shown ends the session', () => {
   const { host, told, play } = createHost(true);
   host.setReconnectCardConfig(false, 10);
   host.onRolePublish('composite', 'A', 'content');
@@ -343,7 +343,7 @@ test('without the card a studio that leaves in the middle of its picture ends th
   expect([host.active, told.at(-1)]).toEqual([false, 'studio card_disabled']);
 });
 
-test('the studio waits behind an OBS that is on air by itself, and outlives that broadcast', () => {
+test('the studio waits while an OBS is on air by itself, and goes on after that broadcast', () => {
   const { host, barred, told, play } = createHost(true);
   host.setReconnectCardConfig(true, 10);
   barred.slot = 'A';

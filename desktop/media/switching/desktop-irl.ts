@@ -1,7 +1,6 @@
 /**
- * Runs the one switching session of this PC: begins it with the first source, feeds it from the publishes on the local
- * ingest, and decides what the end of a source means: another source covers, the Connection Lost card holds the
- * broadcast for a while, or it is over.
+ * Runs the switching session of this PC with the publishes on the local ingest. When a source ends, another source
+ * takes over, the Connection Lost card holds the broadcast for a while, or the broadcast is over.
  */
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
 import type { PublishSession } from '#platform/rtmp/index.ts';
@@ -41,7 +40,7 @@ export interface DesktopIrlOptions {
   readonly getSession: (publishId: string) => PublishSession | undefined;
   /** The managed OBS composes the picture; asked afresh at every decision. */
   readonly studioMode: () => boolean;
-  /** Whether the program may go to this slot now. */
+  /** Whether the program may show the source in this slot now. */
   readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
@@ -60,7 +59,7 @@ export interface DesktopIrlOptions {
 /** A publish that feeds the session. */
 interface Feed {
   readonly publishId: string;
-  /** Stops reading it. */
+  /** Stops reading the publish. */
   readonly untap: () => void;
 }
 
@@ -87,12 +86,12 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     onOver: () => this.#giveUp(),
     log: (text) => this.#log(text),
   });
-  /** Kept from one session to the next. */
+  /** The streamer's choice of sources, kept from one session to the next. */
   #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
   #delaySpool: DiskDelaySpool | undefined;
   /** The card that the app ships, in the size of the program. */
   #card: readonly FlvTag[] = [];
-  /** Until a card for a program of another size is there. */
+  /** Settles once the card has the size of the program. */
   #fitting: Promise<void> | undefined;
   #delayCardTags: readonly FlvTag[] = [];
   #delayCountdownTags: readonly FlvTag[] = [];
@@ -111,7 +110,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   // Publishes
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // The phone's feed brings no picture of its own: without the studio's it is no source.
+    // The phone's health feed never goes on air, so it is no source without the studio's picture.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -129,9 +128,9 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   onRoleDone(publishId: string, role: string): void {
     if (this.#phone?.publishId === publishId) {
       this.#phone = undefined;
-      if (this.options.studioMode()) return; // its silence is judged by its age, as every drop is
+      if (this.options.studioMode()) return; // the session notices the phone's silence by itself
     }
-    // The late end of a publish that has been replaced releases nothing.
+    // A publish that was replaced may end late, when the slot already belongs to the next publish.
     if (this.#slots.get(role)?.publishId === publishId) this.#slots.delete(role);
     if (!this.#session || this.#slots.size > 0 || this.#endIfTurnedOff()) return;
     if (this.#reconnectCardEnabled) this.#session.forceFallback();
@@ -181,8 +180,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Feeds the session with the publish, as its channel demands. The messages' bytes are shared, never copied. Returns
-   * the function that ends the feed.
+   * Feeds the publish into the session, and returns the function that ends the feed. The bytes of the messages are
+   * shared, never copied.
    */
   #tap(session: IrlSession, publishId: string, role: string, channel: Channel): () => void {
     const publish = this.options.getSession(publishId);
@@ -206,12 +205,12 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     });
   }
 
-  /** The channel can't tell: the studio's picture begins before this process is told of the studio. */
+  /** Asks for the mode, not the channel: the studio's picture may arrive before this process is told of the studio. */
   #isJudgedByPhone(role: string): boolean {
     return role === 'A' && this.#phoneJudge.isListenedTo && this.options.studioMode();
   }
 
-  /** Gets a card for a program of another size than the card that the app ships. */
+  /** Gets the shipped card in the size of the program, which differs from the card's own size. */
   async #fitCard(session: IrlSession, canvas: CompositeCanvas): Promise<void> {
     try {
       const card = await this.options.card.fitTo(canvas);
@@ -252,7 +251,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // Viewers who still wait behind the delay's card first see what it covers.
+    // Viewers who still see the card of a delay that builds first get the picture held behind the card.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
@@ -260,18 +259,18 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // The broadcast was that of the streamer's OBS alone, and the studio goes on composing.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // A picture in another size has only waited for the end of this program.
+    // A source in another size was only waiting for the end of this program, so the broadcast goes on with it.
     if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }
 
-  /** The session remembers the picture of a source that has just gone. */
+  /** The session alone can't tell: it remembers the picture of a source that has just gone. */
   get #isPictureThere(): boolean {
     return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
   }
 
-  /** The streamer ended the broadcast for everyone. The studio goes on composing, ready for the next one. */
+  /** The streamer ended the broadcast for everyone. The studio goes on composing, ready for the next broadcast. */
   forceEnd(): void {
     if (!this.#session) return;
     this.#grace.end();
@@ -293,12 +292,12 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#endIfTurnedOff();
   }
 
-  /** The silence of a feed that nobody reads is no loss of the phone: the studio's picture counts until it is read. */
+  /** Nothing can read the phone's feed, so its silence is no lost phone: the studio's picture counts meanwhile. */
   phoneUnheard(): void {
     this.#phoneJudge.forget();
   }
 
-  /** Nothing is left of a program that ended with source A: no connection was lost that the card could wait for. */
+  /** Ends the program if source A was turned off and was its last source: the card would wait for nothing. */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
     if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());
@@ -306,7 +305,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return isOver;
   }
 
-  /** A broadcast is to begin, for which a phone that has left since the last one is not missed. */
+  /** A new broadcast begins, which doesn't miss a phone that has left since the last broadcast. */
   goLiveOrdered(): void {
     if (!this.#phone) this.#phoneJudge.dismiss(steadyNow());
   }
@@ -326,8 +325,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#slots.clear();
     this.#phone?.untap();
     this.#phone = undefined;
-    session?.stop(); // with the delay's buffer
-    if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() }); // a Stop waits for it
+    session?.stop(); // which also removes the delay's buffer
+    if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() }); // a Stop may be waiting for this
   }
 
   // Settings
@@ -353,7 +352,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     if (this.#state.manualActive !== before.manualActive) this.#session?.setManualActive(this.#state.manualActive);
   }
 
-  /** A stall of the main process is no drop of the studio, but a phone that is gone still is one. */
+  /** A stall of the main process doesn't count as a lost studio, but a silent phone still counts as lost. */
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
     const ms = Math.round(stallMs);
@@ -420,7 +419,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.delayActive() ?? false;
   }
 
-  /** There is a picture that can be delayed, or a broadcast goes on with the card, and its first picture is to be late. */
+  /** True once there is a picture to delay, and while only the card is shown: the first picture is then delayed. */
   get hostsDelay(): boolean {
     const isBegun = this.lockedCanvas() !== null || this.activeSource() === FALLBACK;
     return this.#session?.delay !== undefined && isBegun;
@@ -443,7 +442,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   async cardFits(): Promise<void> {
-    await Promise.resolve(); // the session asks for a card right after it has told of the source on air
+    await Promise.resolve(); // the session reports the source on air just before it asks for a card
     await this.#fitting;
   }
 
@@ -466,7 +465,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** A drive that can't hold the buffer never stops a broadcast, which just can't be delayed then. */
+  /** Undefined when the drive can't hold the buffer: the broadcast then goes on without a delay. */
   #newDelaySpool(): DiskDelaySpool | undefined {
     try {
       return this.options.delaySpoolFactory?.();

@@ -58,7 +58,7 @@ export function createPhonePulls(
     name: 'irl-puller',
     rtmpListenPort,
     destPath: SOURCE_A,
-    // The studio has its own way to the phone, and a plain broadcast must not be taken over.
+    // The studio gets the phone's picture by itself, and the phone must not take over a plain broadcast.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
     startFfmpeg,

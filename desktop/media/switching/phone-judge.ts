@@ -1,9 +1,9 @@
 /**
- * Says by what the studio's picture is judged. The studio composes on when the phone that it shows is gone, so the
- * phone's own feed tells of the loss. Until that feed has delivered something, the picture is its own sign of life.
+ * Decides which feed shows that the studio's source is alive. The studio goes on composing without its phone, so the
+ * phone's own feed counts once it has delivered something, and the studio's picture counts before that.
  */
 
-/** The relay still delivers this much of a phone that has left. */
+/** For up to this long, the relay still delivers the last pictures of a phone that has left. */
 const LAST_PICTURES_MS = 10_000;
 
 export class PhoneJudge {
@@ -14,20 +14,20 @@ export class PhoneJudge {
     return this.#isListenedTo;
   }
 
-  /** A message of the phone's feed has come; answers whether it counts. */
+  /** A message of the phone's feed has come. Answers whether the feed counts. */
   hear(now: number): boolean {
     this.#isListenedTo ||= now >= this.#countsFrom;
     return this.#isListenedTo;
   }
 
-  /** Another session begins, with or without a phone. */
+  /** The phone's feed counts no longer, until it delivers again. */
   forget(): void {
     this.#isListenedTo = false;
   }
 
   /**
-   * The streamer has ended the phone's part. Only a phone that stays connected counts again: judged by the silence of
-   * one that has left, the studio would stay dark for the next Go Live.
+   * The phone's broadcast is over, so only a phone that stays connected counts again. The silence of a phone that has
+   * left would keep the studio dark for the next Go Live.
    */
   dismiss(now: number): void {
     this.forget();

@@ -1,4 +1,4 @@
-/** Measures how long the Connection Lost card holds a broadcast that has no picture, and says when to give it up. */
+/** Decides how long the Connection Lost card holds a broadcast without a picture, until the broadcast is over. */
 
 /** A source that is back takes this long at most to show its picture. */
 const PICTURE_DUE_MS = 15_000;
@@ -17,7 +17,7 @@ export class ReconnectGrace {
 
   constructor(private readonly world: ReconnectGraceWorld) {}
 
-  /** The card is on air. A grace that runs already goes on. */
+  /** The card is on air. A grace that already runs isn't begun again. */
   begin(why: string): void {
     if (this.#timer) return;
     const seconds = this.world.graceSec();
@@ -25,25 +25,25 @@ export class ReconnectGrace {
     this.#wait(seconds * 1000, () => this.giveUp());
   }
 
-  /** Something else has to be over first. */
+  /** Delays the grace, for example until delayed viewers have seen what the lost sources sent. */
   postpone(ms: number, then: () => void): void {
     if (!this.#timer) this.#wait(ms, then);
   }
 
-  /** Ends the wait, but not in the moment in which a picture comes. */
+  /** The broadcast is over, unless a source has a picture: the picture gets a moment to go on air. */
   giveUp(): void {
     if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);
     else this.world.onOver();
   }
 
-  /** A source is back, but only its picture ends the wait for good: the card must not stay for one that never comes. */
+  /** A source is back and has a moment to show its picture. Without a picture, the grace begins again. */
   sourceIsBack(): void {
     if (!this.#timer) return;
     this.#wait(PICTURE_DUE_MS, () => this.begin('no picture from the source that is back'));
     this.#isPictureDue = true;
   }
 
-  /** No picture is to come any more, and the next grace begins at once. */
+  /** The source that was back is gone again without a picture, so that the next grace can begin at once. */
   sourceIsGone(): void {
     if (this.#isPictureDue) this.end();
   }

@@ -5,7 +5,7 @@ import { RelayPull } from './relay-pull.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a pull that is asked for again goes on, and makes way for one from another address', () => {
+test('a pull that is asked for again goes on, and a pull from another address replaces it', () => {
   const { startFfmpeg, started, running } = createPaperFfmpegs();
   const options = { name: 'irl-health', rtmpListenPort: 1935, destPath: '/irl/Ahealth', saysNoFeed: false } as const;
   const pull = new RelayPull({ ...options, startFfmpeg });
@@ -16,7 +16,7 @@ test('a pull that is asked for again goes on, and makes way for one from another
   pull.stop();
 });
 
-test('a pull makes way for the studio before that publishes, and is not told as a phone without a picture', () => {
+test('a pull ends before the studio publishes, and the log does not say that the phone has no picture', () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const { startFfmpeg, started, running } = createPaperFfmpegs();
   let mayPull = true;

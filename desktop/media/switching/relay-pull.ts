@@ -15,11 +15,11 @@ export interface RelayPullOptions {
   readonly rtmpListenPort: number;
   /** The path on the local ingest where the picture arrives. */
   readonly destPath: string;
-  /** False while the phone's picture would be in the way of something else. */
+  /** False while the phone's picture would disturb the studio or a plain broadcast. */
   readonly mayPull?: () => boolean;
   /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */
   readonly saysNoFeed: boolean;
-  /** ffmpeg can't run, which says nothing about the phone. */
+  /** Called when ffmpeg can't run, which says nothing about the phone. */
   readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -30,7 +30,7 @@ export class RelayPull {
   #relayUrl: string | undefined;
   #ffmpeg: Ffmpeg | undefined;
   #timer: NodeJS.Timeout | undefined;
-  /** Troubles already logged: one that lasts is logged once. */
+  /** Troubles already logged, so that a lasting trouble is logged once. */
   readonly #said = new Set<Trouble>();
 
   constructor(private readonly options: RelayPullOptions) {}
@@ -39,7 +39,7 @@ export class RelayPull {
     return this.#relayUrl !== undefined;
   }
 
-  /** Answers whether anything has changed: a pull from the same address goes on, one from another is replaced. */
+  /** A pull from the same address goes on, a pull from another address is replaced. True when a new pull begins. */
   start(relayUrl: string): boolean {
     if (relayUrl === this.#relayUrl) return false;
     this.stop();
@@ -77,9 +77,9 @@ export class RelayPull {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
         if (isConnected) this.#said.delete('feed');
-        // One that made way was ended by this program, which says nothing about the phone.
+        // The app itself ended a pull that had to make way, which says nothing about the phone.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
-        // The first thing that ffmpeg does is to name itself. Without memory, Windows starts it and ends it at once.
+        // A running ffmpeg first prints its own name. When memory is short, Windows ends ffmpeg before that.
         if (lastLine === '') this.options.onCannotRun?.();
         this.#pullIn(RETRY_MS, relayUrl);
       },
@@ -97,7 +97,7 @@ export class RelayPull {
     this.#timer = setTimeout(() => this.#pull(relayUrl), delayMs).unref();
   }
 
-  /** Two can't publish on one path: a studio that is started needs the path that the phone has taken. */
+  /** Ends the pull once the studio has started, which publishes on the same path of the local ingest. */
   #yieldWhenInTheWay(ffmpeg: Ffmpeg): void {
     this.#timer = setTimeout(() => {
       if (this.#mayPull) this.#yieldWhenInTheWay(ffmpeg);
@@ -121,13 +121,13 @@ export class RelayPull {
   }
 }
 
-/** A read that stalls for 5 s ends the process. */
+/** ffmpeg ends when it has read nothing for 5 s. */
 export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: string): string[] {
   const destination = forOwnPublisher(`rtmp://127.0.0.1:${rtmpListenPort}${destPath}`);
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];
 }
 
-/** For the log: the rest of the address is the streamer's key. */
+/** The part of the address that may be logged: the rest contains the streamer's key. */
 export function relayHost(url: string): string {
   return URL.canParse(url) ? new URL(url).host : 'the relay';
 }
