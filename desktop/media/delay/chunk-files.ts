@@ -1,29 +1,29 @@
-/** Where a disk spool keeps its chunks: in files, at once or behind the back of the thread that carries the program. */
+/** Keeps the chunks of a disk spool in files, which are written either at once or in the background. */
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platform/os/uncached-files.ts';
 import { errorText } from '#shared/error-text.ts';
 
-/** Room for 16 MiB and one more record of the largest size. What is never filled takes no memory. */
+/** Room for 16 MiB and one more record of the largest size. The part that is never filled takes no real memory. */
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
 export interface ChunkFiles {
-  /** Why an earlier chunk could not be written. Whoever gives up that chunk clears it. */
+  /** Why an earlier chunk could not be written. The spool clears this text when it drops all its chunks. */
   failure: string | undefined;
-  /** Memory to put a chunk together in. It goes back with `write` or `free`. */
+  /** Memory for a new chunk, which `write` or `free` takes back. */
   allocate(): Uint8Array;
-  /** Takes a chunk that stands at the beginning of its memory. Throws when it can't. */
+  /** Writes a chunk, which has to begin at the start of its allocated memory. Throws on a failure. */
   write(file: string, chunk: Uint8Array): void;
-  /** The chunk is due in a moment. */
+  /** Reads a chunk in advance that is needed in a moment. */
   readAhead(file: string): void;
-  /** The chunk, in memory that is the caller's until `free`. Throws when it is gone. */
+  /** Answers the chunk, in memory that belongs to the caller until `free`. Throws when the chunk is gone. */
   read(file: string): Uint8Array;
   free(chunk: Uint8Array): void;
-  /** A file, or the whole folder. Failures are ignored: what stays behind is removed by a later spool. */
+  /** Removes a file or the whole folder. Failures are ignored: a later spool removes files that stay behind. */
   remove(path: string): void;
 }
 
-/** Each call waits for the drive. */
+/** Files that are written and read at once: each call waits for the drive. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
   allocate: () => new Uint8Array(CHUNK_MEMORY_BYTES),
@@ -35,19 +35,19 @@ export const directFiles: ChunkFiles = {
     try {
       rmSync(path, { recursive: true, force: true });
     } catch {
-      // removed by a later spool
+      // a later spool removes the files
     }
   },
 };
 
 /** Ten seconds of a program at 50 Mbit/s. A drive that falls further behind can't hold the delay. */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
-/** Chunks are filled and played in turn, so that at most two memories lie idle. */
+/** Memories kept for later chunks. Chunks are filled and played in turn, so that at most two lie idle. */
 const MAX_SPARE = 2;
 
 /**
- * Writes, reads ahead and removes in the background, past the system's cache: an hour of program would push the game
- * out of it. A chunk that is not written yet is read from memory.
+ * Writes and reads chunks in the background, without the system's file cache, from which an hour of program would push
+ * out the game. A chunk that is not written yet is read from memory.
  */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
@@ -56,7 +56,7 @@ export class BackgroundFiles implements ChunkFiles {
   /** Chunks due next; without bytes while they are being read. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
-  /** One after the other, so that no file is removed before it is written. */
+  /** Writes and removals run one after the other, so that no file is removed before it is written. */
   #work = Promise.resolve();
 
   allocate(): Uint8Array {
@@ -88,7 +88,7 @@ export class BackgroundFiles implements ChunkFiles {
     this.#ahead.set(file, undefined);
     readUncached(file, memory).then(
       (chunk) => (this.#ahead.has(file) ? this.#ahead.set(file, chunk) : this.free(memory)),
-      () => this.free(memory), // `read` tries again and tells
+      () => this.free(memory), // `read` tries again and throws
     );
   }
 
@@ -103,7 +103,7 @@ export class BackgroundFiles implements ChunkFiles {
     if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
   }
 
-  /** A chunk that is still being written may be overwritten in memory: its file goes right after. */
+  /** Reuses the memory of a chunk even while it is being written, since its file is removed right after. */
   remove(path: string): void {
     for (const chunks of [this.#ahead, this.#unwritten]) {
       const chunk = chunks.get(path);

@@ -1,4 +1,4 @@
-/** What holds the delay of the program that is on air now. */
+/** The interface to the part that holds the delayed program: the switcher, or the delay stage of a plain OBS. */
 import type { AppendOptions, AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
@@ -20,7 +20,7 @@ export interface DelayHost {
   drainDelay(): DelayReply;
   cutDelay(): DelayReply;
   delayActive(): boolean;
-  /** Lets nothing more of the program pass; afterwards it goes on from a key frame. */
+  /** While held back, nothing of the program passes. Afterwards the program goes on from a key frame. */
   holdBack(isHeldBack: boolean): void;
   /** Settles once the card has the size of the program, or can't be had. */
   cardFits(): Promise<void>;

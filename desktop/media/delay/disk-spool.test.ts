@@ -28,7 +28,7 @@ const times = (from: number, to: number) => Array.from({ length: (to - from) / 1
 test.each([
   ['at once', () => directFiles],
   ['in the background', () => new BackgroundFiles()],
-])('what goes in comes out in its order, with files written %s', async (_how, createFiles) => {
+])('records come out in the order in which they went in, with files written %s', async (_how, createFiles) => {
   const { spool, append, read, files } = createSpool({ files: createFiles() });
   expect(append(0, 10_000)).toBe(true);
   await eventually(() => files().length === 3);
@@ -42,7 +42,7 @@ test.each([
   await eventually(() => expect(files).toThrow('ENOENT'));
 });
 
-test('what was taken out stays as it is when its memory is used again', async () => {
+test('pictures that were taken out stay intact when the memory of their chunk is used again', async () => {
   const { spool, append } = createSpool({ files: new BackgroundFiles() });
   const taken: FlvTag[] = [];
   for (let at = 0; at < 30_000; at += 100) {
@@ -72,7 +72,7 @@ test('a lost chunk costs only its own seconds', () => {
   expect(spool.bytes()).toBe(0);
 });
 
-test('what is skipped is dropped unread', () => {
+test('chunks that are skipped are dropped unread', () => {
   const reads: string[] = [];
   const files = { ...directFiles, read: (file: string) => (reads.push(file), directFiles.read(file)) };
   const { spool, append, read } = createSpool({ files });
@@ -83,7 +83,7 @@ test('what is skipped is dropped unread', () => {
   expect(spool.bytes()).toBe(97_000);
 });
 
-test('a drive that fills up refuses until the buffer is given up', () => {
+test('once the drive is full, every record is refused until the buffer is reset', () => {
   const { spool, append, read } = createSpool({ freeFloorBytes: 1e18 });
   expect(append(0, 4200)).toBe(false);
   expect(spool.lastError).toBe('the drive holding the delay buffer is full');
@@ -92,7 +92,7 @@ test('a drive that fills up refuses until the buffer is given up', () => {
   expect(append(0, 100)).toBe(true);
 });
 
-test('a folder that goes away in the background makes the next record fail, but not the next delay', async () => {
+test('when the folder disappears, the next record is refused, but the next delay works again', async () => {
   const { spool, append, files } = createSpool({ files: new BackgroundFiles() });
   append(0, 2100);
   rmSync(spool.dir, { recursive: true });
@@ -105,7 +105,7 @@ test('a folder that goes away in the background makes the next record fail, but 
   expect(append(4200, 4300)).toBe(true);
 });
 
-test('a limit, and a folder that can not be made, refuse and never throw', () => {
+test('beyond the limit, or without a folder, a record is refused and nothing is thrown', () => {
   const { spool, append } = createSpool({ maxBytes: 2000 });
   expect([append(0, 200), append(200, 300)]).toEqual([true, false]);
   spool.setMaxBytes(3000);
@@ -116,7 +116,7 @@ test('a limit, and a folder that can not be made, refuse and never throw', () =>
   expect([broken.append(0, 100), broken.read(0), broken.spool.freeBytes()]).toEqual([false, [], undefined]);
 });
 
-test('the buffers of crashed processes are removed, and those in use are not', async () => {
+test('the buffers of crashed processes are removed, and buffers in use are not', async () => {
   const root = temporaryFolder();
   const { spool } = createSpool({ root });
   for (const folder of ['spool-1-old', 'spool-2-old', 'cards-1', 'other']) mkdirSync(join(root, folder));

@@ -1,7 +1,6 @@
 /**
- * Holds a long delay on the streamer's own disk. The newest records are in memory until they fill a chunk, closed chunks
- * are files, and the oldest chunk is back in memory while it is being played. A delay that is hardly longer than a
- * chunk never touches the disk.
+ * Holds a long delay on the streamer's own disk. The newest records stay in memory until they fill a chunk, and a full
+ * chunk is a file until it is played. A delay that is hardly longer than a chunk never touches the disk.
  */
 import { mkdirSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
@@ -34,15 +33,15 @@ export interface DiskDelaySpoolOptions {
 /** A part of the program in memory. */
 interface Stretch {
   readonly memory: Uint8Array;
-  /** What is still to be played, in the same memory. */
+  /** The tags that are still to be played. Their bytes lie in `memory`. */
   readonly tags: FlvTag[];
 }
 
-/** The newest stretch. Its memory can go to the drive as it is. */
+/** The newest stretch, whose memory has the form of the file that it becomes. */
 interface Head extends Stretch {
   /** Where the next record goes. */
   end: number;
-  /** The time of its first record, played or not. */
+  /** The time of the first record, played or not. */
   firstAt?: number | undefined;
 }
 
@@ -50,7 +49,7 @@ interface Chunk {
   readonly file: string;
   readonly bytes: number;
   readonly firstAt: number;
-  /** The latest of its times: sound and picture don't come in strict order. */
+  /** The latest time in the chunk, not the time of its last record: sound and picture don't come in strict order. */
   readonly lastAt: number;
 }
 
@@ -136,7 +135,7 @@ export class DiskDelaySpool implements DelaySpool {
     this.#bytes = 0;
     this.#isFull = false;
     this.#files.failure = undefined;
-    if (this.#isUsable) this.#makeFolder(); // the system may have tidied it away
+    if (this.#isUsable) this.#makeFolder(); // the system may have removed the folder as temporary
   }
 
   destroy(): void {
@@ -148,7 +147,7 @@ export class DiskDelaySpool implements DelaySpool {
     inUse.delete(this.dir);
   }
 
-  /** None when the drive can't be measured. */
+  /** Undefined when the drive can't be measured. */
   freeBytes(): number | undefined {
     return this.#isUsable ? freeSpaceBytes(this.dir) : undefined;
   }
@@ -173,7 +172,7 @@ export class DiskDelaySpool implements DelaySpool {
     return due;
   }
 
-  /** Takes out the leading run of what is due. A stretch that is over gives its memory back. */
+  /** Takes out the tags that are due, up to the first later tag. Gives back the memory once every tag is taken. */
   #takeDue({ memory, tags }: Stretch, ms: number): FlvTag[] {
     const firstLater = tags.findIndex(({ timestamp }) => timestamp > ms);
     const due = tags.splice(0, firstLater === -1 ? tags.length : firstLater);
@@ -244,8 +243,8 @@ export class DiskDelaySpool implements DelaySpool {
 const OWNER = /^(?:spool|cards)-(\d*)/;
 
 /**
- * Removes what crashed processes have left behind, and tells how many folders that were. Those of a living process, as
- * of another app on this PC, are left alone when `isLiving` tells them.
+ * Removes the folders that crashed processes have left behind, and answers how many there were. The folders of a
+ * process that is alive according to `isLiving`, such as another app on this PC, stay.
  */
 export async function sweepOrphans(
   root = defaultSpoolRoot,

@@ -18,11 +18,11 @@ test.each([
     false,
     '90 seconds at 6 Mbps needs about 68 MB and this drive has 67 MB free.',
   ],
-])('%o is checked with its real figures', (request, ok, message) => {
+])('the message for %o tells the space needed and the space free', (request, ok, message) => {
   expect(preflight(request)).toMatchObject({ ok, message });
 });
 
-test('figures read as people write them', () => {
+test('sizes, times and bitrates are written as people write them', () => {
   expect([12e9, 999_999, 0, Number.NaN].map(formatBytes)).toEqual(['12.0 GB', '1000 KB', '0 KB', '0 KB']);
   expect([60, 1, 0].map(formatDuration)).toEqual(['1 minute', '1 second', '0 seconds']);
   expect([6500, 12_345, 0].map(formatBitrate)).toEqual(['6.5 Mbps', '12 Mbps', '0 Mbps']);

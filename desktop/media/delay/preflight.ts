@@ -1,8 +1,8 @@
-/** Whether a drive can hold the delay that was asked for, told in figures that a streamer can check. */
+/** Checks whether a drive has space for a delay, and tells it in figures that a streamer can check. */
 import { statfsSync } from 'node:fs';
 import type { DelayPreflight } from '#protocol/engine-methods.ts';
 
-/** Stays free beside the buffer. */
+/** Space that must stay free beside the buffer. */
 export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 
 export interface PreflightRequest {
@@ -46,7 +46,7 @@ export function formatBitrate(kbps: number): string {
   return `${mbps >= 10 ? Math.round(mbps) : Math.round(mbps * 10) / 10} Mbps`;
 }
 
-/** What the user may still write to the drive of this folder; none when it can't be measured. */
+/** Space that the user may still fill on the drive of this folder; undefined when it can't be measured. */
 export function freeSpaceBytes(folder: string): number | undefined {
   try {
     const { bavail, bsize } = statfsSync(folder);

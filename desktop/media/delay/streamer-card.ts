@@ -1,6 +1,6 @@
 /**
- * The card that the streamer has chosen for the time in which a delay builds, and the countdown over it. Both are made in
- * the shape of the program on air. The card that the app ships stands in for one that fails or takes too long.
+ * The streamer's own card for the time in which a delay builds, and its countdown, in the size of the program on air.
+ * If the card fails or takes too long, viewers see the card that the app ships.
  */
 import type { DelayCardReply } from '#protocol/engine-methods.ts';
 import { sleep } from '#platform/os/sleep.ts';
@@ -15,7 +15,7 @@ const CARD_DUE_MS = 15_000;
 
 export class StreamerCard {
   #spec: unknown = null;
-  /** As it was rendered last. */
+  /** File of the card that was rendered last. */
   #path: string | undefined;
   readonly #cards = new DelayCardCache();
   #countdown: FullCountdown | undefined;
@@ -24,11 +24,11 @@ export class StreamerCard {
     this.#spec = spec;
   }
 
-  /** Makes the card ready for a delay that is about to build. One that is on air just goes on. */
+  /** Gets the card ready for a delay that is about to build. A card that is already on air stays. */
   async prepare(host: DelayHost): Promise<void> {
     try {
       await host.cardFits();
-      // The last one may have another size, which would break every destination.
+      // The last card may have another size, which would break every destination.
       if (!host.setDelayCardTags([]).ok) return;
       host.setDelayCountdownTags([]);
       if (this.#spec != null) await Promise.race([this.make(host), sleep(CARD_DUE_MS)]);
@@ -78,7 +78,7 @@ export class StreamerCard {
   }
 }
 
-/** What a card needs to take the program's place. */
+/** Size and frame rate, in which a card must match the program. */
 function shapeOf(host: DelayHost): CardCanvas | undefined {
   const canvas = host.lockedCanvas();
   const { programFps: fps } = host;

@@ -1,11 +1,11 @@
 /**
- * Tells by its first bytes what a downloaded file is. ffmpeg itself opens anything, a playlist of the PC's private files
- * included, so only pictures and clips get that far.
+ * Tells the kind of a downloaded file by its first bytes. ffmpeg would open anything, even a playlist of private files
+ * on this PC, so it only gets pictures and clips.
  */
 
 export type ArtKind = 'image' | 'animation' | 'video';
 
-/** Each holds from the very first byte on: a playlist may have any bytes further on, in a comment. */
+/** Every signature begins at the first byte: a comment further down in a playlist may contain any bytes. */
 const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
   ['image', '\x89PNG'],
   ['image', '\xff\xd8\xff'],
@@ -23,7 +23,7 @@ const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, 
   ['video', '\0\0\x01\xba'],
 ];
 
-/** None for anything else. */
+/** Undefined for any other file. */
 export function artKind(firstBytes: Uint8Array): ArtKind | undefined {
   const text = Buffer.from(firstBytes).toString('latin1');
   const isOf = (start: string, further = '', offset = 0) => text.startsWith(start) && text.startsWith(further, offset);

@@ -32,12 +32,12 @@ const DEFAULT_MAX_ENTRIES = 4;
 /** Enough to tell every kind of file. */
 const FIRST_BYTES = 256;
 
-/** Those of 8K. A few hundred KB can hold a far larger picture, which would take gigabytes and all cores. */
+/** The pixels of an 8K picture. A small file can hold a far larger picture, which would take gigabytes of memory. */
 const MAX_PIXELS = 7680 * 4320;
 const READ = ['-y', '-v', 'error', '-nostdin', '-max_pixels', `${MAX_PIXELS}`, '-i'];
 
 export const cardRoot = join(tmpdir(), 'vesk-delay-cards');
-/** An ffmpeg that a crashed process has left behind still writes to the folder of that one. */
+/** Each process has its own folder: an ffmpeg that a crashed process left behind may still write to the old folder. */
 export const defaultCardFolder = join(cardRoot, `cards-${process.pid}`);
 
 interface DelayCard {
@@ -55,7 +55,7 @@ export interface DelayCardCacheOptions {
   readonly cacheDir?: string;
   readonly download?: Download;
   readonly maxEntries?: number;
-  /** Null for none. */
+  /** Null for cards without a countdown. */
   readonly fontFile?: string | null;
 }
 
@@ -70,7 +70,7 @@ export class DelayCardCache {
   readonly #fontFile: string | null;
   /** The least recently used first. */
   readonly #cards = new Map<string, DelayCard>();
-  /** No two renders write to one folder: who asks for the same card meanwhile gets this one. */
+  /** Cards being rendered. A second request for the same card waits too, since two renders must not share a folder. */
   readonly #inMaking = new Map<string, Promise<DelayCard>>();
 
   constructor(options: DelayCardCacheOptions = {}) {
@@ -80,7 +80,7 @@ export class DelayCardCache {
     this.#fontFile = options.fontFile === undefined ? resolveFontFile() : options.fontFile;
   }
 
-  /** Never fails. */
+  /** Never throws: on any failure, the answer is the built-in card with the reason. */
   async render(spec: unknown, canvas?: CardCanvas): Promise<RenderedCard> {
     const items = artOf(spec);
     const hasSound = recordOf(spec).audio === true;
@@ -109,7 +109,7 @@ export class DelayCardCache {
     for (const [index, { url, kind, durationSec }] of items.entries()) {
       const file = await step('download', () => this.#download(url, join(folder, `item-${index}`)));
       files.push(file);
-      // Art from elsewhere is believed to be what it is said to be.
+      // Only files that `downloadArt` has brought are examined; another `download` is trusted.
       inputs.push(
         this.#download === downloadArt ? await itemOf(file, durationSec, hasSound, canvas) : { kind, durationSec },
       );
@@ -158,7 +158,7 @@ function artOf(spec: unknown): Art[] {
     });
 }
 
-/** The same art in the same size is rendered once. */
+/** The key under which a card is kept, so that the same art in the same size is rendered once. */
 function specSha(art: readonly Art[], audio: boolean, canvas: CardCanvas | undefined): string {
   const items = art.map((item) => ({ ...item, durationSec: clampDurationSec(item.durationSec, item.kind) }));
   const { width: w, height: h, fps } = resolveProfile(canvas);
@@ -171,7 +171,7 @@ const downloadArt: Download = async (url, destPath) => {
   return downloadTo(url, destPath);
 };
 
-/** What ffmpeg needs to know of the file, whatever its address says. An image is brought into the size of the program. */
+/** Examines the file, since its address may be misleading. An image is brought to the size of the program. */
 async function itemOf(file: string, durationSec: unknown, isHeard: boolean, canvas?: CardCanvas): Promise<CardItem> {
   const kind = artKind(await readStart(file));
   if (!kind) throw new Error('download: not a picture or a video');
@@ -198,7 +198,7 @@ async function readStart(file: string): Promise<Uint8Array> {
   }
 }
 
-/** Fails for damaged art, which ffmpeg would read over and over without ever getting a picture of it. */
+/** Throws for damaged art, which ffmpeg would otherwise read over and over without ever getting a picture. */
 async function drawFirstFrame(file: string, canvas: CardCanvas | undefined): Promise<string> {
   const outPath = `${file}-frame`;
   const draw = ['-frames:v', '1', '-vf', fitInto(resolveProfile(canvas)), '-abort_on', 'empty_output'];
@@ -207,13 +207,13 @@ async function drawFirstFrame(file: string, canvas: CardCanvas | undefined): Pro
   return outPath;
 }
 
-/** Copies the first sound of the file to nowhere, which fails when there is none. */
+/** Copies the first audio track of the file to nowhere, which fails when the file has no sound. */
 async function hasSoundTrack(file: string): Promise<boolean> {
   const args = [...READ, file, '-map', '0:a:0', '-c', 'copy', '-t', '1', '-f', 'null', '-'];
   return (await renderBeside(args)).ok;
 }
 
-/** As long as the picture, which nothing else tells: longer silence would hold the clip's last frame. */
+/** Adds a silent track exactly as long as the picture: longer silence would freeze the clip's last frame. */
 async function addSilence(file: string): Promise<boolean> {
   const outPath = `${file}-silent`;
   const args = [
@@ -225,7 +225,7 @@ async function addSilence(file: string): Promise<boolean> {
   return ok;
 }
 
-/** Leaves the processor to the broadcast. */
+/** Renders at a lower priority, which leaves the processor to the broadcast. */
 function renderBeside(args: readonly string[], cwd?: string): Promise<RenderResult> {
   return render({ args, cwd, timeoutMs: RENDER_TIMEOUT_MS, isBackground: true });
 }
@@ -238,7 +238,7 @@ async function readTags(file: string): Promise<readonly FlvTag[]> {
   }
 }
 
-/** Names the step in its failure. */
+/** Puts the name of the step before the text of its error. */
 async function step<T>(name: string, run: () => T | Promise<T>): Promise<T> {
   try {
     return await run();

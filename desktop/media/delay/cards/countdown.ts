@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { buildCardArgs, resolveProfile, type CardCanvas, type CardProfile } from '#shared/irl/cards/card-profile.ts';
 
-/** The delay's card gives way to this clip in the last minute. */
+/** Length of the countdown clip, which replaces the delay's card for the last minute. */
 export const COUNTDOWN_SEC = 60;
 
 const FONTS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
@@ -24,12 +24,12 @@ export function fontCandidates(platform: NodeJS.Platform = process.platform): re
   return FONTS[platform] ?? OTHER_FONTS;
 }
 
-/** Without a font there is no countdown. */
+/** Null if there is no font, and thus no countdown. */
 export function resolveFontFile(candidates = fontCandidates(), exists = existsSync): string | null {
   return candidates.find((file) => exists(file)) ?? null;
 }
 
-/** ffmpeg's filters can't read a font whose path has a drive letter: it is named alone, and ffmpeg runs in its folder. */
+/** ffmpeg's filters take no path with a drive letter: ffmpeg runs in the font's folder and gets only the file name. */
 export function fontForFilter(fontFile: string): { fontFile: string; cwd?: string } {
   return /^[a-z]:/i.test(fontFile) ? { fontFile: basename(fontFile), cwd: dirname(fontFile) } : { fontFile };
 }
@@ -42,7 +42,7 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /** For a countdown that shows minutes: what its first frame reads. */
+  /** The time on the first frame, for a countdown that shows minutes. */
   readonly startSec?: number;
   readonly label?: string;
 }

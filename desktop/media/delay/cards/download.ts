@@ -6,10 +6,10 @@ import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 
 export const MAX_DOWNLOAD_BYTES = 64 * 1024 * 1024;
-/** Of silence on the connection. */
+/** Longest time without any data on the connection. */
 export const DOWNLOAD_TIMEOUT_MS = 20_000;
 const MAX_REDIRECTS = 5;
-/** A server that sends a byte now and then must not hold up the card. */
+/** Longest time for a whole download: a server that sends a byte now and then must not hold up the card. */
 const MAX_TOTAL_MS = 120_000;
 
 export interface DownloadLimits {
@@ -19,7 +19,7 @@ export interface DownloadLimits {
 
 export type Download = (url: string, destPath: string, limits?: DownloadLimits) => Promise<string>;
 
-/** Answers `destPath`; fails with the reason. */
+/** Answers `destPath`, or throws with the reason. */
 export const downloadTo: Download = async (url, destPath, limits = {}) => {
   const { maxBytes = MAX_DOWNLOAD_BYTES, timeoutMs = DOWNLOAD_TIMEOUT_MS } = limits;
   const signal = AbortSignal.timeout(MAX_TOTAL_MS);

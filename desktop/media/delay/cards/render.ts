@@ -1,4 +1,4 @@
-/** One run of ffmpeg that makes a clip, with an end. */
+/** Runs ffmpeg once to make a clip, within a time limit. */
 import { startFfmpeg, type Ffmpeg, type FfmpegOptions } from '#platform/os/ffmpeg.ts';
 
 export interface RenderResult {
