@@ -10,14 +10,14 @@ export class BroadcastModes {
   recoveryCount = 0;
   readonly #history: { readonly mode: Mode; readonly at: number }[] = [];
 
-  /** A fan-out starts, the first one or any later one. */
+  /** Notes how the program goes out, at every start of the fan-out. */
   note({ fallbackState, target }: Pick<CloudRelay, 'fallbackState' | 'target'>, now: number): void {
     const mode = fallbackState !== 'normal' ? fallbackState : target ? 'cloud-primary' : 'local-only';
     const before = this.#history.at(-1)?.mode;
     if (mode === before) return;
     this.#history.push({ mode, at: now });
     if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
-    // The start that brings the broadcast back is "recovering"; a later one on the same relay is no second return.
+    // The start that brings the broadcast back is "recovering"; a later start on the same relay is no second return.
     const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
     if (isReturn && before) this.recoveryCount += 1;
   }

@@ -30,7 +30,7 @@ function createSession(answer: RelaySessionSummary | null = null) {
   return { ...world, session, run };
 }
 
-test('bytes add up over the ffmpegs of a destination, and one that has ended counts once', () => {
+test('the bytes of all ffmpegs of a destination add up, and an ffmpeg that has ended counts once', () => {
   const { session, run } = createSession();
   run('normal', null, 10);
   const ended = { isRunning: false, lastError: 'ffmpeg exited code=1' };
@@ -56,7 +56,7 @@ test('bytes add up over the ffmpegs of a destination, and one that has ended cou
 
 test.each<[string, [FallbackState, string | null, number][], object]>([
   [
-    'on the relay',
+    'that stays on the relay',
     [
       ['normal', 'a', 10],
       ['normal', 'a', 10],
@@ -64,7 +64,7 @@ test.each<[string, [FallbackState, string | null, number][], object]>([
     { cloudUptimePct: 100, failoverCount: 0, recoveryCount: 0 },
   ],
   [
-    'half from this PC',
+    'that moves from the relay to this PC',
     [
       ['normal', 'a', 10],
       ['local-fallback', null, 10],
@@ -72,7 +72,7 @@ test.each<[string, [FallbackState, string | null, number][], object]>([
     { cloudUptimePct: 50, failoverCount: 1, recoveryCount: 0 },
   ],
   [
-    'away and back, with a restart there',
+    'that leaves the relay and returns, with a restart after the return',
     [
       ['normal', 'a', 10],
       ['cloud-failover', 'b', 10],
@@ -83,21 +83,21 @@ test.each<[string, [FallbackState, string | null, number][], object]>([
     { cloudUptimeMs: 35_000, cloudUptimePct: 88, failoverCount: 2, recoveryCount: 1 },
   ],
   [
-    'the relay turned on midway',
+    'that gets its relay midway',
     [
       ['normal', null, 30],
       ['normal', 'a', 10],
     ],
     { cloudUptimePct: 25, recoveryCount: 1 },
   ],
-])('a broadcast %s', (_, stretches, summary) => {
+])('the summary tells the time on the relay for a broadcast %s', (_, stretches, summary) => {
   const { session, run } = createSession();
   for (const stretch of stretches) run(...stretch);
   session.finalize('publisher_done', []);
   expect(session.lastSummary).toMatchObject(summary);
 });
 
-test("the relay's figures for each platform replace the one row of the forward, unless a newer summary is there", async () => {
+test("the relay's figures for each platform replace the single row of the relay, but only in the latest summary", async () => {
   const nothing = { peakKbps: 0, droppedFrames: 0, peakFps: 0, errorMessage: null };
   const dests = [
     { ...nothing, platform: 'twitch', bytesOut: 7, peakFps: 60 },

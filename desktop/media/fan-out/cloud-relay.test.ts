@@ -5,7 +5,7 @@ import { CloudRelayForward } from './cloud-relay.ts';
 
 const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', region: 'eu', key: 'k' };
 
-/** A relay whose service and network are played by the test. */
+/** The choice of a relay, for which the test plays the service and the relays. */
 function createRelay(config: CloudRelayConfig = RELAY) {
   const world = {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
@@ -15,7 +15,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     isStandingStill: false,
     isOwnerSignedIn: true,
     isServiceSilent: false,
-    /** Seconds after the start. */
+    /** When relays were probed, and when the broadcast was restarted, in seconds since the start. */
     probes: [] as number[],
     restarts: [] as number[],
   };
@@ -49,21 +49,21 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.each<[string, CloudRelayConfig, unknown]>([
-  ['the preferred relay', RELAY, { hostname: 'a', region: 'eu', port: 1935, key: 'k' }],
-  ['its own port', { ...RELAY, rtmpPort: 1936 }, { hostname: 'a', region: 'eu', port: 1936, key: 'k' }],
+  ['to the preferred relay', RELAY, { hostname: 'a', region: 'eu', port: 1935, key: 'k' }],
+  ["to the relay's own port", { ...RELAY, rtmpPort: 1936 }, { hostname: 'a', region: 'eu', port: 1936, key: 'k' }],
   [
-    'the key of the second source',
+    'with the key of the second source',
     { ...RELAY, irl: { fallbackKey: 'f' } },
     { hostname: 'a', region: 'eu', port: 1935, key: 'f' },
   ],
-  ['this PC without a key', { enabled: true, hostname: 'a' }, null],
-  ['this PC with the relay off', { ...RELAY, enabled: false }, null],
-  ['no stand-in for a cloud studio', { enabled: true, pod: true, key: 'k' }, 'hold'],
-])('the program goes to %s', (_, config, target) => {
+  ['to no relay without a key', { enabled: true, hostname: 'a' }, null],
+  ['to no relay while the relay is turned off', { ...RELAY, enabled: false }, null],
+  ['nowhere while its cloud studio is missing', { enabled: true, pod: true, key: 'k' }, 'hold'],
+])('the program goes %s', (_, config, target) => {
   expect(createRelay(config).relay.chooseTarget()).toEqual(target);
 });
 
-test('a relay in use is kept until the streamer wants something else', () => {
+test('a relay in use is kept until the streamer turns the relay or the phone on or off', () => {
   const { relay } = createRelay();
   relay.chooseTarget();
   expect(relay.setConfig({ ...RELAY, hostname: 'b', key: 'new' })).toBe(false);
@@ -72,13 +72,13 @@ test('a relay in use is kept until the streamer wants something else', () => {
   expect(relay.chooseTarget()).toMatchObject({ hostname: 'b' });
 });
 
-test('a choice about the phone concerns only those who use the relay', () => {
+test('turning the phone on changes a broadcast only while the relay is on', () => {
   const { relay } = createRelay({ enabled: false });
   expect(relay.setConfig({ enabled: false, irl: { enabled: true } })).toBe(false);
   expect(relay.setConfig({ ...RELAY, irl: { enabled: true } })).toBe(true);
 });
 
-test('this PC takes over within seconds when the service says nothing about another relay', async () => {
+test('this PC takes over within seconds when the service does not name another relay', async () => {
   const { relay, world } = createRelay();
   world.isServiceSilent = true;
   relay.chooseTarget();
@@ -101,7 +101,7 @@ test('the relays are tried one after the other, then this PC takes over', async 
 });
 
 test.each<[string, Partial<CloudRelayConfig>, RelayServer[]]>([
-  ['only the key of the second source is there', { key: '', irl: { fallbackKey: 'f' } }, [{ hostname: 'b' }]],
+  ['there is only the key of the second source', { key: '', irl: { fallbackKey: 'f' } }, [{ hostname: 'b' }]],
   ['the service knows no relay but the failed one', {}, [{ hostname: 'A' }]],
 ])('this PC takes over when %s', async (_, config, servers) => {
   const { relay, world } = createRelay({ ...RELAY, hostname: 'A', ...config });
@@ -111,7 +111,7 @@ test.each<[string, Partial<CloudRelayConfig>, RelayServer[]]>([
   expect(relay.fallbackState).toBe('local-fallback');
 });
 
-test('signed out, the streamer is left to the relays that are known, and no platform gets the broadcast directly', async () => {
+test('after a sign-out only the known relays are tried, and no platform gets the broadcast directly', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
   world.isOwnerSignedIn = false;
@@ -125,7 +125,7 @@ test('signed out, the streamer is left to the relays that are known, and no plat
   expect(hosts).toMatchObject([{ hostname: 'a' }, { hostname: 'b' }, { hostname: 'a' }]);
 });
 
-test('a cloud studio is tried again after 3 s, wherever it is by then', async () => {
+test('a cloud studio is tried again after 3 s, even if its address has changed', async () => {
   const { relay } = createRelay({ ...RELAY, pod: true });
   relay.chooseTarget();
   const decided = vi.fn();
@@ -139,7 +139,7 @@ test('a cloud studio is tried again after 3 s, wherever it is by then', async ()
   expect(relay.chooseTarget()).toMatchObject({ hostname: 'new' });
 });
 
-test('a Stop while another relay is looked for leaves nothing behind', async () => {
+test('a Stop during the search for another relay ends the search', async () => {
   const { relay } = createRelay();
   relay.chooseTarget();
   const failed = relay.forwardFailed();
@@ -154,7 +154,7 @@ async function failOver(relay: CloudRelayForward) {
   relay.chooseTarget();
 }
 
-test('the broadcast returns after three good answers, and is there once the service agrees', async () => {
+test('the broadcast returns to a relay after three good answers, and stays once the service agrees', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
   await vi.advanceTimersByTimeAsync(15_000);
@@ -185,7 +185,7 @@ test('a relay that stays silent is asked each minute, and a bad answer starts th
 
 test.each([
   ['refuses the broadcast', 0],
-  // By then the service has confirmed that the broadcast is where it belongs.
+  // By then the service has confirmed that the broadcast is on the right relay.
   ['takes none of its data', 17_000],
 ])('a relay that answers but %s is left alone for ten minutes', async (_, noticedAfterMs) => {
   const { relay, world } = createRelay();
@@ -201,7 +201,7 @@ test.each([
   expect(world.restarts).toHaveLength(2);
 });
 
-test('a relay that refuses the broadcast does not keep it from another one that is well again', async () => {
+test('after a relay has refused the broadcast, another relay that works again gets it', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
   await failOver(relay);
@@ -213,7 +213,7 @@ test('a relay that refuses the broadcast does not keep it from another one that 
   expect([world.restarts.length, relay.target]).toEqual([2, { hostname: 'b' }]);
 });
 
-test('with no relay that takes data this PC takes over, also after another try', async () => {
+test('when no relay takes data, this PC takes over, also after another try', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
   world.isStandingStill = true;
@@ -228,7 +228,7 @@ test('with no relay that takes data this PC takes over, also after another try',
   expect(relay).toMatchObject({ fallbackState: 'local-fallback', target: null });
 });
 
-test('a stopped broadcast that still plays out stays where it is', async () => {
+test('a stopped broadcast that still plays out stays on its relay', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
   world.isPlayingOut = true;
@@ -239,7 +239,7 @@ test('a stopped broadcast that still plays out stays where it is', async () => {
   expect(world.restarts).toHaveLength(1);
 });
 
-test('with nothing on air the next broadcast just finds the relay again', async () => {
+test('with nothing on air, the recovered relay waits for the next broadcast', async () => {
   const { relay, world } = createRelay();
   await failOver(relay);
   world.isLive = false;

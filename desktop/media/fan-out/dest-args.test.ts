@@ -15,9 +15,9 @@ test.each([
   ['the flag off', false, plan(2), WHOLE],
   ['no plan', true, undefined, WHOLE],
   ['the full mix', true, plan(0), WHOLE],
-  ['no whole track', true, plan(1.5), WHOLE],
+  ['a track number that is no whole number', true, plan(1.5), WHOLE],
   ['one track', true, plan(2), '-map 0:v -c:v copy -map 0:a:2 -c:a copy -f flv OUT'],
-])('a push with %s', (_, multitrack, audioPlan, expected) => {
+])('the ffmpeg arguments for a destination with %s', (_, multitrack, audioPlan, expected) => {
   expect(buildDestArgs({ sourceUrl: 'IN', url: 'OUT', audioPlan, multitrack }).join(' ')).toBe(
     `-hide_banner -loglevel info -nostats -progress pipe:2 -i IN ${expected}`,
   );

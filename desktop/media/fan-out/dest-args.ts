@@ -29,15 +29,15 @@ export function buildCloudTsUplinkArgs({ sourceUrl }: { sourceUrl: string }): st
   return [...READ, sourceUrl, '-map', '0', '-c', 'copy', '-f', 'mpegts', 'pipe:1'];
 }
 
-/** The line that opens an MPEG-TS uplink: whose it is, its role, and how many audio tracks follow. */
+/** The line that opens an MPEG-TS uplink: the streamer's key, the role, and the number of audio tracks. */
 export function buildTsHandshake({ streamKey, trackCount }: { streamKey: string; trackCount: number }): string {
   const tracks = isCount(trackCount) && trackCount > 1 ? Math.min(trackCount, 9) : 2;
   return `zorv:${streamKey}:source:t${tracks}\n`;
 }
 
 /**
- * Every track over RTSP. The muxer wants the audio's configuration before it starts, hence the re-encode, and refuses
- * data streams, hence the maps. The path differs from the one that the same key has over RTMP.
+ * Every track over RTSP. The muxer needs the audio's configuration before it starts, hence the re-encode, and refuses
+ * data streams, hence the maps. "mt" sets the path apart from the path of the same key over RTMP.
  */
 export function buildPodRtspUplinkArgs(uplink: {
   sourceUrl: string;
@@ -51,8 +51,8 @@ export function buildPodRtspUplinkArgs(uplink: {
 }
 
 /**
- * The address that a destination reads. Its own rendition comes first, since a destination that needs a smaller picture
- * must never get the full one. A canvas without a source falls back to the main program.
+ * The address that a destination reads. Its own rendition comes first, since its platform may refuse the full picture.
+ * A destination on a canvas without a source gets the main program.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;
@@ -69,7 +69,7 @@ export function chooseFanoutSource(choice: {
   return choice.renditionUrl || canvasUrl || programUrl;
 }
 
-/** All that goes out reads the delay stage from the start, so that setting a delay later restarts nothing. */
+/** Destinations read the delay stage from the start, so that a delay that is set later restarts no ffmpeg. */
 export function chooseForwardSource(choice: {
   delayedUrl: string | null;
   sourceUrl: string;
@@ -82,7 +82,7 @@ export function composeRtmpUrl(serverUrl: string, streamKey: string): string {
   return `${serverUrl.replace(/\/+$/, '')}/${streamKey.replace(/^\/+/, '')}`;
 }
 
-/** Scheme and host apart from the path, which loses its trailing slashes. */
+/** Splits scheme and host from the path, and removes the path's trailing slashes. */
 export function splitRtmpUrl(url: string): { prefix: string; path: string } | null {
   const [, prefix, path] = /^(rtmps?:\/\/[^/]+)(\/.*)$/i.exec(url) ?? [];
   return prefix && path ? { prefix, path: path.replace(/\/+$/, '') } : null;

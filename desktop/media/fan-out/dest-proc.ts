@@ -22,15 +22,15 @@ const TOO_SLOW =
   'Lower your bitrate, or close other programs that use them.';
 
 export interface DestExit {
-  /** Neither a code nor a signal: ffmpeg could not be launched. */
+  /** Null after a signal. Both `code` and `signal` are null if ffmpeg could not be launched. */
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
-  /** We ended it ourselves, or somebody on this PC did; the destination is not to blame. */
+  /** The app or somebody on this PC has ended ffmpeg, so the destination is not to blame. */
   readonly intentional: boolean;
 }
 
 export interface DestWorld {
-  /** None without a program. */
+  /** Null without a program. */
   readonly source: () => ProgramSource | null;
   /** The publish on the local ingest that is read at this address. */
   readonly publishAt: (url: string) => Pick<PublishSession, 'isSilent' | 'position' | 'sequenceHeader'> | undefined;
@@ -38,29 +38,29 @@ export interface DestWorld {
 }
 
 /**
- * `change`: something that windows show may have changed. `exit`: the ffmpeg ended; until it is stopped or `vetoRetry`
- * is called, the destination gets a new one after a while.
+ * `change`: something that windows show may have changed. `exit`: the ffmpeg ended; after a pause the destination gets
+ * a new ffmpeg, unless `stop` or `vetoRetry` was called.
  */
 export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   status: DestinationStatus = 'starting';
-  /** Of the current ffmpeg. */
+  /** Figures of the current ffmpeg. */
   lastProgress: FfmpegProgress | null = null;
   startedAt: number | null = null;
-  /** It has failed, and has taken nothing since. */
+  /** The destination has failed, and has taken no data since. */
   isFailing = false;
 
-  /** Outlives the ffmpeg that caused it; only the next error replaces it. */
+  /** The latest error, kept after its ffmpeg has ended. */
   #lastFailure: string | null = null;
   #ffmpeg: Ffmpeg | null = null;
   #watch: SendWatch | undefined;
   #uplink: TsUplink | null = null;
   #isStopped = false;
   #retryTimer: NodeJS.Timeout | undefined;
-  /** Failed attempts since the last one that went well for a minute. */
+  /** Failed attempts since an ffmpeg has last sent for a minute. */
   #retryCount = 0;
-  /** The end of what ffmpeg said, without its progress. */
+  /** The end of ffmpeg's log, without its progress. */
   #logTail = '';
-  /** The studio's separate audio tracks have not come, so that the full mix has to do. */
+  /** The studio's separate audio tracks have not arrived, so the full mix is sent. */
   #isWithoutTracks = false;
 
   constructor(
@@ -79,12 +79,12 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.#ffmpeg?.pid !== undefined;
   }
 
-  /** The destination takes nothing at the moment. */
+  /** The destination takes no data at the moment. */
   get isStandingStill(): boolean {
     return this.isRunning && this.#watch?.isStandingStill === true;
   }
 
-  /** Until it is stopped, the destination always has an ffmpeg or gets another one. */
+  /** Until it is stopped, the destination always has an ffmpeg or gets another ffmpeg. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -123,14 +123,14 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // A PC that is too slow for a copy in another size makes that late.
+    // A copy in another size is compared with the program itself, since a slow PC makes the copy late.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({
       progress: () => this.lastProgress,
       isInputFlowing: () => this.#isFlowing(inputUrl, program.sourceUrl),
       programMs: isOnIngest ? () => this.world.publishAt(programUrl)?.position : undefined,
-      // By itself it would wait for ever, and a polite end can't get through either.
+      // A stuck ffmpeg would wait forever, and ignores the order to end.
       onStuck() {
         console.warn(`[streaming] ${platform} takes no more data — ending its ffmpeg`);
         ffmpeg.kill();
@@ -138,7 +138,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     });
   }
 
-  /** OBS or the PC's network may refuse the multicast, and ffmpeg would wait for it for ever, without a word. */
+  /** Changes to the full mix if no track arrives: OBS or the network may block the multicast, and ffmpeg just waits. */
   #expectTracks(ffmpeg: Ffmpeg): void {
     setTimeout(() => {
       if (ffmpeg !== this.#ffmpeg || this.lastProgress !== null) return;
@@ -150,14 +150,14 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     }, TRACKS_DUE_MS).unref();
   }
 
-  /** Ends it for good. The server sees an orderly end of the stream if ffmpeg still reacts. */
+  /** Ends the destination for good. Its server sees an orderly end of the stream if ffmpeg still reacts. */
   stop(): void {
     this.vetoRetry();
     this.#endUplink();
     this.#ffmpeg?.quit({ interruptAfterMs: INTERRUPT_AFTER_MS, killAfterMs: KILL_AFTER_MS });
   }
 
-  /** Makes the destination count as stopped, for a caller that handles its `exit` in another way. */
+  /** Counts the destination as stopped, so that no retry follows: the caller handles its `exit` in another way. */
   vetoRetry(): void {
     this.#isStopped = true;
     clearTimeout(this.#retryTimer);
@@ -175,9 +175,9 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
     if (kind === 'error') this.#lastFailure = line.slice(0, MAX_ERROR_LENGTH);
     const { bitrate, bytes = 0, time = '' } = figures;
-    // Over RTSP ffmpeg knows neither size nor rate.
+    // Over RTSP, ffmpeg reports only the time, no bytes and no bitrate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
-    // Output from before the relay's answer only waits in a buffer.
+    // Until the relay has answered, ffmpeg's output only waits in a buffer.
     if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
       this.status = 'active';
       this.isFailing = false;
@@ -260,7 +260,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 }
 
-/** A server of the streamer's own can have a password or a token in its address. */
+/** The address of a streamer's own server can contain a password or a token. */
 function secretsIn(serverUrl: string): string[] {
   if (!URL.canParse(serverUrl)) return [];
   const { password, search } = new URL(serverUrl);

@@ -1,6 +1,6 @@
 /**
- * The service's answers about destinations. When it is slow or out of reach its last ones serve, so that its troubles
- * don't reach the broadcast.
+ * Asks the service about destinations. While the service is slow or out of reach, its last answers are used, so that
+ * the broadcast goes on.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { sleep } from '#platform/os/sleep.ts';
@@ -14,15 +14,15 @@ export type DestinationCalls = Pick<Remote<HostCalls>, 'fetchKeys' | 'lastKeys'>
 export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
-  /** For the questions of one start: once one has waited in vain, the others don't wait any more. */
+  /** Asks the questions of one start. Once a question has waited in vain, the other questions don't wait any more. */
   readonly askAnew: () => AskService;
-  /** Asks only for what has never been answered. */
+  /** Answers with the service's last answer, and asks only if there is none. */
   readonly recall: AskService;
-  /** Reads ahead all that this PC needs to send to every destination, until it is known or `isWanted` no more. */
+  /** Asks in advance for every destination and its key, until all are known or `isWanted` answers false. */
   readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 
-/** `onNews`: an answer came late, and differs from what served in its place. */
+/** `onNews` is called when a late answer differs from the last answer, which was used in its place. */
 export function createDestinationAnswers(
   { fetchKeys, lastKeys }: DestinationCalls,
   onNews: () => void,

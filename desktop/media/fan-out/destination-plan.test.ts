@@ -29,7 +29,7 @@ function plan(destinations: DestinationRecord[] | null, request: Partial<PlanReq
 const on = (id: string, wishes: Partial<DestinationRecord> = {}) => ({ id, platform: id, isEnabled: true, ...wishes });
 const ids = (rows: readonly { id: unknown }[]) => rows.map(({ id }) => id);
 
-test('a 1440p program goes to those who take it, as a copy to those who ask for one, and past the rest', async () => {
+test('a 1440p program goes only to platforms that take it, or as a smaller copy where the streamer has set one', async () => {
   const kick = on('kick', { resolution: '1920x1080' });
   const planned = await plan([on('youtube'), on('twitch'), kick, { ...on('custom'), isEnabled: false }], {
     canvas: CANVAS_1440,
@@ -46,7 +46,7 @@ test('a 1440p program goes to those who take it, as a copy to those who ask for 
   });
 });
 
-test('a destination on another canvas is not limited by the size of the main one', async () => {
+test('a destination on another canvas is not limited by the size of the main canvas', async () => {
   const tiktok = on('tiktok', { canvasId: 'portrait' });
   const canvasSources = new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/A']]);
   expect(await plan([tiktok], { canvas: CANVAS_1440, canvasSources })).toMatchObject({ outcome: 'planned' });
@@ -73,9 +73,9 @@ test('a destination whose copy fails never gets a picture that its platform refu
 
 test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boolean]>([
   ['the list cannot be read', null, {}, /^Could not read your destinations/, true],
-  ['nobody is enabled', [{ id: 1 }], {}, /^No enabled destinations\. Add one in Settings/, false],
+  ['no destination is enabled', [{ id: 1 }], {}, /^No enabled destinations\. Add one in Settings/, false],
   [
-    'all are too small',
+    'no platform takes the size of the program',
     [on('kick')],
     { canvas: CANVAS_1440 },
     /skipped by the resolution gate \(1440p canvas\)/,
@@ -89,7 +89,7 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
     true,
   ],
 ])(
-  'when %s the streamer reads why, and it is tried again if that can help',
+  'when %s, the streamer reads why, and the app tries again if that can help',
   async (_, list, request, why, canRetry) => {
     expect(await plan(list, request)).toMatchObject({
       outcome: 'failed',
@@ -99,7 +99,7 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
   },
 );
 
-test('a key that was never read keeps only its own destination waiting, and says so; a refused one is dropped', async () => {
+test('a key that cannot be read yet delays only its own destination, and a destination without a key is dropped', async () => {
   const list = [on('kick'), on('twitch'), on('youtube')];
   const answers: Record<string, DestinationAnswer> = { __list__: list, kick: KEY, youtube: null };
   expect(await plan(list, { ask: (id) => Promise.resolve(answers[id]) })).toMatchObject({
@@ -110,10 +110,10 @@ test('a key that was never read keeps only its own destination waiting, and says
   });
 });
 
-test('each destination gets its own track of the studio, also beside one that is turned off', async () => {
+test('each destination gets its own audio track of the studio, even if another destination is turned off', async () => {
   const without = (busId: string, id: string) => ({ busId, outputRef: `dest:${id}`, included: false });
   const planned = await plan([{ ...on('kick'), isEnabled: false }, on('twitch')], {
-    // The studio sends the full mix, that of Kick and that of Twitch.
+    // The studio sends the full mix, the mix for Kick and the mix for Twitch.
     audioMatrix: {
       buses: ['mic', 'music'],
       cells: [without('mic', 'kick'), without('music', 'twitch')],

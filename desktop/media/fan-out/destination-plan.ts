@@ -1,4 +1,4 @@
-/** Plans which destinations get the program from this PC: the streamer's list, less those that can't take it. */
+/** Plans which of the streamer's destinations get the program from this PC: all that can take it. */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
@@ -13,7 +13,7 @@ import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from
 export interface PlanRequest {
   /** "__list__" asks for the destination list, an id for that destination's key. */
   readonly ask: AskService;
-  /** The broadcast that this plan is for may still go out; asked after every wait. */
+  /** Whether the broadcast of this plan may still go out. Asked after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
   /** Size of the main program, as the switcher keeps it. */
@@ -30,7 +30,7 @@ export interface PlanRequest {
 export interface PlannedDestinations {
   readonly outcome: 'planned';
   readonly destinations: readonly ResolvedDestination[];
-  /** The service has not answered for all of them, and may do so later. */
+  /** The service has not answered for every destination, and may do so later. */
   readonly canRetry: boolean;
   readonly skipped: readonly SkippedDestination[];
 }
@@ -51,7 +51,7 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   }
 
   const enabled = list.filter(({ isEnabled }) => isEnabled === true);
-  // Destinations on another canvas aren't limited by the main one's size.
+  // Destinations on another canvas aren't limited by the size of the main canvas.
   const getMainPicture = enabled.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
   const { skipped: tooLarge, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
   const kept = enabled.filter(({ id }) => !tooLarge.some((row) => row.id === id));
@@ -80,7 +80,7 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   const served = withRenditions(withAudioPlans(resolved, request), programSize, request);
   const { kept: destinations, skipped: demoted } = skipMasterFedExemptDests(served, renditionExemptIds);
   if (demoted.length > 0) {
-    console.warn(`[streaming] no copy in their own size, skipped: ${demoted.map(nameOf).join(', ')}`);
+    console.warn(`[streaming] skipped, since no smaller copy could be made: ${demoted.map(nameOf).join(', ')}`);
   }
   if (destinations.length === 0) {
     return failed(
@@ -110,7 +110,7 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
   const plans = resolveDestAudioPlans({
     buses: audioMatrix.buses,
     cells: audioMatrix.cells,
-    // The studio has laid out its tracks for all of them, the disabled ones included.
+    // The studio has laid out its tracks for all destinations, including disabled ones.
     destinations: audioMatrix.destinations,
     audioTrackCount,
   });

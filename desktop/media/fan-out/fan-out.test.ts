@@ -1,4 +1,4 @@
-/** What a service in trouble costs a broadcast. */
+/** How a broadcast goes on when the service is slow, silent or out of reach. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import type { OwnerPresence } from '#protocol/engine-methods.ts';
@@ -17,7 +17,7 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
       twitch: keyOf('twitch'),
       kick: keyOf('kick'),
     } as Record<string, DestinationAnswer>,
-    /** It answers later than anybody waits, or not at all. */
+    /** How long the service takes for each answer. */
     answersAfterMs: 0,
     owner: 'signed in' as OwnerPresence,
   };
@@ -48,8 +48,8 @@ afterEach(() => void vi.useRealTimers());
 
 test.each([
   ['fails', 0, 10],
-  ['says nothing', 30_000, 2010],
-])('a service that %s keeps nobody off air whom it has served before', async (_, answersAfterMs, waitMs) => {
+  ['does not answer', 30_000, 2010],
+])('a known destination goes on air even if the service %s', async (_, answersAfterMs, waitMs) => {
   const { service, begin, receivers } = createBroadcast();
   await begin();
   await vi.advanceTimersByTimeAsync(10);
@@ -71,7 +71,7 @@ test.each<[string, Record<string, DestinationAnswer>, string[]]>([
   ],
   ['nothing new', {}, ['twitch.example', 'kick.example']],
   ['no list, as after a sign-out', { __list__: null }, ['twitch.example', 'kick.example']],
-])('a late answer with %s counts at once, without a break for the others', async (_, news, expected) => {
+])('a late answer with %s counts at once, without a break for other destinations', async (_, news, expected) => {
   const { service, running, begin, receivers } = createBroadcast();
   await begin();
   await vi.advanceTimersByTimeAsync(10);
@@ -86,7 +86,7 @@ test.each<[string, Record<string, DestinationAnswer>, string[]]>([
   expect([...running][0]).toBe(twitch);
 });
 
-test('the known destinations serve a broadcast that outlives its sign-in, and no new one before the next', async () => {
+test('after a sign-out, a live broadcast keeps its known destinations, but a new broadcast waits for the next sign-in', async () => {
   const { broadcast, service, begin, receivers } = createBroadcast();
   await begin();
   await vi.advanceTimersByTimeAsync(10);
@@ -104,7 +104,7 @@ test('the known destinations serve a broadcast that outlives its sign-in, and no
   expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
 
-test('a key that could not be read is asked for until it is there, and nobody else notices', async () => {
+test('a key that could not be read is asked for again, without a break for other destinations', async () => {
   const { broadcast, service, running, begin, receivers } = createBroadcast();
   delete service.answers.kick;
   await begin();
@@ -119,7 +119,7 @@ test('a key that could not be read is asked for until it is there, and nobody el
   expect(broadcast.fanOut.skipped).toEqual([]);
 });
 
-test('a key that the platform refuses is replaced once the streamer has corrected it, and nobody else notices', async () => {
+test('a refused key is replaced once the streamer has corrected it, without a break for other destinations', async () => {
   const { service, running, begin, receivers } = createBroadcast();
   await begin();
   await vi.advanceTimersByTimeAsync(10);
@@ -134,7 +134,7 @@ test('a key that the platform refuses is replaced once the streamer has correcte
 test.each([
   ['answers when the broadcast begins', 0],
   ['answers only later', 5000],
-])('a service that %s is not needed once every relay has failed', async (_, isDownForMs) => {
+])('a service that %s is not needed again when every relay has failed', async (_, isDownForMs) => {
   const relays = [{ hostname: 'relay.example', port: 1935, key: 'k' }];
   const { service, running, begin, receivers } = createBroadcast({
     chooseTarget: () => relays[0] ?? null,

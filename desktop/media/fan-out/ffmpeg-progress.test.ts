@@ -20,7 +20,7 @@ test.each([
   expect(readFfmpegLine(line, 1000)).toEqual({ kind: 'progress', figures, isNews: 'at' in figures });
 });
 
-test('the description of the input tells what a copied stream is like', () => {
+test('the description of the input tells the size and the rates of a copied stream', () => {
   const video =
     'Stream #0:0: Video: h264 (High), yuv420p(tv), 1920x1080 [SAR 1:1 DAR 16:9], 6000 kb/s, 59.94 fps, 1k tbn';
   const figures = { sourceWidth: 1920, sourceHeight: 1080, sourceBitrateKbps: 6000, fps: '60' };

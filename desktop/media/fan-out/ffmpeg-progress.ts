@@ -1,6 +1,6 @@
 /** Reads what ffmpeg writes to standard error: its progress, its input's description and its errors. */
 
-/** The figures of one running ffmpeg, each there once ffmpeg has reported it. */
+/** The figures of one running ffmpeg, each set once ffmpeg has reported it. */
 export interface FfmpegProgress {
   /** When the record was created, then the end of the latest progress block. */
   readonly at: number;
@@ -24,7 +24,7 @@ export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
   /** Figures found in the line; the line that ends a progress block gives its time. */
   readonly figures: Figures;
-  /** The figures are worth showing now: a block is complete, or the line is no progress and tells something. */
+  /** Whether windows should show the figures now: a progress block is complete, or another line has told something. */
   readonly isNews: boolean;
 }
 
@@ -40,8 +40,8 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 }
 
 /**
- * Every live FLV output ends with the first message, since nobody can go back to the header of a broadcast. After the
- * second one ffmpeg just decodes without the graphics card.
+ * Messages that sound like errors, but are none: every live FLV output ends with the first message, and after the
+ * second message ffmpeg decodes without the graphics card.
  */
 const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 

@@ -7,7 +7,7 @@ import type { Size } from '#shared/streaming/canvas.ts';
 const LOOK_MS = 100;
 const LOOKS = 20;
 
-/** Waits a moment for the header that tells the size. Null without one, or when it can't be read. */
+/** Waits a moment for the header that tells the size. Null if no header comes, or if it can't be read. */
 export async function readProgramSize(publish: Pick<PublishSession, 'sequenceHeader'>): Promise<Size | null> {
   for (let look = 0; look < LOOKS; look++) {
     const header = publish.sequenceHeader('video');

@@ -6,21 +6,21 @@ const canvas1440 = { width: 2560, height: 1440 };
 
 test.each([
   {
-    why: 'all follow the canvas, whatever their audio',
+    why: 'destinations without a wish for their picture get the program itself, whatever their audio',
     destinations: [{ id: 1 }, { id: 2, audioPlan: { trackIndex: 2, reencode: false, codec: 'copy' } }],
     canvas: null,
     sources: { 1: master, 2: master },
     encodes: [],
   },
   {
-    why: 'a 1080p platform under a 1440p canvas',
+    why: 'a 1080p platform gets a smaller copy of a 1440p program',
     destinations: [{ id: 'yt' }, { id: 'kick', resolution: '1920x1080' }],
     canvas: canvas1440,
     sources: { yt: master, kick: `${master}-1920x1080` },
     encodes: [{ key: '1920x1080', width: 1920, height: 1080, codec: 'h264', bitrateKbps: 6000 }],
   },
   {
-    why: 'two want the same smaller picture, one another codec',
+    why: 'destinations that want the same picture share one encode',
     destinations: [
       { id: 1, resolution: '1280x720' },
       { id: 2, resolution: '1280x720' },

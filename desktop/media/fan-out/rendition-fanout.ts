@@ -1,4 +1,4 @@
-/** Decides where each destination reads its picture, and which copies of the program that takes. */
+/** Decides where each destination reads its picture, and which copies of the program have to be made. */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { Size } from '#shared/streaming/canvas.ts';
 import type { DestinationRecord } from '#shared/streaming/destination.ts';
@@ -6,7 +6,7 @@ import { renditionPlan } from '#shared/streaming/rendition-plan.ts';
 import { splitRtmpUrl } from './dest-args.ts';
 import type { TranscodeOutput } from './transcode-args.ts';
 
-/** One encode. It keeps the master that its address was made from, even if the program has changed since. */
+/** One encode of the program. Its address contains the program's, so that another program gets another encode. */
 export interface RenditionTranscode extends TranscodeOutput {
   readonly key: string;
   readonly destinationIds: readonly (string | number)[];
@@ -18,7 +18,7 @@ export interface RenditionFanout {
   readonly transcodes: readonly RenditionTranscode[];
 }
 
-/** `canvas` is null when unknown: the largest picture that a destination asks for then stands in for it. */
+/** `canvas` is null when unknown. The largest picture that a destination asks for is then taken as the canvas. */
 export function deriveRenditionFanout(
   destinations: readonly DestinationRecord[],
   masterUrl: string,

@@ -26,7 +26,7 @@ function create() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('one encode for all who want the same; a new plan ends only what nobody wants any more', () => {
+test('destinations that want the same picture share one encode, which ends when no destination wants it any more', () => {
   const { renditions, outputs, stopped } = create();
   const sources = renditions.serve([small(1), small(2), destination(3)], MASTER, null);
   expect([...sources]).toEqual([
@@ -40,7 +40,7 @@ test('one encode for all who want the same; a new plan ends only what nobody wan
   expect(stopped()).toEqual(outputs());
 });
 
-test('the output of an encode never passes for the program, not even a last publish after its end', () => {
+test('the output of an encode is never taken for the program, not even a last publish after the encode has ended', () => {
   const { renditions } = create();
   expect(renditions.isOutputPath('/mixed/1-1280x720')).toBe(false);
   renditions.serve([small(1)], MASTER, null);
@@ -49,14 +49,14 @@ test('the output of an encode never passes for the program, not even a last publ
   expect(renditions.isOutputPath('/mixed/1')).toBe(false);
 });
 
-test('a destination with a canvas of its own gets that and no squeezed copy of the main one', () => {
+test('a destination with a canvas of its own gets no squeezed copy of the main canvas', () => {
   const { renditions, started } = create();
   const upright = destination(1, { canvasId: 'portrait', resolution: '1080x1920' });
   expect(renditions.serve([upright, destination(2, { resolution: '1920x1080' })], MASTER, null).size).toBe(0);
   expect(started).toEqual([]);
 });
 
-test('an encode that cannot work is reported once and tried ever more patiently; one that ran starts afresh', () => {
+test('an encode that keeps failing is reported once and retried more slowly, until it has run for a while', () => {
   const { renditions, started, startedAt, setLastError, emitStatus } = create();
   renditions.serve([small(1)], MASTER, null);
   const runs = [100, 100, 100, 100, 2500, 100, 100, 100];

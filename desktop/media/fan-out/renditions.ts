@@ -24,9 +24,9 @@ export interface RenditionsWorld {
 }
 
 export function createRenditions(world: RenditionsWorld): Renditions {
-  /** By the address that each publishes to. */
+  /** The running encodes, each by the address that it publishes to. */
   const running = new Map<string, KeptFfmpeg>();
-  /** Kept for good: a last publish of a stopped encode must never pass for the program. */
+  /** Never cleared: a last publish of a stopped encode must not be taken for the program. */
   const outputPaths = new Set<string>();
 
   const stopAllBut = (wanted: readonly RenditionTranscode[]): void => {
@@ -58,7 +58,7 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld): KeptFfmpeg {
   const { masterUrl, outUrl, width, height, codec } = rendition;
   let lastError = '';
-  /** Set when this ffmpeg can't carry the codec at all. */
+  /** Set when this version of ffmpeg can't send the codec at all. */
   let refusal = '';
   let quickFailures = 0;
 
@@ -81,7 +81,7 @@ function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld):
       const cannot = /(\S+ codec \S+ not compatible with \S+)/.exec(line)?.[1];
       if (cannot) {
         refusal = `${cannot} in this version of ffmpeg`;
-        transcode.replace(); // with some encoders it hangs from here on
+        transcode.replace(); // with some encoders, ffmpeg would hang from here on
       } else if (looksLikeFfmpegError(line)) {
         lastError = line.slice(0, MAX_ERROR_LENGTH);
         console.warn(`[rendition] ${lastError}`);

@@ -7,7 +7,7 @@ import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts
 export interface GateResult {
   readonly kept: DestinationRecord[];
   readonly skipped: SkippedDestination[];
-  /** Kept only because a smaller copy will be made for them. */
+  /** Ids of the destinations that are kept only because a smaller copy will be made for them. */
   readonly renditionExemptIds: string[];
 }
 
@@ -33,7 +33,7 @@ export function splitDestinationsForCanvas(
   return result;
 }
 
-/** Without its smaller copy an exempt destination would get the full picture after all. */
+/** Skips a destination that was kept for a smaller copy, but has none: it would get the full picture. */
 export function skipMasterFedExemptDests(
   destinations: readonly ResolvedDestination[],
   renditionExemptIds: readonly string[],

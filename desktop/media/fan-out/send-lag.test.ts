@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { SendLag } from './send-lag.ts';
 
 const SECOND = 1000;
-/** Of each second of the program, how much comes and how much is sent. */
+/** For so many seconds, how many seconds of the program arrive and are sent in each second. */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 
-/** The seconds after which the lag turned to late, and back. */
+/** The seconds after which `isLate` changed. */
 function turns(...parts: readonly Part[]): number[] {
   const lag = new SendLag();
   // The program has run for an hour, of which ffmpeg knows nothing.
@@ -25,10 +25,10 @@ function turns(...parts: readonly Part[]): number[] {
 }
 
 test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
-  ['a line that is wide enough is never late', [[3600, 1, 2]], []],
-  ['a line of half the bitrate is late for good', [[600, 1, 0.5]], [18]],
+  ['a connection that is fast enough is never late', [[3600, 1, 2]], []],
+  ['a connection that is half as fast as needed stays late', [[600, 1, 0.5]], [18]],
   [
-    'a line that is wide again catches up, and then proves it',
+    'a connection that is fast again catches up, and is in time a while later',
     [
       [60, 1, 0.5],
       [120, 1, 2],
@@ -36,7 +36,7 @@ test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
     [18, 96],
   ],
   [
-    'a line that was narrow for a moment is no trouble',
+    'a connection that is slow for a moment is not late',
     [
       [10, 1, 0.5],
       [60, 1, 2],
@@ -46,7 +46,7 @@ test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
     [],
   ],
   [
-    'a platform that has missed a part is not in time',
+    'a destination that has skipped a part stays late while its connection is slow',
     [
       [60, 1, 0.5],
       [1, 0, 30],
@@ -55,7 +55,7 @@ test.each<[what: string, parts: readonly Part[], turns: readonly number[]]>([
     [18],
   ],
   [
-    'a source that was gone is not late when it leaps to now',
+    'a source that resumes after a pause makes no destination late',
     [
       [60, 1, 2],
       [20, 0, 2],

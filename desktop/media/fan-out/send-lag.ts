@@ -1,26 +1,26 @@
-/** Measures how far a destination is behind the program. Each has a clock of its own, and only their pace is the same. */
+/** Measures how far a destination is behind the program. Their clocks begin at different times but run equally fast. */
 
-/** The system's buffers, into which nobody can look, hold another two seconds. */
+/** Viewers are even later: the system's send buffers hold about two more seconds, which ffmpeg can't see. */
 const LATE_MS = 8000;
 const IN_TIME_MS = 2000;
-/** A destination that has just missed a part is in time only for a moment. */
+/** Seconds without lag until a destination counts as in time, since a skipped part removes the lag only briefly. */
 const CAUGHT_UP_AFTER_SEC = 10;
 
 export class SendLag {
-  /** Viewers see the program too late, and will miss a part of it; until the destination has caught up. */
+  /** Viewers see the program too late and will miss parts, until the destination has caught up. */
   isLate = false;
   #programMs: number | undefined;
-  /** From what was sent to where the program was, when both were closest. */
+  /** Smallest difference seen between the program's clock and ffmpeg's: the difference without any lag. */
   #leastAheadMs = Infinity;
   #inTimeSec = 0;
 
-  /** Once a second: how far the program has come, and how much of it ffmpeg says that it has sent. */
+  /** Call it once a second, with the position of the program and the time that ffmpeg says it has sent. */
   note(programMs: number | undefined, sentMs: number): void {
-    // ffmpeg tells a moment late, and the program leaps when a source goes on after a pause.
+    // Compares with the position a second ago: ffmpeg reports late, and a source that resumes makes the program leap.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;
-    // Before it sends, ffmpeg has read where it begins.
+    // The difference is known even before ffmpeg sends, since ffmpeg has already begun to read.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     if (dueMs === undefined || sentMs === 0) return;
     const lagMs = dueMs - sentMs - this.#leastAheadMs;

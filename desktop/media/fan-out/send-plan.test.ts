@@ -71,7 +71,7 @@ test.each([
   ['the program', {}, '0:a:2'],
   ['a copy of its own', { renditionSourceUrl: 'rtmp://127.0.0.1:1935/mixed/1-1280x720' }, undefined],
   ['another canvas', { canvasId: 'portrait' }, undefined],
-])('a destination that reads %s takes the sound that is there', (_, wishes, track) => {
+])('a destination that reads %s gets an audio track that exists there', (_, wishes, track) => {
   const destination = {
     id: 1,
     resolvedKey: { serverUrl: 'rtmp://a.example/app', streamKey: 'sk_12345' },

@@ -20,9 +20,9 @@ const DEFAULT_TS_PORT = 2936;
 export interface ProgramSource {
   /** The program on the local ingest. */
   readonly sourceUrl: string;
-  /** The delay stage's republish of it. */
+  /** The delayed copy of the program on the local ingest. */
   readonly delayedSourceUrl: string | null;
-  /** Local sources of the canvases beside the main one, by canvas id. */
+  /** Local sources of the canvases beside the main canvas, by canvas id. */
   readonly canvasSources: ReadonlyMap<string, string>;
   /** The RERUDUDI_DESKTOP_MULTITRACK flag. */
   readonly multitrack: boolean;
@@ -49,7 +49,7 @@ export interface TsTarget {
   readonly handshake: string;
 }
 
-/** Where all that goes out reads the main canvas. A source with several sound tracks goes past the delay. */
+/** The address at which every destination reads the main canvas. A program with several audio tracks has no delay. */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);
   return chooseForwardSource({ delayedUrl: delayedSourceUrl, sourceUrl, available });
@@ -68,7 +68,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
       sourceUrl,
       url: withApplication(composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey)),
       audioPlan: destination.audioPlan,
-      // A copy in another size, or another canvas, has the full mix alone.
+      // A copy in another size, or another canvas, has only the full mix.
       multitrack: sourceUrl === multicastSourceUrl(),
     }),
     tsUplink: null,
@@ -76,12 +76,12 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
   };
 }
 
-/** Kick shows the address of its server without the application, for which ffmpeg would take the key. */
+/** Adds the application "app", which Kick's server address lacks: ffmpeg would take the key for the application. */
 function withApplication(url: string): string {
   return url.replace(/^(rtmps?:\/\/[^/]+\.live-video\.net(?::\d+)?)\/([^/]+)$/i, '$1/app/$2');
 }
 
-/** Both get the same picture to the same place. */
+/** Whether both are the same destination and get the program in the same way. */
 export function isSentAlike(one: ResolvedDestination, other: ResolvedDestination, program: ProgramSource): boolean {
   const [args, otherArgs] = [one, other].map((destination) => planSending(destination, program).args);
   return one.id === other.id && isDeepStrictEqual(args, otherArgs);

@@ -10,7 +10,7 @@ export interface SendersWorld extends DestWorld {
 
 export class Senders {
   #records: readonly DestProc[] = [];
-  /** No longer listed, but their ffmpeg still ends its output. */
+  /** Destinations that are no longer served, whose ffmpegs still end their output. */
   #leaving: readonly DestProc[] = [];
 
   constructor(private readonly world: SendersWorld) {}
@@ -19,7 +19,7 @@ export class Senders {
     return this.#records;
   }
 
-  /** A destination that isn't stopped always has its ffmpeg, or gets another one. */
+  /** Whether any destination is served: unless it is stopped, a destination has an ffmpeg or gets a new one. */
   get isSupplying(): boolean {
     return this.#records.some(({ isStopped }) => !isStopped);
   }
@@ -29,7 +29,7 @@ export class Senders {
     return [...this.#records, ...this.#leaving].some(({ isRunning }) => isRunning);
   }
 
-  /** Sends the program to these destinations and no others. Those that get it like this already go on undisturbed. */
+  /** Sends the program to these destinations alone, without a break for a destination that is already served alike. */
   serve(destinations: readonly ResolvedDestination[]): void {
     const program = this.world.source();
     const before = this.#records;
@@ -41,14 +41,14 @@ export class Senders {
     for (const record of gone) record.stop();
 
     for (const record of this.#records.filter((listed) => !before.includes(listed))) {
-      // A platform refuses a second publish under the same key, so the first one has to end properly.
+      // A platform refuses a second publish under the same key, so the first publish has to end properly.
       const predecessor = this.#leaving.find(({ destination }) => destination.id === record.destination.id);
       if (predecessor) predecessor.once('exit', () => record.spawn());
       else record.spawn();
     }
   }
 
-  /** They stay listed, "stopped". */
+  /** Stops every destination. All of them stay listed, as "stopped". */
   stopAll(): void {
     for (const record of this.#records) record.stop();
   }

@@ -35,7 +35,7 @@ async function stall() {
   return { uplink, relaySide, onLost, isTakenAgain: () => eventually(() => taken > stalledAt + 10) };
 }
 
-test('when the connection is lost, ffmpeg can write on and so react to the interrupt', async () => {
+test('when the connection is lost, ffmpeg can go on writing, and thus reacts to the interrupt', async () => {
   const { relaySide, onLost, isTakenAgain } = await stall();
   relaySide.resetAndDestroy();
   await isTakenAgain();
@@ -43,7 +43,7 @@ test('when the connection is lost, ffmpeg can write on and so react to the inter
   expect(onLost).toHaveBeenCalledWith(expect.stringMatching(/ECONNRESET|EPIPE/));
 });
 
-test('an uplink that we end waits for nobody and does not count as lost', async () => {
+test('an uplink that the app ends does not wait for the relay and does not count as lost', async () => {
   const { uplink, relaySide, onLost, isTakenAgain } = await stall();
   uplink.end();
   await isTakenAgain();

@@ -3,7 +3,7 @@ import { connect } from 'node:net';
 import type { Readable } from 'node:stream';
 import type { TsTarget } from './send-plan.ts';
 
-/** How long a relay that no longer answers may hold a connection that we have ended. */
+/** How long a relay that no longer answers may hold a connection that the app has ended. */
 const LINGER_MS = 3000;
 
 export interface TsUplink {
@@ -13,7 +13,7 @@ export interface TsUplink {
   end(): void;
 }
 
-/** `onLost` comes once if the connection ends before we end it, with the reason when there is one. */
+/** `onLost` is called once if the connection ends before the app ends it, with the reason if there is one. */
 export function openTsUplink(
   { host, port, handshake }: TsTarget,
   program: Readable,

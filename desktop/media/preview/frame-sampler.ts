@@ -43,7 +43,8 @@ export class FrameSampler {
     try {
       rmSync(this.world.framePath, { force: true });
     } catch (error) {
-      console.warn(`[preview] the last frame stays: ${errorText(error)}`); // a page may be reading it
+      // A page may be reading the picture.
+      console.warn(`[preview] the last preview picture could not be removed: ${errorText(error)}`);
     }
   }
 }

@@ -7,7 +7,7 @@ import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
 
 /** Pages ask again every few seconds while they show the preview. */
 const GRACE_MS = 8000;
-/** An encode that can't work has ended by then. */
+/** An encode that can't work ends sooner than this. */
 const SETTLE_MS = 1500;
 
 export interface LightCopyWorld {

@@ -60,7 +60,7 @@ export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[]
   return [...read.split(' '), sourceUrl, ...`${picture} ${rate} ${sound} -f flv`.split(' '), publishUrl];
 }
 
-/** Application and name of a stream; none when one of them is missing. */
+/** Application and name of a stream; null when either is missing. */
 function partsOf(sourcePathOrUrl: string | null | undefined): string[] | null {
   const path = (sourcePathOrUrl ?? '').trim().replace(/^rtmps?:\/\/[^/]*/i, '');
   const parts = path
