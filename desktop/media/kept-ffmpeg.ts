@@ -1,4 +1,4 @@
-/** An ffmpeg beside the broadcast that is kept running: whatever ends it, another one follows until it is stopped. */
+/** Keeps an ffmpeg running beside the broadcast: whenever it ends, the next one is started, until `stop`. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 1500;
@@ -9,7 +9,7 @@ export interface KeptFfmpegOptions {
   /** Prefix of the log lines. */
   readonly name: string;
   readonly args: readonly string[];
-  /** Leaves the processor to the broadcast. */
+  /** Runs ffmpeg at a lower priority, which leaves the processor to the broadcast. */
   readonly isBackground?: boolean;
   readonly onLine?: (line: string) => void;
   /** May return the pause before the next start, in ms. Not called any more after `stop`. */
@@ -30,7 +30,7 @@ export class KeptFfmpeg {
     this.#start();
   }
 
-  /** Running time of the current ffmpeg; 0 between two. */
+  /** Running time of the current ffmpeg; 0 while none runs. */
   get runningMs(): number {
     return this.#ffmpeg ? performance.now() - this.#startedAt : 0;
   }
@@ -43,7 +43,7 @@ export class KeptFfmpeg {
     else this.options.onGone?.();
   }
 
-  /** Kills an ffmpeg that got stuck; the next one follows. */
+  /** Kills an ffmpeg that got stuck. The next ffmpeg follows. */
   replace(): void {
     this.#ffmpeg?.kill();
   }

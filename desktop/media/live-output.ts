@@ -1,15 +1,15 @@
 /**
- * Keeps a copied stream going when its sound or its picture stops. By itself ffmpeg then holds back ten seconds of the
- * other, which viewers see as a frozen picture, and the switcher as a lost source.
+ * Keeps a copied picture going when its sound stops, and the other way round. By default ffmpeg then holds back ten
+ * seconds: viewers see a frozen picture, and the switcher a lost source.
  */
 
 /**
- * Less than the switcher's patience, and more than sound and picture of one source ever lie apart: what comes too late at
- * the beginning ends ffmpeg.
+ * Must be shorter than the switcher waits for a silent source, and longer than sound and picture ever lie apart: ffmpeg
+ * ends if the first sound or picture comes later.
  */
 const HELD_BACK_MICROSEC = 2_000_000;
 
-/** The same arguments, of which the last is the output. */
+/** Adds the limit to ffmpeg's arguments, the last of which is the output. */
 export function forLiveOutput(args: readonly string[]): string[] {
   return [...args.slice(0, -1), '-max_interleave_delta', `${HELD_BACK_MICROSEC}`, ...args.slice(-1)];
 }

@@ -53,7 +53,7 @@ export function createMediaHost<Hosted extends HostedEngine>(
   return streaming;
 }
 
-/** Runs at once up to the method's first wait, so that calls take effect in the order in which they came. */
+/** Calls the method at once, without a wait before it, so that calls take effect in the order in which they came. */
 async function answer(
   streaming: Engine,
   { method, args, reqId }: CallMessage,

@@ -1,8 +1,6 @@
 /**
- * Everything that can happen to a broadcast, in any order. After each step only what was asked for is on air, once for
- * each platform, and for as long as it is wanted.
- *
- * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
+ * Plays random events. After each event, only a program that was asked for may be on air, once for each platform.
+ * A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again. A larger number of scenarios finds more.
  */
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
@@ -17,7 +15,7 @@ import { withoutFeatures } from './testing/without-features.ts';
 const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 150);
 const STEPS = 40;
-/** No retry waits longer. */
+/** Longer than any retry waits. */
 const SETTLED_MS = 150_000;
 
 const STREAMER_OBS = '/live/rerududi';
@@ -59,7 +57,7 @@ function createScenario(seed: number) {
     return read();
   };
 
-  /** The streamer's wishes since the last Stop, and those that may still be on air. */
+  /** The streamer's orders since the last Stop. A program may stay on air after its Go Live was withdrawn. */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, streamerObs: false });
 
@@ -145,7 +143,7 @@ function createScenario(seed: number) {
     switching.source = source;
     if (source !== 'FB') broadcast.sourceCommitted(source);
   };
-  /** The picture changes its size. */
+  /** As the switcher does when the picture changes size. */
   const beginProgramAnew = () => {
     if (!isPublishing(MIXED)) return;
     end(MIXED);
@@ -154,7 +152,7 @@ function createScenario(seed: number) {
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
-    // It undoes a Stop of the streamer's OBS.
+    // A Go Live also undoes a Stop of the streamer's OBS.
     asked.streamerObs ||= wanted && isPublishing(STREAMER_OBS);
     broadcast.orderGoLive(wanted);
   };
@@ -163,7 +161,7 @@ function createScenario(seed: number) {
     how();
   };
   const endBySwitcher = () =>
-    // An OBS on air without it is none of its business.
+    // The switcher doesn't end an OBS that is on air without it.
     broadcast.programPath === STREAMER_OBS
       ? broadcast.endStudioBroadcast('grace_expired')
       : stop(() => broadcast.endStudioBroadcast('grace_expired'));
@@ -194,7 +192,7 @@ function createScenario(seed: number) {
       endsAfterMs: random.pick([0, 400, 10_000]),
       canLaunch: random.pick([true, true, false]),
     });
-  /** Each event with its weight: those that keep a broadcast going come more often than those that end it. */
+  /** Each event with its weight: events that keep a broadcast going come more often than events that end it. */
   const events: readonly [string, number, () => unknown][] = [
     ['OBS publishes', 8, () => begin(STREAMER_OBS)],
     ['OBS ends', 2, () => end(STREAMER_OBS)],
@@ -252,7 +250,7 @@ function createScenario(seed: number) {
 
   return {
     async play() {
-      // Until then a Stop also covers an OBS that was on its way before this process began.
+      // In the first minute of a process, a Stop also holds an OBS that was on its way before.
       await vi.advanceTimersByTimeAsync(60_000);
       for (let count = 0; count < STEPS; count += 1) {
         const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');
@@ -277,7 +275,7 @@ function createScenario(seed: number) {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  // The log of all scenarios would bury the story of the one that failed.
+  // The log of all scenarios would bury the story of the failed scenario.
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 afterEach(() => {
@@ -285,7 +283,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('only what was asked for is on air, once, and for as long as it is wanted', async () => {
+test('after any events, only a program that was asked for is on air, once, and for as long as it is wanted', async () => {
   for (let seed = SEED; seed < SEED + SCENARIOS; seed += 1) {
     const scenario = createScenario(seed);
     await scenario.play();

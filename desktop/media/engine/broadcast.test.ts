@@ -52,7 +52,7 @@ function createBroadcast(
     },
   };
   const { broadcast, running } = createBroadcastOnPaper({
-    // Both tell how they stand in getters, which a copy would freeze.
+    // The relay and the delay have getters, whose values a plain copy would freeze.
     parts: {
       ...parts,
       switcher,
@@ -77,7 +77,7 @@ function createBroadcast(
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("the streamer's OBS is a broadcast of its own, for as long as it publishes", async () => {
+test("the streamer's OBS is on air without a Go Live, for as long as it publishes", async () => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
@@ -109,9 +109,9 @@ test('a warm studio is never sent out before Go Live, whatever was on air before
 });
 
 test.each<[string, boolean, Partial<DelayControl>, number]>([
-  ['is on air with its card', true, {}, 2],
-  ['that was stopped since is over', false, {}, 0],
-  ['with a delay waits for a picture that can be delayed', true, { targetSec: 20 }, 0],
+  ['is on air with the Connection Lost card', true, {}, 2],
+  ['that was stopped after the crash stays off air', false, {}, 0],
+  ['that has a delay waits for a picture that can be delayed', true, { targetSec: 20 }, 0],
 ])('after a crash of the media process, a broadcast without a source %s', async (_, isOrdered, delay, receivers) => {
   const { broadcast, running, settled } = createBroadcast('studio', {}, delay);
   broadcast.orderGoLive(true);
@@ -125,9 +125,9 @@ test.each<[string, boolean, Partial<DelayControl>, number]>([
 });
 
 test.each<[what: string, mode: SwitcherMode, isOnAir: boolean, receivers: number]>([
-  ['goes on with the phone that is back first', '2b', true, 2],
-  ['that had ended before says nothing about the phone', '2b', false, 0],
-  ['is not taken over by the studio, for which nobody has asked', 'studio', true, 0],
+  ['goes on with the phone if the phone is back first', '2b', true, 2],
+  ['that had already ended puts no phone on air', '2b', false, 0],
+  ['is not taken over by a studio without a Go Live', 'studio', true, 0],
 ])("after a crash of the media process, a broadcast of the streamer's OBS %s", async (_, mode, isOnAir, receivers) => {
   const { broadcast, world, running, settled } = createBroadcast(mode);
   broadcast.permit.expectStreamerObs();
@@ -143,8 +143,8 @@ test.each<[what: string, mode: SwitcherMode, isOnAir: boolean, receivers: number
 
 test.each<[string, SwitcherMode]>([
   ['', 'studio'],
-  [', also when its picture comes before the news of it', '2b'],
-])('the studio taking over from OBS ends the broadcast that only OBS had asked for%s', async (_, mode) => {
+  [", also when the studio's picture arrives before the studio is reported", '2b'],
+])('a studio that takes over from OBS without a Go Live ends the broadcast%s', async (_, mode) => {
   const { broadcast, world, running, settled } = createBroadcast(mode);
   broadcast.publishBegan('obs', '/live/rerududi');
   world.activeSource = 'B';
@@ -177,7 +177,7 @@ test("a Go Live with the studio shows nothing before the studio's picture, thoug
   expect(running.size).toBe(2);
 });
 
-test('every Go Live is confirmed, or a new process would repeat one that has been stopped since', () => {
+test('every Go Live is confirmed, so that a new media process never repeats a Go Live that was stopped since', () => {
   const { broadcast, reasons } = createBroadcast('studio');
   broadcast.orderGoLive(true);
   const told = reasons.length;
@@ -185,7 +185,7 @@ test('every Go Live is confirmed, or a new process would repeat one that has bee
   expect(reasons.length).toBe(told + 1);
 });
 
-test('an OBS that is on air without the switcher outlives a studio whose sources are gone', async () => {
+test('an OBS on air without the switcher stays on air when the studio has lost its sources', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
@@ -211,9 +211,9 @@ test('an OBS that went out without the switcher becomes a source of the studio t
 });
 
 test.each([
-  ['covers an OBS that was already trying to connect', true, 10_000, 0],
-  ['says nothing about an OBS that starts later', true, 60_000, 2],
-  ['says nothing about an OBS where none was left from before', false, 10_000, 2],
+  ['also holds an OBS that was already trying to connect', true, 10_000, 0],
+  ['does not hold an OBS that starts later', true, 60_000, 2],
+  ['does not hold an OBS that starts soon, if none was left from before', false, 10_000, 2],
 ])('a Stop soon after the start of the process %s', async (_, isObsLeft, obsComesAfterMs, sent) => {
   const { broadcast, running, settled } = createBroadcast();
   if (!isObsLeft) broadcast.permit.expectNoStreamerObs();
@@ -224,14 +224,14 @@ test.each([
   expect(running.size).toBe(sent);
 });
 
-test("an OBS that only a Stop has expected is in nobody's way after the next Go Live", () => {
+test('after the next Go Live, an OBS that was expected only because of a Stop counts as absent', () => {
   const { broadcast } = createBroadcast('studio');
   broadcast.stopFanOutOnly();
   broadcast.orderGoLive(true);
   expect(broadcast.permit.streamerObs).toBe('absent');
 });
 
-test('after a Stop only a Go Live or a new publish of OBS goes out', async () => {
+test('after a Stop, only a Go Live or a new publish of OBS puts the program on air', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   world.activeSource = 'B';
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -250,7 +250,7 @@ test('after a Stop only a Go Live or a new publish of OBS goes out', async () =>
   expect(running.size).toBe(2);
 });
 
-test('"End for everyone" is a Stop; Go Live takes up the sources that publish on', async () => {
+test('"End for everyone" is a Stop, after which Go Live uses the sources that still publish', async () => {
   const { broadcast, world, running, settled } = createBroadcast('2b');
   broadcast.publishBegan('phone', '/irl/A');
   Object.assign(world, { isSwitcherActive: true, activeSource: 'A' });
@@ -277,7 +277,7 @@ test('"End for everyone" is a Stop; Go Live takes up the sources that publish on
 test.each<[string, (broadcast: OnPaper['broadcast']) => void]>([
   ['connects again after a crash', ({ permit }) => permit.expectStreamerObs()],
   ['has yet to connect to an app that has just started', (broadcast) => broadcast.orderGoLive(true)],
-])('an "End for everyone" also counts for an OBS that %s', async (_how, begin) => {
+])('an "End for everyone" also holds an OBS that %s', async (_how, begin) => {
   const { broadcast, world, running, settled } = createBroadcast('2b');
   begin(broadcast);
   broadcast.forceEnd();
@@ -288,8 +288,8 @@ test.each<[string, (broadcast: OnPaper['broadcast']) => void]>([
   expect(running.size).toBe(0);
 });
 
-test('a Go Live that was on air before a crash waits for its sources only as long as viewers do', async () => {
-  const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 }); // without a card
+test('after a crash, a Go Live waits for its sources no longer than the reconnect grace', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 }); // a delay rules out the card
   broadcast.orderGoLive(true);
   broadcast.resume();
   await vi.advanceTimersByTimeAsync(301_000);
@@ -300,7 +300,7 @@ test('a Go Live that was on air before a crash waits for its sources only as lon
   expect(running.size).toBe(0);
 });
 
-test('a program that begins anew is the same broadcast, whose destinations start afresh', async () => {
+test('when the switcher publishes its program anew, the broadcast goes on and its destinations restart', async () => {
   const { broadcast, world, running, reasons, settled } = createBroadcast('2b');
   broadcast.publishBegan('obs', '/live/rerududi');
   Object.assign(world, { isSwitcherActive: true, activeSource: 'B' });
@@ -320,7 +320,7 @@ test('a program that begins anew is the same broadcast, whose destinations start
   expect([running.size, broadcast.isLive]).toEqual([0, false]);
 });
 
-test('every new session of the switcher takes all that publishes', () => {
+test('every new session of the switcher gets all sources that publish', () => {
   const { broadcast, world } = createBroadcast('2b');
   const fed = () => world.fedToSwitcher.splice(0);
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -339,12 +339,12 @@ test('every new session of the switcher takes all that publishes', () => {
   broadcast.publishBegan('next mix', '/mixed/1');
   broadcast.orderGoLive(true);
   expect(fed()).toEqual([]);
-  world.isSwitcherActive = false; // it has waited in vain for a picture
+  world.isSwitcherActive = false; // the session has waited in vain for a picture
   broadcast.publishEnded('next mix');
   expect(fed()).toEqual(['obs B', 'phone A']);
 });
 
-test('Go Live right after a Stop waits until the platforms have seen the end', async () => {
+test('a Go Live right after a Stop waits until the platforms have seen the end of the last broadcast', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
@@ -359,7 +359,7 @@ test('Go Live right after a Stop waits until the platforms have seen the end', a
   expect(first.some((ffmpeg) => running.has(ffmpeg))).toBe(false);
 });
 
-test('Stop reads as stopped from the first moment until the last destination is gone', async () => {
+test('a Stop is reported from the first moment until the last destination has ended', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
@@ -372,7 +372,7 @@ test('Stop reads as stopped from the first moment until the last destination is 
   expect([broadcast.isLive, broadcast.isStopRequested]).toEqual([false, false]);
 });
 
-test('a broadcast whose program has ended is over at once, however long its destinations take', async () => {
+test('a broadcast whose program has ended is over at once, however long its ffmpegs take to end', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
@@ -393,7 +393,7 @@ test('a destination list that cannot be read is asked for again while the broadc
   expect(world.lastError).toBeNull();
 });
 
-test('without a usable ffmpeg nothing is live, however often it is tried, and the streamer reads why', async () => {
+test('without a usable ffmpeg, no broadcast counts as live, and the streamer reads why', async () => {
   const { broadcast, world, reasons, settled } = createBroadcast();
   world.canLaunch = false;
   broadcast.publishBegan('1', '/live/rerududi');
@@ -410,7 +410,7 @@ test('without a usable ffmpeg nothing is live, however often it is tried, and th
   expect(broadcast.isLive).toBe(true);
 });
 
-test('a broadcast that lost its relay comes back as soon as it can', async () => {
+test('a broadcast that lost its relay goes on from this PC as soon as there are destinations', async () => {
   const { broadcast, world, running, settled } = createBroadcast(null, { fallbackState: 'local-fallback' });
   world.destinations = [];
   broadcast.publishBegan('1', '/live/rerududi');
@@ -420,7 +420,7 @@ test('a broadcast that lost its relay comes back as soon as it can', async () =>
   expect(running.size).toBe(2);
 });
 
-test('a relay that takes no more data is replaced like one that drops the broadcast', async () => {
+test('a relay that takes no more data is replaced, like a relay that drops the broadcast', async () => {
   const forwardFailed = vi.fn(() => Promise.resolve());
   const chooseTarget = () => ({ hostname: 'relay.example', port: 1935, key: 'k' });
   const { broadcast, running, settled } = createBroadcast(null, { chooseTarget, forwardFailed });
@@ -445,7 +445,7 @@ test('a program for a cloud studio never goes out from this PC', async () => {
   expect(world.lastError).toBe('Your cloud studio is not ready. Trying again.');
 });
 
-test('a start that failed for good can be tried again by Go Live', async () => {
+test('after a start that failed for lack of destinations, Go Live tries again', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   world.destinations = [];
   broadcast.publishBegan('1', '/live/rerududi');
@@ -457,7 +457,7 @@ test('a start that failed for good can be tried again by Go Live', async () => {
   expect(running.size).toBe(2);
 });
 
-test('a Stop while the keys are fetched starts nothing', async () => {
+test('after a Stop while the stream keys are fetched, nothing goes out', async () => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('1', '/live/rerududi');
   broadcast.stopFanOutOnly();
@@ -465,7 +465,7 @@ test('a Stop while the keys are fetched starts nothing', async () => {
   expect(running.size).toBe(0);
 });
 
-test('a Stop right after a crash holds OBS that comes back, and a later one is not held', async () => {
+test('a Stop right after a crash holds the OBS that comes back, but not its next broadcast', async () => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.permit.expectStreamerObs();
   broadcast.stopFanOutOnly();
@@ -479,7 +479,7 @@ test('a Stop right after a crash holds OBS that comes back, and a later one is n
   expect([running.size, broadcast.permit.isObsHeld]).toEqual([2, false]);
 });
 
-test('OBS that does not come back within a minute has been started anew', async () => {
+test('an OBS that comes back after more than a minute begins a new broadcast', async () => {
   const { broadcast, reasons, running, settled } = createBroadcast();
   broadcast.permit.expectStreamerObs();
   broadcast.stopFanOutOnly();
@@ -493,7 +493,7 @@ test('OBS that does not come back within a minute has been started anew', async 
 test.each([
   ['before', true],
   ['after', false],
-])('a Stop %s OBS froze holds it when it comes back minutes later', async (_, isStoppedFirst) => {
+])('a Stop %s OBS froze still holds OBS when it comes back minutes later', async (_, isStoppedFirst) => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
   if (isStoppedFirst) broadcast.stopFanOutOnly();
@@ -516,7 +516,7 @@ test('"End for everyone" in the studio holds an OBS that has not reached the ing
   expect([running.size, broadcast.permit.isObsHeld]).toEqual([0, true]);
 });
 
-test('Go Live undoes a Stop also for OBS that publishes on', async () => {
+test('Go Live also undoes the Stop of an OBS that still publishes', async () => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
   broadcast.stopFanOutOnly();
@@ -530,7 +530,7 @@ test('Go Live undoes a Stop also for OBS that publishes on', async () => {
 test.each<[string, Partial<DelayControl>]>([
   ['', {}],
   [' that still plays out', { isDraining: true, beginDrainOnStop: () => true }],
-])("a Go Live that takes back a Stop%s of the streamer's OBS ends with that broadcast", async (_which, delay) => {
+])("a Go Live that takes back a Stop%s ends with the broadcast of the streamer's OBS", async (_which, delay) => {
   const { broadcast, world, running, reasons, settled } = createBroadcast('2b', {}, delay);
   world.activeSource = 'B';
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -554,7 +554,7 @@ test.each<[string, Partial<DelayControl>]>([
   expect(running.size).toBe(0);
 });
 
-test('so does one after an "End for everyone", with which the program has ended as well', async () => {
+test('a Go Live after "End for everyone", which also ended the program, is for OBS alone', async () => {
   const { broadcast, world, running, reasons, settled } = createBroadcast('2b');
   broadcast.publishBegan('obs', '/live/rerududi');
   Object.assign(world, { isSwitcherActive: true, activeSource: 'B' });
@@ -598,15 +598,19 @@ const reconnect = ({ broadcast }: OnPaper) => {
 
 test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) => unknown)[]]>([
   ['an OBS that is on air by itself', false, []],
-  ['one that was stopped', true, [stop]],
-  ['one that "End for everyone" has stopped', true, [endForEveryone]],
-  ['one that an earlier Go Live has put on air again', true, [stop, goLive]],
-  ['one that has lost its connection since', true, [stop, goLive, reconnect]],
-  ['one behind the picture of the phone', false, [show('A'), stop]],
-  ['one behind the studio', false, [turnStudio('on'), show('A'), stop, turnStudio('off'), endForEveryone, stop]],
-  ['one that was stopped before the studio came', false, [stop, turnStudio('on')]],
-  ['one that is held, of which the streamer was told', true, [stop, turnStudio('on'), reconnect]],
-])('Go Live means %s: %s', (_what, isForObs, story) => {
+  ['an OBS that was stopped', true, [stop]],
+  ['an OBS that "End for everyone" has stopped', true, [endForEveryone]],
+  ['an OBS that an earlier Go Live has put on air again', true, [stop, goLive]],
+  ['an OBS that has reconnected after such a Go Live', true, [stop, goLive, reconnect]],
+  ['an OBS behind the picture of the phone', false, [show('A'), stop]],
+  [
+    'an OBS behind the picture of the studio',
+    false,
+    [turnStudio('on'), show('A'), stop, turnStudio('off'), endForEveryone, stop],
+  ],
+  ['an OBS that was stopped before the studio came', false, [stop, turnStudio('on')]],
+  ['an OBS that is held off air, as the streamer was told', true, [stop, turnStudio('on'), reconnect]],
+])('Go Live is for %s: %s', (_what, isForObs, story) => {
   const onPaper = createBroadcast('2b');
   const { broadcast } = onPaper;
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -616,7 +620,7 @@ test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) 
   expect(broadcast.isGoLiveForObs).toBe(isForObs);
 });
 
-test("a Go Live that takes back the Stop of the streamer's OBS means that OBS also when it is pressed once more", () => {
+test("after a Go Live has taken back the Stop of the streamer's OBS, the next press is for OBS as well", () => {
   let isDraining = false;
   const onPaper = createBroadcast(
     '2b',
@@ -638,7 +642,7 @@ test("a Go Live that takes back the Stop of the streamer's OBS means that OBS al
   expect([isDraining, broadcast.isGoLiveForObs]).toEqual([false, true]);
 });
 
-test("a Go Live for the streamer's OBS is also one for a phone whose picture comes first", async () => {
+test("a Go Live for the streamer's OBS also puts a phone on air whose picture comes first", async () => {
   const onPaper = createBroadcast('2b');
   const { broadcast, running, settled } = onPaper;
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -654,7 +658,7 @@ test("a Go Live for the streamer's OBS is also one for a phone whose picture com
   expect(running.size).toBe(2);
 });
 
-test('a Go Live whose studio could not start takes the phone off air that was shown meanwhile', async () => {
+test('when the studio of a Go Live could not start, the phone that was shown meanwhile goes off air', async () => {
   const { broadcast, world, running, settled } = createBroadcast('2b');
   world.activeSource = 'A';
   broadcast.publishBegan('phone', '/irl/A');
@@ -667,7 +671,7 @@ test('a Go Live whose studio could not start takes the phone off air that was sh
   expect(running.size).toBe(0);
 });
 
-test('pressed once more while OBS stands in for the phone, Go Live still holds for the phone', async () => {
+test('a Go Live that is repeated while OBS stands in for the phone still covers the phone', async () => {
   const onPaper = createBroadcast('2b');
   const { broadcast, running, reasons, settled } = onPaper;
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -685,9 +689,9 @@ test('pressed once more while OBS stands in for the phone, Go Live still holds f
 });
 
 test.each([
-  ['is still missed on air', false, 1],
-  ['is no longer missed while a broadcast only plays out after a Stop', true, 2],
-])('with another Go Live, a phone that has left %s', async (...row) => {
+  ['is still missed during a broadcast', false, 1],
+  ['is no longer missed while a stopped broadcast plays out', true, 2],
+])('after another Go Live, a phone that has left %s', async (...row) => {
   const [, isDraining, begun] = row;
   const { broadcast, world, settled } = createBroadcast('studio', {}, { isDraining });
   broadcast.orderGoLive(true);
@@ -698,7 +702,7 @@ test.each([
   expect(world.begun).toBe(begun);
 });
 
-test('a Go Live that waits for its picture is told, and a Stop takes it back', async () => {
+test('a Go Live that waits for a picture is reported, and a Stop withdraws it', async () => {
   const { broadcast, world, reasons, running, settled } = createBroadcast('2b');
   broadcast.orderGoLive(true);
   expect(reasons).toEqual(['progress']);
@@ -711,10 +715,10 @@ test('a Go Live that waits for its picture is told, and a Stop takes it back', a
 });
 
 test.each<[when: string, awayMs: number, receivers: number, isCardOver?: true]>([
-  ['within the time of the card', 299_000, 2],
-  ['a little later', 301_000, 0],
+  ['within the reconnect grace', 299_000, 2],
+  ['after the reconnect grace', 301_000, 0],
   ['right after the card has ended', 0, 0, true],
-])('without the studio, a phone that comes back %s is on air only if it is still waited for', async (...row) => {
+])('without the studio, a phone that comes back %s is on air only if the Go Live still stands', async (...row) => {
   const [, awayMs, receivers, isCardOver] = row;
   const { broadcast, world, running, settled } = createBroadcast('2b');
   const connect = async (id: string) => {
@@ -738,7 +742,7 @@ test.each<[when: string, awayMs: number, receivers: number, isCardOver?: true]>(
 test.each([
   ['minutes', 9, 2],
   ['hours', 12 * 60, 0],
-])('a Go Live waits for its first picture, though not for %s', async (_long, minutes, receivers) => {
+])('a Go Live waits minutes for its first picture, but not hours: %s', async (_long, minutes, receivers) => {
   const { broadcast, world, running, settled } = createBroadcast('2b');
   broadcast.orderGoLive(true);
   await vi.advanceTimersByTimeAsync(minutes * 60_000);
@@ -752,7 +756,7 @@ test.each([
 test.each([
   ['before', ['stop', 'lose']],
   ['while', ['lose', 'stop']],
-])('OBS that was stopped %s it lost its connection does not come back on air by itself', async (_, order) => {
+])('an OBS that was stopped %s it lost its connection does not come back on air by itself', async (_, order) => {
   const { broadcast, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
@@ -765,7 +769,7 @@ test.each([
   expect(running.size).toBe(0);
 });
 
-test('a program that may not go out waits for the end of the one that is on air', async () => {
+test('a program that may not go out waits for the end of the program on air', async () => {
   const { broadcast, world, running, reasons, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
@@ -781,7 +785,7 @@ test('a program that may not go out waits for the end of the one that is on air'
   expect(running.size).toBe(0);
 });
 
-test('Go Live waits for a picture, and the card does not count as one', async () => {
+test('Go Live waits for the picture of a source, and the Connection Lost card is no source', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   broadcast.orderGoLive(true);
   world.activeSource = 'FB';
@@ -826,19 +830,22 @@ async function stopOnRelay() {
 }
 
 test.each<[string, CloudRelayConfig]>([
-  ['here', { enabled: false }],
+  ['on this PC', { enabled: false }],
   ['at the service', { enabled: false, shared: { studioDesired: false, cloudEnabled: false } }],
-])('a Stop %s turns the relay off, and the delay plays out there until a Go Live', async (_where, config) => {
-  const { broadcast, settled, receivers } = await stopOnRelay();
-  broadcast.setRelayConfig(config);
-  await settled();
-  expect(receivers()).toEqual(['relay']);
-  broadcast.orderGoLive(true);
-  await settled();
-  expect(receivers()).toEqual(['platform-1', 'platform-2']);
-});
+])(
+  'after a Stop %s has turned the relay off, the delay still plays out on the relay until a Go Live',
+  async (_where, config) => {
+    const { broadcast, settled, receivers } = await stopOnRelay();
+    broadcast.setRelayConfig(config);
+    await settled();
+    expect(receivers()).toEqual(['relay']);
+    broadcast.orderGoLive(true);
+    await settled();
+    expect(receivers()).toEqual(['platform-1', 'platform-2']);
+  },
+);
 
-test('a relay that drops what still plays out after a Stop ends the broadcast', async () => {
+test('a relay that drops a stopped broadcast while it plays out ends the broadcast', async () => {
   const { broadcast, running, settled } = await stopOnRelay();
   broadcast.setRelayConfig({ enabled: false });
   for (const forward of running) forward.end({ code: 1 });
@@ -849,7 +856,7 @@ test('a relay that drops what still plays out after a Stop ends the broadcast', 
   expect([...running].map(({ output }) => new URL(output).hostname)).toEqual(['platform-1', 'platform-2']);
 });
 
-test('while the delay plays out after a Stop, an upright canvas, which has none, is off air until Go Live', async () => {
+test('while the delay plays out after a Stop, the portrait canvas, which has no delay, is off air until Go Live', async () => {
   const { broadcast, world, running, settled } = createBroadcast(null, {}, { beginDrainOnStop: () => true });
   world.destinations = [...DESTINATIONS, { id: 4, platform: 'tiktok', isEnabled: true, canvasId: 'portrait' }];
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -866,8 +873,8 @@ test('while the delay plays out after a Stop, an upright canvas, which has none,
 
 test.each([
   ['alone', [], []],
-  ['beside others', DESTINATIONS, ['platform-2']],
-])('at 1440p an upright canvas %s is on air once it has a picture of its own', async (_how, others, atFirst) => {
+  ['beside other destinations', DESTINATIONS, ['platform-2']],
+])('at 1440p, a portrait canvas %s is on air once it has a picture of its own', async (_how, others, atFirst) => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   const receivers = () => [...running].map(({ output }) => new URL(output).hostname);
   Object.assign(world, { activeSource: 'A', canvas: { width: 2560, height: 1440 } });
@@ -885,9 +892,9 @@ test.each([
 });
 
 test.each([
-  ['started anew', false, 2],
-  ['that only connects again', true, 0],
-])('an OBS %s while a stopped broadcast plays out', async (_how, isLost, receivers) => {
+  ['is started anew goes on air afterwards', false, 2],
+  ['only reconnects stays off air', true, 0],
+])('an OBS that, while a stopped broadcast plays out, %s', async (_how, isLost, receivers) => {
   let isPlayingOut = true;
   const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut, outlivesSource: () => true };
   const { broadcast, running, settled } = createBroadcast(null, {}, delay);
@@ -903,7 +910,7 @@ test.each([
 });
 
 test.each(['before', 'after'])(
-  'an OBS started while a stopped broadcast plays out, back just %s the end',
+  'an OBS started while a stopped broadcast plays out goes on air, also if it reconnects just %s the end',
   async (when) => {
     let isPlayingOut = true;
     const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut };
@@ -945,7 +952,7 @@ test('"End for everyone" while a stopped broadcast plays out also holds the OBS 
   expect([running.size, isPlayingOut]).toEqual([0, false]);
 });
 
-test('a Stop ends an OBS that went on air while the delay of the last broadcast ran on unseen', async () => {
+test('a Stop takes an OBS off air that began while the delay of the last broadcast ran on unseen', async () => {
   const { broadcast, running, settled } = createBroadcast(null, {}, { isDraining: true });
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();
@@ -955,7 +962,7 @@ test('a Stop ends an OBS that went on air while the delay of the last broadcast 
   expect(running.size).toBe(0);
 });
 
-test('an OBS started while the studio plays out is told as soon as it may go on air', async () => {
+test('an OBS started while the stopped studio plays out is reported as soon as it may go on air', async () => {
   let isPlayingOut = true;
   const delay = { isDraining: true, beginDrainOnStop: () => isPlayingOut };
   const { broadcast, world, reasons, settled } = createBroadcast('studio', {}, delay);
@@ -970,7 +977,7 @@ test('an OBS started while the studio plays out is told as soon as it may go on 
   expect([reasons.at(-1), broadcast.permit.streamerObs]).toEqual(['progress', 'publishing']);
 });
 
-test('OBS on its way to the relay is left alone when something reaches the switcher', async () => {
+test('an OBS that goes out without the switcher is left alone when another source reaches the switcher', async () => {
   const { broadcast, world, running, settled } = createBroadcast();
   broadcast.publishBegan('obs', '/live/rerududi');
   await settled();

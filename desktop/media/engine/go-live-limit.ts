@@ -1,13 +1,14 @@
 /** Ends a Go Live that has had nothing to show for too long: a phone that connects hours later would be on air unasked. */
 
-/** For the first picture: the phone may still be in the streamer's pocket. */
+/** Time for the first picture: the phone may still be in the streamer's pocket. */
 const FIRST_PICTURE_MS = 10 * 60_000;
 
 export interface GoLiveLimitWorld {
-  /** How long viewers wait for sources that are gone. */
+  /** How long a broadcast without a source waits for one to come back. */
   readonly graceSec: () => number;
   /** Go Live stands, and nothing is on air. */
   readonly isWaiting: () => boolean;
+  /** A picture may still come, so the Go Live goes on waiting. */
   readonly isPictureDue: () => boolean;
   readonly onOver: () => void;
 }
@@ -21,7 +22,7 @@ export class GoLiveLimit {
     this.#wait(FIRST_PICTURE_MS);
   }
 
-  /** What was on air has ended, and may come back. */
+  /** The broadcast has gone off air, and its sources may come back. */
   expectReturn(): void {
     this.#wait(this.world.graceSec() * 1000);
   }

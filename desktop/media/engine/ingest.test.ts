@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { freePort } from '../../../test/support/free-port.ts';
 import { openIngest } from './ingest.ts';
 
-test('the ingest asks for nothing but its own address', async () => {
+test('the ingest opens even if another program has the same port on another address', async () => {
   const port = await freePort();
   const other = createServer().listen(port, '127.0.0.2');
   await once(other, 'listening');

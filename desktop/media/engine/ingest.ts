@@ -17,7 +17,7 @@ export type OpenedIngest =
 /** `flvOrigin` is the web origin whose pages may read the previews; "*" lets in every page. */
 export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
   const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
-  // There alone: Windows' firewall asks about a program that listens on all addresses.
+  // Probes this one address, since Windows' firewall asks about a program that listens on all addresses.
   const taken = await probeRtmpPort(port, host);
   if (taken) {
     const lastError =

@@ -1,6 +1,6 @@
 /**
- * Notices a sleep of the PC that lasted longer than a lost source is waited for: every broadcast from before it is over.
- * Sleep shows in a timer that comes too late. The wall clock may only have been corrected.
+ * Notices a sleep of the PC that no broadcast outlives. A timer that fires too late shows the sleep; a jump of the wall
+ * clock doesn't, since the clock may only have been corrected.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
@@ -17,12 +17,12 @@ export class LongSleep {
     watchEventLoop(SHORTEST_SLEEP_MS, (sleptMs) => this.#judge(sleptMs), until);
   }
 
-  /** The main process stood still. Of a sleep that began before this process, only that one can tell. */
+  /** The main process reports that it stood still. Only it can notice a sleep that began before this process. */
   hear(stallMs: number, agoMs: number): void {
     if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs, agoMs);
   }
 
-  /** True for a moment after it: what reaches this process now was begun before the PC fell asleep. */
+  /** True for a moment after the sleep, while orders and publishes from before the sleep still arrive. */
   get isJustOver(): boolean {
     return performance.now() - this.#wokeAt < JUST_AWAKE_MS;
   }

@@ -2,7 +2,7 @@
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { classifyVideo } from '#shared/irl/flv.ts';
 
-/** A destination that takes the codec has begun to by then. */
+/** Time for a destination to accept the codec. */
 const TAKEN_WITHIN_MS = 10_000;
 
 export interface ObsCodecWorld {
@@ -22,7 +22,7 @@ export class ObsCodec {
     return this.#foreignPublish !== undefined;
   }
 
-  /** For an OBS whose picture goes out as it comes. */
+  /** No destination accepts the codec of an OBS whose picture goes out unchanged. */
   get isRefused(): boolean {
     return this.#isOverdue && !this.world.isTaken();
   }

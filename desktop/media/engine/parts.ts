@@ -13,20 +13,20 @@ import type { DestProc } from '../fan-out/dest-proc.ts';
 
 /** Merges the publishes of several sources into one program. */
 export interface SwitcherHost {
-  /** A session runs. */
+  /** A switching session runs. */
   readonly active: boolean;
-  /** The committed slot, "FB" while the connection-lost card is on air, or none. */
+  /** The slot that the program shows, "FB" for the Connection Lost card, or null. */
   activeSource(): string | null;
   onRolePublish(id: string, role: string, channel?: 'combined' | 'content' | 'health'): void;
   onRoleDone(id: string, role: string): void;
-  /** Begins with the connection-lost card, which holds the broadcast as if its sources had just gone. */
+  /** Begins a session with the Connection Lost card, as if every source had just been lost. */
   beginWithCard(): void;
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
   /** The streamer turned the phone or the studio off. */
   sourceATurnedOff(): void;
-  /** Nobody can read the phone's own feed at the moment. */
+  /** The phone's own feed can't be read at the moment, which says nothing about the phone. */
   phoneUnheard(): void;
   /** Go Live was pressed, and nothing is on air. */
   goLiveOrdered(): void;
@@ -49,31 +49,31 @@ export interface PhonePulls {
 }
 
 export interface DelayControl {
-  /** The local republish that all destinations read while a delay stage is up. */
+  /** The delayed copy of the program on the local ingest, which all destinations read; null without a delay stage. */
   readonly delayedSourceUrl: string | null;
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
-  /** The plain program's publish has ended. True when delayed viewers still have to see the rest of it. */
+  /** The publish of a plain program has ended. True when delayed viewers still have to see the rest of the program. */
   outlivesSource(): boolean;
   /** A broadcast goes on air. Nothing of the program may pass before its delay is in force. */
   broadcastBegins(): void;
-  /** No ffmpeg sends any more, be it only until the next one starts. */
+  /** No ffmpeg sends any more, perhaps only until the next ffmpeg starts. */
   broadcastEnded(): void;
-  /** True when the Stop has to wait until delayed viewers have seen the end; it is then repeated by itself. */
+  /** True when the Stop has to wait until delayed viewers have seen the end. The delay then completes the Stop. */
   beginDrainOnStop(): boolean;
   /** The streamer pressed Go Live while the Stop was waiting. */
   takeBackStop(): void;
-  /** The broadcast of a Stop that still waits was ended for everyone: nobody sees the rest. */
+  /** Drops the rest of a stopped broadcast that delayed viewers have yet to see. */
   dropRest(): void;
   stopFullCountdown(): void;
   /** Tells the streamer that this broadcast goes out without the delay that was set; null when all is well. */
   readonly trouble: string | null;
   /** The delay that every broadcast gets, until it is set to 0 or cut. */
   readonly targetSec: number;
-  /** Several sound tracks would pass by the delay that is set. */
+  /** The broadcast is delayed, and several audio tracks would bypass the delay. */
   readonly needsOneTrack: boolean;
-  /** The delay that the media process before this one kept. */
+  /** Sets the delay that was set before the media process restarted. */
   restoreDelay(targetSec: number): void;
   /** May have to wait for a card in the size of the program. */
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict | Promise<DelayVerdict>;
@@ -88,7 +88,7 @@ export interface DelayControl {
 
 export interface RelayTarget extends RelayServer {
   readonly port: number;
-  /** A credential. */
+  /** The relay's stream key, a secret. */
   readonly key: string;
 }
 
@@ -98,12 +98,12 @@ export interface CloudRelay {
   /** The relay being forwarded to. */
   readonly target: RelayServer | null;
   readonly fallbackState: FallbackState;
-  /** Tells the streamer how the broadcast goes on without its relay, for as long as it does. */
+  /** Tells the streamer how the broadcast goes on after its relay has failed; null otherwise. */
   readonly trouble: string | null;
   readonly failedHosts: readonly string[];
   /** The latest session that the service had on its relay. */
   readonly sessionId: string | null;
-  /** True when the streamer's choice of relay or phone changed with it. */
+  /** Answers whether the streamer's choice of relay, phone or cloud studio has changed. */
   setConfig(config: CloudRelayConfig): boolean;
   /**
    * The relay to forward to from now on; null when this PC serves every destination; "hold" while the streamer's cloud

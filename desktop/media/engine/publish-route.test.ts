@@ -29,7 +29,7 @@ test.each<[SwitcherMode, string, string]>([
   [null, '/live', 'refuse'],
   [null, '/', 'refuse'],
   [null, '/portrait/A', 'hold'],
-])('%s %s → %s', (mode, streamPath, expected) => {
+])('in mode %s, a publish on %s → %s', (mode, streamPath, expected) => {
   const found = route(mode, streamPath, !streamPath.startsWith('/live'));
   const words = found.to === 'switcher' ? [found.role, found.channel, ...(found.isStreamerObs ? ['own'] : [])] : [];
   expect([found.to, ...words].join(' ')).toBe(expected);
@@ -43,24 +43,27 @@ test.each([
   ['/delayed/rerududi', 'hold'],
   ['/portrait/A', 'hold'],
   ['/irl/A', 'switcher'],
-])('%s is taken from the app itself alone', (streamPath, expected) => {
+])('only the app itself may publish on %s', (streamPath, expected) => {
   for (const mode of ['studio', '2b', null] as const) {
     expect([route(mode, streamPath, true).to, route(mode, streamPath, false).to]).toEqual([expected, 'refuse']);
   }
 });
 
-test.each(['/irl/B', '/live/rerududi/more'])("%s is open, but not while the streamer's OBS sends", (streamPath) => {
-  for (const mode of ['studio', '2b', null] as const) {
-    expect(route(mode, streamPath, false).to).not.toBe('refuse');
-    expect(route(mode, streamPath, false, true).to).toBe('refuse');
-  }
-});
+test.each(['/irl/B', '/live/rerududi/more'])(
+  "any program may publish on %s, but not while the streamer's OBS sends",
+  (streamPath) => {
+    for (const mode of ['studio', '2b', null] as const) {
+      expect(route(mode, streamPath, false).to).not.toBe('refuse');
+      expect(route(mode, streamPath, false, true).to).toBe('refuse');
+    }
+  },
+);
 
 test.each([
   ['/irl/A', 'irl', 'A'],
   ['/irl/Ahealth', 'irl', 'Ahealth'],
   ['/live/live_4711', 'live', '***'],
   ['/live_4711', '***', undefined],
-])('the report of the refused %s holds no key', (streamPath, app, key) => {
+])('the report of a refused publish on %s contains no stream key', (streamPath, app, key) => {
   expect(route(null, streamPath, false)).toEqual({ to: 'refuse', app, key });
 });

@@ -1,4 +1,4 @@
-/** Decides what becomes of a publish on the local ingest. The order of the rules decides. */
+/** Decides what becomes of a publish on the local ingest. The first rule that matches wins. */
 import {
   DELAYED_APP,
   PORTRAIT_LOCAL_APP,
@@ -24,15 +24,15 @@ export type PublishRoute =
   | { to: 'program' }
   /** The streamer's OBS without a switcher. */
   | { to: 'plain' }
-  /** Only our own names are told: any other may be a platform's stream key, left in OBS by mistake. */
+  /** Names that aren't our own are masked: the streamer may have left a platform's stream key in OBS by mistake. */
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {
-  /** The app itself publishes it: this process, one of its ffmpegs, or an OBS that the app runs. */
+  /** The publish comes from the app itself: from this process, one of its ffmpegs, or an OBS that the app runs. */
   readonly isOwn: boolean;
   readonly mode: SwitcherMode;
   readonly streamerObs: { app: string; key: string };
-  /** Another publish is that of the streamer's OBS. */
+  /** The streamer's OBS already publishes. */
   readonly isObsThere: boolean;
   readonly isRenditionOutput: (streamPath: string) => boolean;
 }
@@ -45,9 +45,9 @@ export function routePublish(
   const publishPath = `/${app}/${key}`;
   const isStreamerObs = app === streamerObs.app && key === streamerObs.key;
   const isForOwn = OWN_APPS.includes(app ?? '') || OWN_PATHS.includes(publishPath) || isRenditionOutput(streamPath);
-  // What comes in there is what viewers and pages get.
+  // Viewers and pages get whatever is published there, so only the app may publish.
   if (isForOwn && !isOwn) return refusal(app, key, streamerObs);
-  // The newest publish becomes source B: nobody takes it from an OBS that still sends.
+  // The newest publish becomes source B, and must not replace an OBS that still sends.
   if (isObsThere && (isStreamerObs || publishPath === SOURCE_B)) return refusal(app, key, streamerObs);
 
   if (mode === 'studio') {

@@ -9,7 +9,7 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    // A server of the streamer's own may want its key in the address.
+    // The address of the streamer's own server may contain its key.
     serverUrl: maskSecrets(destination.resolvedKey.serverUrl),
     status,
     startedAt,
@@ -22,16 +22,16 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
   };
 }
 
-/** The program is copied to all, so the largest rate stands for the rate of the program itself. */
+/** Every destination gets a copy of the program, so the highest rate is taken for the rate of the program itself. */
 export function progressTotals(records: readonly DestProc[], now: number): ProgressTotals | null {
   if (records.length === 0) return null;
   const rows = records.flatMap(({ lastProgress }) => lastProgress ?? []);
   const bitrate = Math.max(0, ...rows.map((row) => Number.parseFloat(row.bitrate ?? '') || 0));
   const fps = Math.max(0, ...rows.map((row) => Number.parseInt(row.fps ?? '', 10) || 0));
-  // Of equal values the first stays first.
+  // Among destinations of equal speed, the first one counts.
   const fastest = rows.toSorted((a, b) => Number(b.speed ?? -1) - Number(a.speed ?? -1))[0];
   return {
-    // Two digits each, so text order is time order.
+    // Hours, minutes and seconds have two digits each, so text order is time order.
     time:
       rows
         .flatMap(({ time }) => time ?? [])

@@ -20,7 +20,7 @@ async function startEngine() {
   return { streaming, told };
 }
 
-test('each new setting of the relay is told, but not before the ingest is open', async () => {
+test('each new setting of the relay is reported, but not before the ingest is open', async () => {
   const { streaming, told } = await startEngine();
   onTestFinished(() => streaming.stop());
   streaming.setCloudRelayConfig({ enabled: false, hostname: 'a' });
@@ -34,10 +34,10 @@ test('each new setting of the relay is told, but not before the ingest is open',
   ]);
 });
 
-test('a PC that has slept for longer than the reconnect grace ends what was live, and says so', async () => {
+test('a sleep of the PC that is longer than the reconnect grace ends the broadcast, and the streamer reads why', async () => {
   const { streaming, told } = await startEngine();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
-  // The process that ran before the night tells nobody any more how long it was.
+  // This media process is younger than the sleep, so the main process reports the sleep.
   streaming.forgiveStall(299_000);
   expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
   streaming.forgiveStall(301_000);
@@ -46,14 +46,14 @@ test('a PC that has slept for longer than the reconnect grace ends what was live
   expect(told.at(-1)?._shadow.obsHeldBecause).toMatch(/asleep/);
 });
 
-test('a media process that begins some time after a night takes no Go Live for an older one', async () => {
+test('a media process that starts some time after a long sleep obeys a Go Live', async () => {
   const { streaming } = await startEngine();
   streaming.forgiveStall(9 * 3_600_000, 6000);
   streaming.setBroadcastIntent(true);
   expect(streaming.snapshot()._shadow.isGoLiveOrdered).toBe(true);
 });
 
-test('an OBS that comes back to a stopped broadcast hears why it is off air, until Go Live', async () => {
+test('the streamer reads why an OBS that came back to a stopped broadcast is off air, until the next Go Live', async () => {
   const { streaming } = await startEngine();
   streaming.expectStreamerObs();
   streaming.stopFanOutOnly();

@@ -1,13 +1,13 @@
-/** ffmpegs on paper only: the test sees what each reads and writes, speaks for it and decides how it ends. */
+/** Simulated ffmpegs: a test sees what each ffmpeg reads and writes, prints its lines and decides how it ends. */
 import type { Ffmpeg, FfmpegExit, FfmpegOptions, StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 export interface PaperFfmpeg {
   readonly input: string;
   readonly output: string;
-  /** It has been told to end. */
+  /** The app has told this ffmpeg to end. */
   isTold: boolean;
   readonly say: (line: string) => void;
-  /** Ends in order, unless `how` says otherwise. */
+  /** Ends with exit code 0, unless `how` says otherwise. */
   readonly end: (how?: Partial<FfmpegExit>) => void;
 }
 
@@ -15,7 +15,7 @@ export interface PaperFfmpegOptions {
   readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
   /** False for a PC without a usable ffmpeg. */
   readonly canLaunch?: (() => boolean) | undefined;
-  /** Time that an ffmpeg takes to end once told; never longer than it is given. */
+  /** Time that an ffmpeg takes to end once told. The app kills an ffmpeg that takes too long. */
   readonly endsAfterMs?: (() => number) | undefined;
 }
 

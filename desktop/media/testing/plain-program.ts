@@ -1,4 +1,4 @@
-/** A program as it is sent without a delay, other canvases, further audio tracks and a relay. */
+/** A program without a delay, other canvases, further audio tracks or a relay. */
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 
 export function plainProgram(sourceUrl: string): ProgramSource {
