@@ -1,17 +1,23 @@
 /**
- * Windows refuses to move, replace or remove what another program has open, and virus scanners open whatever was just
- * written.
+ * Retries file work that Windows refuses because another program has the file open. Virus scanners open every file that
+ * was just written.
  */
 import { rmSync } from 'node:fs';
 import { recordOf } from '#shared/outside-data.ts';
 import { sleep } from './sleep.ts';
 
-/** Windows answers the same for a file that the streamer has no right to, so patience needs an end. */
+/**
+ * Errors that Windows gives for a file in use. A file without access rights gives the same errors, so the retries must
+ * end.
+ */
 const REFUSALS: readonly unknown[] = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM'];
 const PATIENCE_MS = 1000;
 const PAUSE_MS = 20;
 
-/** Tries again for up to 1 s. This process stands still meanwhile, as with all file work that isn't awaited. */
+/**
+ * Runs `act`, again and again for up to 1 s while another program has the file open. This process stands still
+ * meanwhile.
+ */
 export function whenFree<Answer>(act: () => Answer): Answer {
   const end = performance.now() + PATIENCE_MS;
   for (;;) {
@@ -24,7 +30,9 @@ export function whenFree<Answer>(act: () => Answer): Answer {
   }
 }
 
-/** The same, while this process serves others. */
+/**
+ * Runs `act`, again and again for up to 1 s while another program has the file open. This process goes on meanwhile.
+ */
 export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
   const end = performance.now() + PATIENCE_MS;
   for (;;) {
@@ -44,6 +52,6 @@ export function discard(path: string): void {
   try {
     whenFree(() => rmSync(path, { recursive: true, force: true }));
   } catch {
-    // It stays, and the caller goes on.
+    // The file stays, and the caller goes on without an error.
   }
 }

@@ -1,4 +1,7 @@
-/** Whether somebody listens at an address. Windows takes seconds to say that nobody does; an open port answers at once. */
+/**
+ * Tells whether a program listens on a port. An open port answers at once, but Windows takes seconds to report a closed
+ * port.
+ */
 import { connect } from 'node:net';
 
 export function canConnect(host: string, port: number, limitMs: number): Promise<boolean> {
@@ -8,7 +11,7 @@ export function canConnect(host: string, port: number, limitMs: number): Promise
       socket.destroy();
       resolve(isOpen);
     };
-    // An app that was busy for all that time has yet to hear the answer.
+    // If this process was busy, the answer may be waiting behind this timer. `setImmediate` lets the answer come first.
     const limit = setTimeout(() => setImmediate(finish, false), limitMs);
     socket.once('close', () => clearTimeout(limit));
     socket.once('connect', () => finish(true));

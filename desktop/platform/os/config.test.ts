@@ -8,25 +8,25 @@ describe('which service the app talks to', () => {
   test.each<[string, string[], Record<string, string>, string, string]>([
     ['nothing given', [], {}, 'prod', PROD],
     [
-      'the variable wins over the flag',
+      'RERUDUDI_API_BASE_URL wins over --api-base-url',
       ['--api-base-url=http://b'],
       { RERUDUDI_API_BASE_URL: 'http://a' },
       'custom',
       'http://a',
     ],
-    ['the production address by hand', [], { RERUDUDI_API_BASE_URL: PROD }, 'prod', PROD],
-    ['one slash more is another address', [`--api-base-url=${PROD}/`], {}, 'custom', `${PROD}/`],
+    ['the production address means production', [], { RERUDUDI_API_BASE_URL: PROD }, 'prod', PROD],
+    ['the production address plus a slash is custom', [`--api-base-url=${PROD}/`], {}, 'custom', `${PROD}/`],
     [
-      'a flag wins over the named variable',
+      'a flag wins over RERUDUDI_ENV',
       ['--devstream'],
       { RERUDUDI_ENV: 'local' },
       'devstream',
       ENVIRONMENTS.devstream.apiBaseUrl,
     ],
     ['the last flag wins', ['--local', '--prod'], {}, 'prod', PROD],
-    ['capitals', ['--env=LOCAL'], {}, 'local', ENVIRONMENTS.local.apiBaseUrl],
-    ['an empty name falls through', ['--env='], { RERUDUDI_ENV: 'local' }, 'local', ENVIRONMENTS.local.apiBaseUrl],
-    ['an unknown name, also one that every object has', ['--env=constructor'], {}, 'prod', PROD],
+    ['capitals in the name of an environment', ['--env=LOCAL'], {}, 'local', ENVIRONMENTS.local.apiBaseUrl],
+    ['an empty flag is ignored', ['--env='], { RERUDUDI_ENV: 'local' }, 'local', ENVIRONMENTS.local.apiBaseUrl],
+    ['an unknown name, even "constructor", means production', ['--env=constructor'], {}, 'prod', PROD],
   ])('%s', (_, argv, env, envName, apiBaseUrl) => {
     const config = readConfig(argv, env);
     expect(config).toMatchObject({ envName, apiBaseUrl });
@@ -34,7 +34,7 @@ describe('which service the app talks to', () => {
   });
 });
 
-test('ports that are no numbers, or 0, give the usual ones', () => {
+test('a port that is 0 or no number gives the usual port', () => {
   expect(readConfig([], { RERUDUDI_RTMP_PORT: 'x', RERUDUDI_FLV_PORT: '0' })).toMatchObject({
     rtmpListenPort: 1935,
     flvPort: 8001,
@@ -42,7 +42,7 @@ test('ports that are no numbers, or 0, give the usual ones', () => {
   expect(readConfig([], { RERUDUDI_RTMP_PORT: '1940' }).rtmpListenPort).toBe(1940);
 });
 
-test('addresses lose one slash only, and a play address needs its host and key', () => {
+test('an address loses one slash at its end, and a play address needs a host and a key', () => {
   expect(shellUrl('http://a/')).toBe('http://a/app');
   expect(shellUrl('http://a//')).toBe('http://a//app');
   for (const port of ['x', { toString: 1 }]) {

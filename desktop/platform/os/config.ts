@@ -11,7 +11,7 @@ export interface Config {
   readonly rtmpListenHost: string;
   readonly rtmpListenPort: number;
   readonly rtmpAppPath: string;
-  /** The stream name that the streamer's OBS publishes under: a routing key that every install shares. */
+  /** The stream name under which the streamer's OBS publishes. It is no secret: every install has the same name. */
   readonly rtmpStreamKey: string;
   readonly flvPort: number;
 }
@@ -54,7 +54,7 @@ export function parseLaunchArgs(argv: readonly string[]): { envName?: string; ap
   return found;
 }
 
-/** An explicit address wins over a name, and for an address the variable wins over the flag. */
+/** An address wins over the name of an environment, and `RERUDUDI_API_BASE_URL` wins over `--api-base-url`. */
 export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
   const flags = parseLaunchArgs(argv);
   const explicitUrl = env.RERUDUDI_API_BASE_URL || flags.apiBaseUrl;
@@ -67,7 +67,7 @@ export function resolveEnvironment(argv: readonly string[], env: Variables): Env
   return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
 }
 
-/** The end of every window title, so that no other environment is mistaken for the real one. */
+/** The end of every window title. It names a test environment, so that nobody takes that for the real service. */
 export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {
   return isDefaultEnv ? '' : ` — ${envLabel}`;
 }
@@ -80,7 +80,7 @@ export function withoutTrailingSlash(url: string): string {
   return url.replace(/\/$/, '');
 }
 
-/** The address from which the phone's picture is pulled off the cloud relay; its last part is a credential. */
+/** The address at which the cloud relay serves the phone's picture. Its last part is secret. */
 export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string): string {
   if (!host) throw new Error('studioPlayUrl: host required');
   if (!studioKey) throw new Error('studioPlayUrl: key required');

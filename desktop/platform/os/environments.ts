@@ -1,6 +1,6 @@
 /**
- * Where the service lives. The owner fills in the real addresses here; until then they stand under a domain that is
- * reserved for examples and can never be reached by accident.
+ * The service's addresses, to be filled in by its owner. Until then they stand under a domain that is reserved for
+ * examples, so that no request reaches a stranger's server.
  */
 export const ENVIRONMENTS = {
   prod: { apiBaseUrl: 'https://vesk.example', label: 'Production' },

@@ -2,13 +2,15 @@
 import { every } from './every.ts';
 
 const TICK_MS = 500;
-/** A process that stands still for less was only busy; for longer, the whole PC has slept. */
+/**
+ * A process that stood still for this long has slept with the whole PC. After a shorter standstill it was only busy.
+ */
 export const SHORTEST_SLEEP_MS = 30_000;
 
-/** Nobody who has just woken the PC presses anything so soon: it was pressed before. */
+/** A button press that arrives this soon after the PC woke was made before the PC slept. */
 export const JUST_AWAKE_MS = 3000;
 
-/** A stall shorter than `limitMs` isn't reported. */
+/** Calls `onStall` when this process has stood still for `limitMs` or longer. */
 export function watchEventLoop(
   limitMs: number,
   onStall: (stallMs: number) => void,

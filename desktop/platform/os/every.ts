@@ -1,7 +1,7 @@
-/** The one way to repeat something. A turn that fails costs one line in the log; the timer keeps no process running. */
+/** Repeats a function. A failed run costs only one line in the log, and the timer doesn't keep the process running. */
 import { errorText } from '#shared/error-text.ts';
 
-/** The first turn comes after `ms`, the last before `until`. */
+/** Calls `run` every `ms` milliseconds until `until` is aborted. The first call comes after `ms`. */
 export function every(ms: number, name: string, run: () => unknown, until?: AbortSignal): void {
   if (until?.aborted) return;
   const turn = async () => {

@@ -13,7 +13,7 @@ function file(...path: string[]): string {
   return name;
 }
 
-test('a packed app runs ffmpeg, and lets it read, from the twin folder of its archive', () => {
+test('a packed app runs the ffmpeg that lies unpacked beside its archive, and finds files for ffmpeg there', () => {
   file('resources', 'app.asar', 'package.json');
   file('resources', 'app.asar', 'vendor', 'ffmpeg.exe');
   const program = file('resources', 'app.asar.unpacked', 'vendor', 'ffmpeg.exe');
@@ -26,7 +26,7 @@ test('a packed app runs ffmpeg, and lets it read, from the twin folder of its ar
   expect(shippedFile('card.flv', codeFolder)).toBe(card);
 });
 
-test("an app that ships no ffmpeg takes the search path's, never one from a folder above the app", () => {
+test('an app without a shipped ffmpeg takes it from the search path, never from a folder above the app', () => {
   file('vendor', 'ffmpeg.exe');
   file('app', 'package.json');
   expect(ffmpegPath({ env: {}, platform: 'win32', codeFolder: join(folder, 'app', 'dist') })).toBe('ffmpeg.exe');

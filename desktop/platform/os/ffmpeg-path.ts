@@ -1,4 +1,4 @@
-/** Finds the ffmpeg program that everything here runs. */
+/** Finds the ffmpeg program that the whole app runs. */
 import { join } from 'node:path';
 import { shippedFile } from './app-folders.ts';
 
@@ -9,7 +9,7 @@ interface Place {
   readonly codeFolder: string | undefined;
 }
 
-/** `VESK_FFMPEG` wins, then the program shipped with the app, then whatever the search path has. */
+/** `VESK_FFMPEG` comes first, then the ffmpeg that ships with the app, then the ffmpeg on the search path. */
 export function ffmpegPath(place: Partial<Place> = {}): string {
   const { env = process.env, platform = process.platform, codeFolder } = place;
   const name = platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';

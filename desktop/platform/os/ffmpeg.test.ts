@@ -27,7 +27,7 @@ const isWindows = process.platform === 'win32';
 const hasExited = ({ exits }: Run) => eventually(() => exits.length > 0);
 const isReady = ({ lines }: Run) => eventually(() => lines.includes('ready'));
 
-test('a key that arrives in two pieces is masked, and the last words come before the exit', async () => {
+test('a stream key that arrives in two pieces is masked, and the last line comes before the exit', async () => {
   const script = `
     const say = (text) => process.stderr.write(text);
     say('\\r\\n one\\rtwo to live_se');
@@ -46,7 +46,7 @@ test('a key that arrives in two pieces is masked, and the last words come before
 test.each([
   ['missing', { program: '/nowhere/ffmpeg' }, 'spawn /nowhere/ffmpeg ENOENT'],
   ['refused by Node', { args: ['rtmp://a.example/app/sk_1234\0'] }, 'rtmp://a.example/app/***'],
-])('a program that is %s is one exit, later, and can still be told to end', async (_, options, message) => {
+])('an ffmpeg that is %s reports its end once, after startFfmpeg has returned', async (_, options, message) => {
   const started = run('', options);
   expect(started.exits).toEqual([]);
   started.ffmpeg.quit({ interruptAfterMs: 0, killAfterMs: 1 });
@@ -56,7 +56,7 @@ test.each([
   expect(JSON.stringify(started.exits)).not.toContain('sk_1234');
 });
 
-test.skipIf(isWindows)('an interrupt that the program catches still reads as our signal', async () => {
+test.skipIf(isWindows)('a program that catches our interrupt still counts as ended by it', async () => {
   const started = run(
     `process.on('SIGINT', () => process.exit(255)); setInterval(() => {}, 1000); console.error('ready')`,
   );
@@ -66,7 +66,7 @@ test.skipIf(isWindows)('an interrupt that the program catches still reads as our
   expect(started.exits).toEqual([{ code: 255, signal: 'SIGINT', launchError: null }]);
 });
 
-test('a program that ignores the "q" is interrupted, then killed, and a late "q" raises nothing', async () => {
+test('a program that ignores "q" is interrupted, then killed, and a "q" after its end causes no error', async () => {
   const started = run(`
     process.stdin.on('data', (text) => console.error('read ' + text));
     process.on('SIGINT', () => console.error('interrupted'));

@@ -1,4 +1,7 @@
-/** The one way ffmpeg is run: its messages come masked, its end comes once, and it is given time to finish. */
+/**
+ * Starts and ends ffmpeg for the whole app: its messages are masked, its end is reported once, and it gets time to
+ * finish.
+ */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
 import { constants, setPriority } from 'node:os';
@@ -11,24 +14,29 @@ import { sleep } from './sleep.ts';
 
 export interface FfmpegOptions {
   readonly args: readonly string[];
-  /** The stream keys among the arguments: ffmpeg and the servers it talks to repeat them. */
+  /** Stream keys to mask in ffmpeg's messages, where ffmpeg and the platforms' servers repeat them. */
   readonly secrets?: readonly string[];
-  /** Connects standard output to `output`, which must then be read; otherwise it is discarded. */
+  /**
+   * Makes ffmpeg's standard output available as `output`, which the caller must read. Otherwise the output is
+   * discarded.
+   */
   readonly pipeOutput?: boolean;
   readonly program?: string;
-  /** The working folder. */
   readonly cwd?: string | undefined;
-  /** Leaves the processor to the broadcast. */
+  /** Runs ffmpeg with a lower priority than the broadcast. */
   readonly isBackground?: boolean | undefined;
-  /** Every line of standard error that isn't blank, trimmed and masked. */
+  /** Gets each line that ffmpeg writes to standard error, trimmed and masked. Blank lines are left out. */
   readonly onLine?: ((line: string) => void) | undefined;
-  /** Comes exactly once, after the last line and never before `startFfmpeg` has returned. */
+  /** Called exactly once, after ffmpeg's last line, and never before `startFfmpeg` has returned. */
   readonly onExit: (exit: FfmpegExit) => void;
 }
 
 export interface FfmpegExit {
   readonly code: number | null;
-  /** The signal that ended it, also when ffmpeg caught ours and left with a code of its own. */
+  /**
+   * The signal that ended ffmpeg. If ffmpeg caught our signal and left with an exit code, this is the signal that we
+   * sent.
+   */
   readonly signal: NodeJS.Signals | null;
   /** The reason why ffmpeg could not be started. */
   readonly launchError: string | null;
@@ -38,15 +46,15 @@ export interface Ffmpeg {
   readonly pid: number | undefined;
   readonly output: Readable | null;
   /**
-   * Lets it complete its output, which viewers see as an orderly end, and ends it when it takes too long. Windows has no
-   * interrupt: it would kill at once, so there `interruptAfterMs` counts for nothing.
+   * Lets ffmpeg complete its output, so that viewers see an orderly end, and kills it after `killAfterMs`. On Windows
+   * `interruptAfterMs` is ignored, because an interrupt there kills at once.
    */
   quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
   interrupt(patience: { killAfterMs: number }): void;
   kill(): void;
 }
 
-/** Longest wait for the last messages after the process is gone. */
+/** Longest wait for ffmpeg's last messages after its process has ended. */
 const LAST_LINES_MS = 1000;
 
 /** The type of `startFfmpeg`, for code that can be given a replacement. */
@@ -74,7 +82,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     if (isBackground) lowerPriority(child.pid);
     const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
     child.on('error', (error) => {
-      // A signal that can't be delivered is reported here as well.
+      // Node raises this event also when a signal couldn't be delivered.
       if (child?.pid === undefined) failLaunch(error);
     });
     child.once('exit', (code, signal) => {
@@ -84,7 +92,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     });
     letGo(child);
   } catch (error) {
-    // Most failures come as an event, but a damaged program, for one, throws.
+    // Node reports most failed starts with an event, but throws for some, such as a damaged program.
     setImmediate(failLaunch, error);
   }
 
@@ -112,7 +120,7 @@ function lowerPriority(pid: number | undefined): void {
   }
 }
 
-/** Answers when the last line has been handed out. */
+/** Resolves when `onLine` has got the last line. */
 async function readLines({ stderr }: ChildProcess, onLine: (line: string) => void): Promise<void> {
   if (!stderr) return;
   const lines = createLineSplitter(onLine);
@@ -121,7 +129,10 @@ async function readLines({ stderr }: ChildProcess, onLine: (line: string) => voi
   lines.end();
 }
 
-/** Neither the process nor its pipes keep ours running, and a pipe that breaks only means that it has ended. */
+/**
+ * Lets this process end while ffmpeg still runs. Errors of ffmpeg's pipes are ignored: they only mean that ffmpeg has
+ * ended.
+ */
 function letGo(child: ChildProcess): void {
   child.unref();
   for (const pipe of [child.stdin, child.stdout, child.stderr]) {

@@ -7,7 +7,7 @@ import { windowsProgram } from './windows-program.ts';
 const run = promisify(execFile);
 const LIMIT_MS = 5000;
 
-/** Fails where there is none or it can't be read. */
+/** Rejects when the system has no such identifier or it can't be read. */
 export async function readMachineId(): Promise<string> {
   if (process.platform === 'linux') return (await readFile('/etc/machine-id', 'utf8')).trim();
   if (process.platform !== 'win32') throw new Error(`no machine identifier on ${process.platform}`);

@@ -4,21 +4,21 @@ import { maskSecrets } from './mask-secrets.ts';
 const KEY = 'live_77_aB+c/d?auth=Tok en';
 
 test.each([
-  ['alone', `Server error: no stream ${KEY}.`, 'Server error: no stream ***.'],
+  ['on its own', `Server error: no stream ${KEY}.`, 'Server error: no stream ***.'],
   [
     'in an address',
     `Output #0, flv, to 'rtmp://a.example/app/${KEY}':`,
     "Output #0, flv, to 'rtmp://a.example/app/***':",
   ],
   [
-    'with more behind it',
+    'with more letters behind it',
     `rtsp://pod.example:8554/live/${KEY}mt: refused`,
     'rtsp://pod.example:8554/live/***: refused',
   ],
-  ['encoded', `key=${encodeURIComponent(KEY)}&x=1`, 'key=***&x=1'],
-  ['encoded in part', encodeURI(KEY).toLowerCase(), '***'],
-  ['without its query', 'live_77_aB+c/d is taken', '***/d is taken'],
-])('a known key %s', (_, text, masked) => {
+  ['when it is percent-encoded', `key=${encodeURIComponent(KEY)}&x=1`, 'key=***&x=1'],
+  ['when only a part of it is encoded', encodeURI(KEY).toLowerCase(), '***'],
+  ['when a server repeats it without its query', 'live_77_aB+c/d is taken', '***/d is taken'],
+])('masks a known key %s', (_, text, masked) => {
   expect(maskSecrets(text, [KEY])).toBe(masked);
 });
 
@@ -33,11 +33,11 @@ test.each([
   ['rtmp://localhost/live/rerududi', 'rtmp://localhost/live/rerududi'],
   ['rtmp://127.0.0.1:1935/live/rerududi-1', 'rtmp://127.0.0.1:1935/live/***'],
   ['rtmp://127.0.0.1.a.example/mixed/sk_1', 'rtmp://127.0.0.1.a.example/mixed/***'],
-])('the address %s', (text, masked) => {
+])('shows the address %s without its secrets', (text, masked) => {
   expect(maskSecrets(text)).toBe(masked);
 });
 
-test('a short key hides no figures and no parts of words', () => {
+test('a short key is masked only where it stands alone, not in figures and words', () => {
   const lines = ['total_size=1', 'Stream #0:1: Video: h264, 10 kb/s', 'speed=1.01x', "no stream '1'"];
   expect(lines.map((line) => maskSecrets(line, ['1']))).toEqual([...lines.slice(0, 3), "no stream '***'"]);
 });

@@ -1,18 +1,20 @@
-/** Takes stream keys out of text before it is kept, shown or logged. */
+/** Masks stream keys in text before the text is kept, shown or logged. */
 
 const MASK = '***';
 
 const STREAM_ADDRESS = /\b((?:rtmp[a-z]*|rtsps?|srt|rist):\/\/)([^\s'"/?#]*)(\/[^\s'"/?#]*)?([^\s'"]*)/gi;
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
-/** Streams of our own ingest. Their names are the same on every PC. */
+/** Paths of the app's own streams on this PC. They hold no secret, because they are the same on every PC. */
 const OWN_STREAM = /^\/(?:live\/rerududi:?$|(?:irl|mixed|preview|portrait|delayed)(?:\/|$))/;
 
-/** From this length on a secret is searched inside of words too. A shorter one would hit ordinary words and figures. */
+/**
+ * Secrets of at least this length are masked inside words too. A shorter secret would match ordinary words and figures.
+ */
 const DISTINCTIVE_LENGTH = 8;
 
 /**
- * Masks the given secrets, plain or percent-encoded, and in every address of a stream the login and all that follows
- * the application's name; of those of our own ingest only the query, which may let others publish there.
+ * Masks the given secrets, and the login and the key in every stream address. An address of the app's own ingest loses
+ * only its query, which may let other programs publish there.
  */
 export function maskSecrets(text: string, secrets: readonly string[] = []): string {
   const patterns = secrets.flatMap(patternsOf);
@@ -20,7 +22,7 @@ export function maskSecrets(text: string, secrets: readonly string[] = []): stri
   return known.replace(STREAM_ADDRESS, maskAddress);
 }
 
-/** The address that OBS streams to, to be shown. With WHIP any part of its path may be the key. */
+/** Masks the address to which OBS streams, so that it can be shown. Any part of a web address (WHIP) may be the key. */
 export function maskServer(address: string): string {
   return maskSecrets(address).replace(/^(https?:\/\/)(?:[^/?#]*@)?([^/?#]*)[/?#].+/i, `$1$2/${MASK}`);
 }
@@ -32,7 +34,7 @@ function maskAddress(address: string, scheme: string, host: string, app = '', re
   return scheme + host.replace(/^.*@/, `${MASK}@`) + app + (key ? `/${MASK}${colon}` : rest);
 }
 
-/** Servers repeat a key without its query, or only a part of it, in their refusals. */
+/** Covers a secret and its longer parts, because servers that refuse a stream often repeat only a part of the key. */
 function patternsOf(secret: string): string[] {
   const parts = secret.split(/[/?&=]/).filter((part) => part.length >= DISTINCTIVE_LENGTH);
   if (secret.length >= DISTINCTIVE_LENGTH) return [secret, ...parts].map(anyEncoding);

@@ -1,4 +1,4 @@
-/** How the service calls the system that this PC runs. */
+/** The service's word for the operating system of this PC. */
 export type PlatformWord = 'win' | 'mac' | 'linux';
 
 const WORDS: Partial<Record<NodeJS.Platform, PlatformWord>> = { win32: 'win', darwin: 'mac', linux: 'linux' };

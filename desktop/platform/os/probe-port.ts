@@ -1,8 +1,8 @@
-/** Whether this program could listen on a port. It does so for an instant, and gives the port back. */
+/** Tells whether this process could listen on a port, by listening on it for a moment. */
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** The reason why the port can't be listened on; undefined when it is free. */
+/** Resolves with the reason why this process can't listen on the port, or with undefined when it can. */
 export async function probeRtmpPort(
   port: number,
   host = '0.0.0.0',

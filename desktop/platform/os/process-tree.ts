@@ -1,11 +1,11 @@
-/** Ends a process together with all that it started, and tells a child when its parent is gone. */
+/** Ends a process together with all processes that it started, and tells a child process when its parent has ended. */
 import { spawn } from 'node:child_process';
 import { recordOf } from '#shared/outside-data.ts';
 import { windowsProgram } from './windows-program.ts';
 
 /**
- * Kills at once, even a frozen process. Except on Windows, the process must lead a group, as one that was started
- * detached does. Resolves when all have got the signal.
+ * Kills a process and all processes that it started, even frozen processes. Except on Windows, the process must have
+ * been started detached, or the others go on.
  */
 export async function killProcessTree(pid: number): Promise<void> {
   if (process.platform !== 'win32') {
@@ -23,14 +23,14 @@ function killGroup(pid: number): void {
       process.kill(target, 'SIGKILL');
       return;
     } catch {
-      // It leads no group, or has already ended.
+      // The process leads no group, or has already ended.
     }
   }
 }
 
 const LOOK_EVERY_MS = 500;
 
-/** Calls `listener` when the parent has ended, even if it was killed. */
+/** Calls `listener` when this process's parent has ended, even if the parent was killed. */
 export function onParentGone(listener: () => void): void {
   const parent = process.ppid;
   const timer = setInterval(() => {
@@ -44,7 +44,7 @@ export function isRunning(pid: number): boolean {
   try {
     return pid > 0 && process.kill(pid, 0);
   } catch (error) {
-    // It runs, but with more rights than we have.
+    // `EPERM` means that the process runs, but with more rights than this process has.
     return recordOf(error).code === 'EPERM';
   }
 }

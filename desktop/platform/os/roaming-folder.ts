@@ -1,4 +1,4 @@
-/** The folder for what programs keep for this user; on Windows it moves with them from PC to PC. */
+/** The folder where programs keep their files for this user. Windows can take it along to the user's other PCs. */
 import { homedir } from 'node:os';
 
 export function roamingFolder(env: NodeJS.ProcessEnv = process.env): string {

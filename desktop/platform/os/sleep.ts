@@ -1,6 +1,6 @@
 /** Waits without keeping the process running. */
 
-/** Ends early, and never fails, when `until` is aborted. */
+/** Waits for `ms` milliseconds, or until `until` is aborted. Never rejects. */
 export function sleep(ms: number, until?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (until?.aborted) return resolve();

@@ -1,21 +1,29 @@
 /**
- * Reads and writes large files past the system's cache, so that they push nobody else's files out of it. Drives then take
- * whole sectors only, from and to memory that begins with a page.
+ * Reads and writes large files past the system's cache, so that they push no other program's files out of it. Drives
+ * then take whole sectors only, and memory that begins with a page.
  */
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 
 const SECTOR_BYTES = 4096;
 const WASM_PAGE_BYTES = 65_536;
-/** Node names this flag only where the system does. On Windows it is libuv's. */
+/**
+ * The flag that opens a file without the cache. Node has no name for it on Windows, where this is the number that Node
+ * expects.
+ */
 const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
-/** Memory for the functions below; Node's own buffers begin anywhere. What is never used of it takes none. */
+/**
+ * Returns memory that begins with a page, as the functions below need. Node's own buffers begin anywhere. Unused pages
+ * take no memory.
+ */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);
 }
 
-/** Writes what stands at the beginning of its memory. The file's last sector is filled up with zeros. */
+/**
+ * Writes bytes that stand at the beginning of memory from `wholePages`. The file's last sector is filled up with zeros.
+ */
 export async function writeUncached(file: string, { buffer, length }: Uint8Array): Promise<void> {
   const sectors = new Uint8Array(buffer, 0, Math.ceil(length / SECTOR_BYTES) * SECTOR_BYTES);
   sectors.fill(0, length);
@@ -28,11 +36,11 @@ export async function writeUncached(file: string, { buffer, length }: Uint8Array
   }
 }
 
-/** Answers the part of the memory that the file takes. */
+/** Reads a whole file into `memory`, and resolves with the part of the memory that the file fills. */
 export async function readUncached(file: string, memory: Uint8Array): Promise<Uint8Array> {
   const handle = await openUncached(file, constants.O_RDONLY);
   try {
-    const { size } = await handle.stat(); // asking for more would claim all of the memory
+    const { size } = await handle.stat(); // a longer read would claim all of the memory
     const { bytesRead } = await handle.read(memory, 0, size, 0);
     return memory.subarray(0, bytesRead);
   } finally {
@@ -40,7 +48,7 @@ export async function readUncached(file: string, memory: Uint8Array): Promise<Ui
   }
 }
 
-/** As `readUncached`, but waits for the drive. */
+/** Does the same as `readUncached`, but this process stands still until the drive has answered. */
 export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   const handle = openUncachedNow(file);
   try {
@@ -50,7 +58,7 @@ export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   }
 }
 
-// Some file systems know only cached files.
+// Some file systems can't open a file without the cache. The file is then opened with it.
 
 function openUncached(file: string, flags: number): Promise<FileHandle> {
   return open(file, flags | UNCACHED).catch(() => open(file, flags));
