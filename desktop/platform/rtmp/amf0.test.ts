@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
 import { decodeAmf0, encodeAmf0 } from './amf0.ts';
 
-test('commands come back as they were sent', () => {
+test('a decoded command equals the command that was encoded', () => {
   const command = ['connect', 1, { app: 'live', secure: false, inner: { name: 'Grüße' } }, null];
   expect(decodeAmf0(encodeAmf0(...(command as Parameters<typeof encodeAmf0>)))).toEqual(command);
 });
 
-test('reads the types that only others send', () => {
+test('reads types that this program never sends', () => {
   const array = [10, 0, 0, 0, 2, 5, 1, 1]; // [null, true]
-  const named = [8, 0, 0, 0, 9, 0, 1, 0x61, 6, 0, 0, 9]; // { a: undefined }, whatever its count says
+  const named = [8, 0, 0, 0, 9, 0, 1, 0x61, 6, 0, 0, 9]; // { a: undefined }; its count of 0 is ignored
   const date = [11, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0];
   const text = [12, 0, 0, 0, 2, 0x68, 0x69];
   const values = decodeAmf0(Buffer.from([...array, ...named, ...date, ...text]));

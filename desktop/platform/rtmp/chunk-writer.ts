@@ -1,7 +1,7 @@
 /** Cuts messages into the chunks that carry them. */
 import { EXTENDED_TIME, MessageType, type RtmpMessage } from './message.ts';
 
-/** The messages one after the other, each with a full header, in one piece that any number of connections can send. */
+/** Encodes messages into one buffer, each with a full header, so that all connections can send the same bytes. */
 export function encodeMessages(messages: readonly RtmpMessage[], chunkSize: number): Buffer {
   const length = messages.reduce((sum, message) => sum + encodedLength(message, chunkSize), 0);
   const out = Buffer.allocUnsafe(length);
@@ -38,7 +38,9 @@ function writeMessage(out: Buffer, start: number, message: RtmpMessage, chunkSiz
   return offset;
 }
 
-/** Sound, pictures, protocol control and the rest each have a chunk stream, as other programs do it. */
+/**
+ * As in other programs, sound, pictures, protocol control and all other messages each have a chunk stream of their own.
+ */
 function chunkStreamOf(type: number): number {
   if (type === MessageType.audio) return 4;
   if (type === MessageType.video) return 6;

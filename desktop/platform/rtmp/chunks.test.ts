@@ -3,7 +3,7 @@ import { ChunkReader } from './chunk-reader.ts';
 import { encodeMessages } from './chunk-writer.ts';
 import { MessageType, type RtmpMessage } from './message.ts';
 
-/** Comparing long texts takes a moment, comparing long buffers seconds. */
+/** Turns payloads into texts, which are compared in a moment. Comparing long buffers takes seconds. */
 function withText(messages: readonly RtmpMessage[]): unknown[] {
   return messages.map((message) => ({ ...message, payload: message.payload.toString('latin1') }));
 }
@@ -20,7 +20,7 @@ function* cut(bytes: Buffer, size: number): Generator<Buffer> {
   for (let offset = 0; offset < bytes.length; offset += size) yield bytes.subarray(offset, offset + size);
 }
 
-test.each([1, 128, 60_000])('messages in chunks of %i bytes come out whole, however they arrive', (chunkSize) => {
+test.each([1, 128, 60_000])('messages in chunks of %i bytes arrive whole, however they are cut', (chunkSize) => {
   const sizes = [0, 1, chunkSize, chunkSize + 1, 3 * chunkSize];
   const times = [0, 0xfffffe, 0xffffff, 0x1000000, 0xffffffff];
   const sent = sizes.flatMap((size, index) =>
@@ -37,7 +37,7 @@ test.each([1, 128, 60_000])('messages in chunks of %i bytes come out whole, howe
   }
 });
 
-test('messages on two chunk streams interleave, and short headers go on from the last', () => {
+test('messages on two chunk streams may interleave, and short headers build on the header before', () => {
   const video = [6, 0, 0, 100, 0, 0, 130, 9, 1, 0, 0, 0];
   const audio = [4, 0, 0, 90, 0, 0, 1, 8, 1, 0, 0, 0];
   const bytes = Buffer.concat([
@@ -68,7 +68,7 @@ test('the chunk size may change within a message', () => {
   expect(sizes).toEqual([100, 256]);
 });
 
-test('after 4 h 39 min it takes publishers that do not repeat the time within a message', () => {
+test('after 4 h 39 min, when times need more bytes, publishers may leave them out within a message', () => {
   const begin = (length: number): number[] => [6, 0xff, 0xff, 0xff, 0, 0, length, 9, 1, 0, 0, 0, 1, 0, 0, 7];
   const sent = [129, 132, 200].map((length) => Buffer.alloc(length, length));
   const bytes = sent.flatMap((payload) => [
@@ -83,7 +83,7 @@ test('after 4 h 39 min it takes publishers that do not repeat the time within a 
   );
 });
 
-test('announced lengths cost nothing before their bytes arrive', () => {
+test('a message takes no memory for bytes that are only announced', () => {
   const before = process.memoryUsage().arrayBuffers;
   const announce = (chunkStream: number): Buffer => Buffer.of(chunkStream, 0, 0, 0, 0xff, 0xff, 0xff, 9, 1, 0, 0, 0, 0);
   const reader = new ChunkReader(() => {});

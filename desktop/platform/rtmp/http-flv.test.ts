@@ -11,7 +11,7 @@ afterEach(async () => {
   for (const close of closers.splice(0).toReversed()) await close();
 });
 
-/** A stream without sound, and the port where it is served. */
+/** Publishes a stream without sound. Returns its publisher and the port where players get the stream. */
 async function startStream(timeoutMs = 60_000) {
   const httpFlv = { port: 0, allowOrigin: SERVICE };
   const server = new RtmpServer({ host: '127.0.0.1', port: 0, httpFlv, timeoutMs });
@@ -47,13 +47,13 @@ test('a player gets an FLV file that names only the tracks of the stream', async
 });
 
 test.each([
-  ['a program such as ffmpeg', {}, 200],
-  ['a program that says localhost', { Host: 'localhost:8001' }, 200],
-  ["a page of the service's origin", { Origin: SERVICE }, 200],
-  ['a page of another origin', { Origin: 'https://other.example' }, 403],
-  ['a page without an origin of its own', { Origin: 'null' }, 403],
-  ['a page whose name was made to lead here', { Host: 'other.example:8001' }, 403],
-])('%s is answered as it should be', async (_, headers, status) => {
+  ['a program such as ffmpeg is served', {}, 200],
+  ['a program that calls this PC localhost is served', { Host: 'localhost:8001' }, 200],
+  ["a page of the service's origin is served", { Origin: SERVICE }, 200],
+  ['a page of another origin is refused', { Origin: 'https://other.example' }, 403],
+  ['a page without an origin of its own is refused', { Origin: 'null' }, 403],
+  ['a page whose domain was pointed at this PC is refused', { Host: 'other.example:8001' }, 403],
+])('%s', async (_, headers, status) => {
   const { port } = await startStream();
   expect((await get(port, headers)).statusCode).toBe(status);
 });
@@ -61,7 +61,7 @@ test.each([
 test('a player that stops reading is dropped', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { client, port } = await startStream(100);
-  await get(port); // and read nothing of the answer
+  await get(port); // the player never reads the answer
   client.pushVideo(keyFrame(1), 0);
   for (let time = 1; time <= 15; time++) client.pushVideo(laterFrame(2, 1e6), time);
   await eventually(() => warn.mock.calls.flat()).toEqual(['[rtmp] an HTTP player was dropped: it stopped reading']);

@@ -25,7 +25,7 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
       'Content-Type': 'video/x-flv',
       'Cache-Control': 'no-store',
       'Access-Control-Allow-Origin': allowOrigin,
-      'Cross-Origin-Resource-Policy': 'same-origin', // keeps other sites from embedding it
+      'Cross-Origin-Resource-Policy': 'same-origin', // keeps other sites from embedding the stream
     });
     response.flushHeaders();
     dropWhenStuck(response, timeoutMs);
@@ -35,15 +35,18 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
 }
 
 /**
- * Programs such as ffmpeg send no Origin. Nor does a page that reads from its own site, and an attacker can point their
- * domain at this PC: the Host header gives that away.
+ * Programs such as ffmpeg send no Origin header. Neither does a page whose domain an attacker has pointed at this PC,
+ * but its Host header still names that domain.
  */
 function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string): boolean {
   const isAllowed = origin === undefined || allowOrigin === '*' || origin === allowOrigin;
   return isAllowed && /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');
 }
 
-/** Drops a player that stopped reading: with a long backlog it is sent nothing more, so its socket falls silent. */
+/**
+ * Drops a player that stopped reading. Such a player has a long backlog and is sent nothing more, so its socket falls
+ * silent.
+ */
 function dropWhenStuck(response: http.ServerResponse, timeoutMs: number): void {
   response.setTimeout(timeoutMs, () => {
     if (response.writableLength === 0) return;

@@ -1,21 +1,24 @@
 /**
- * Tells what the app publishes on its own server from what others do: every program on the PC reaches that server. Each
- * path has a word of its own, because others can read those on the command lines of the ffmpegs.
+ * Tells the app's own publishes from those of other programs on this PC, by a secret word in the address. Each path has
+ * a different word, because other programs can read the command lines of the app's ffmpegs.
  */
 import { createHmac, randomBytes } from 'node:crypto';
 
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
 const secret = process.env[VARIABLE] ?? randomBytes(32).toString('hex');
-delete process.env[VARIABLE]; // no ffmpeg is to know the words of all paths
+delete process.env[VARIABLE]; // every ffmpeg inherits the environment, and none may know the words of all paths
 
 /**
- * The environment for a process that shares this one's words. An OBS goes on publishing with its word when the media
- * process has died and another one takes its place.
+ * Gives the media process the secret of the main process. A restarted media process must recognise the word with which
+ * the app's OBS goes on publishing.
  */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 
-/** The address or path of a stream on the app's own server, for a publisher that belongs to the app. */
+/**
+ * Adds the secret word to the address or path of a stream on the app's own server, for a publisher that belongs to the
+ * app.
+ */
 export function forOwnPublisher(url: string): string {
   return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''));
 }

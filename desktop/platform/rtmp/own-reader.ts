@@ -1,9 +1,9 @@
 /**
- * Keeps the readers of one process apart from the next one's. An ffmpeg outlives the process that started it: if it was
- * still connecting when that died, it would find the next process at the same address and put its program on air unasked.
+ * Ties each reader to the media process that started it. An ffmpeg that outlives its media process could otherwise
+ * connect to the next media process and put its program on air unasked.
  */
 
-/** The address of a stream on this process's own server, for a reader that no other process is to serve. */
+/** Marks the address of a stream on this process's own server, so that no later process serves the reader. */
 export const forOwnReader = (url: string): string => `${url}?reader-of=${process.pid}`;
 
 export function isReaderOfOther(streamName: unknown): boolean {

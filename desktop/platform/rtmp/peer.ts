@@ -53,7 +53,7 @@ export class Peer implements ConnectionHandler {
   }
 
   closed(error: Error | undefined): void {
-    // Readers such as ffmpeg just close, which comes as an error when they left something unread.
+    // Readers such as ffmpeg just close their connection. That comes as an error when they left something unread.
     if (error && (this.#publish || !isDisconnect(error))) {
       const role = this.#publish ? `publish ${this.#publish.id}` : this.#leave ? 'a reader' : 'a connection';
       console.warn(`[rtmp] ${role} was dropped: ${error.message}`);
@@ -69,7 +69,7 @@ export class Peer implements ConnectionHandler {
     this.#connection.sendCommand(0, '_result', transaction, server, { ...status, objectEncoding: 0 });
   }
 
-  /** The path of the named stream; none before `connect` has told the app. */
+  /** The path of the named stream. Undefined before the peer's `connect`, which names the app. */
   #path(name: AmfValue): string | undefined {
     return this.#app === undefined ? undefined : streamPath(this.#app, nameIn(name));
   }

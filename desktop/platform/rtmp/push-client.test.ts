@@ -25,7 +25,7 @@ function createClient(port: number): RtmpPushClient {
   return client;
 }
 
-test('what is pushed before the publish is accepted arrives after metadata that names the tracks', async () => {
+test('messages pushed before the publish is accepted arrive after metadata that names the tracks', async () => {
   const { server, tapped, told } = await startServer();
   const client = createClient(server.port);
   client.startPush();
@@ -40,7 +40,7 @@ test('what is pushed before the publish is accepted arrives after metadata that 
   expect(metadata).toContain('audiocodecid');
 });
 
-test('after a lost connection it publishes again, from the newest pictures on', async () => {
+test('after a lost connection the client publishes again, beginning with the newest pictures', async () => {
   const first = await startServer();
   const { port } = first.server;
   const client = createClient(port);
@@ -58,6 +58,6 @@ test('after a lost connection it publishes again, from the newest pictures on', 
   expect(warn.mock.calls.flat().join()).not.toContain('secret');
 });
 
-test('an address that cannot be read is not repeated in the error', () => {
+test('the error for an invalid address does not repeat the address', () => {
   expect(() => new RtmpPushClient('http://127.0.0.1/live/secret')).toThrow(/^(?!.*secret)/);
 });

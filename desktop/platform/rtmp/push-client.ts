@@ -1,4 +1,4 @@
-/** Publishes to an RTMP server, as a rule this process's own, and again when the connection is lost. */
+/** Publishes to an RTMP server, usually the app's own, and connects again when the connection is lost. */
 import net from 'node:net';
 import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import type { AmfValue } from './amf0.ts';
@@ -11,7 +11,10 @@ const TIMING = { pingMs: 30_000, timeoutMs: 60_000 };
 const RETRY_MS = 1000;
 const CONNECT = 1;
 const CREATE_STREAM = 2;
-/** Messages wait for the publish to be accepted; after this long the next key frame replaces them. */
+/**
+ * Messages wait until the server accepts the publish. The first key frame after this time replaces all waiting
+ * messages.
+ */
 const MAX_HELD_MS = 3000;
 const MAX_HELD_BYTES = 16 * 1024 * 1024;
 
@@ -82,7 +85,7 @@ export class RtmpPushClient {
     this.#stream.flush();
   }
 
-  /** Keeps what comes before the publish is accepted; after a long wait only the newest pictures. */
+  /** Keeps messages until the server accepts the publish. After a long wait only the newest pictures are kept. */
   #hold(message: MediaMessage): void {
     const [first = message] = this.#held;
     const isStale = message.isKeyframe && message.timestamp - first.timestamp > MAX_HELD_MS;
@@ -144,7 +147,7 @@ interface Target {
   readonly key: string;
 }
 
-/** The message of a failure never repeats the address, which can hold a stream key. */
+/** The error for an invalid address doesn't repeat the address, which can hold a stream key. */
 function parseTarget(url: string): Target {
   const parts = /^rtmp:\/\/(?:\[([^\]]+)\]|([^:/]+))(?::(\d+))?\/([^/]+)\/(.+)$/.exec(url);
   if (!parts) throw new Error('not the address of an RTMP stream');
@@ -158,7 +161,7 @@ function statusOf(info: AmfValue): { code?: string; level?: string } {
   return typeof code === 'string' && typeof level === 'string' ? { code, level } : {};
 }
 
-/** Sends metadata that names the tracks first, so that readers know how many to wait for. */
+/** Begins with metadata that names the tracks, so that readers know for how many tracks to wait. */
 function publishFormat(streamId: number): ReaderFormat {
   const { encode } = mediaFormat(streamId);
   return {

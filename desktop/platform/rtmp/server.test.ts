@@ -67,7 +67,7 @@ const command = (...values: Parameters<typeof encodeAmf0>): Buffer =>
   message(MessageType.command, encodeAmf0(...values));
 const connect = command('connect', 1, { app: 'live' });
 
-test('a publish is found, tapped from its first message on, and ends once', async () => {
+test('a publish can be looked up and tapped from its first message on, and its end is reported once', async () => {
   const { server, events } = await startServer();
   const client = publish(server, '/live/one');
   client.pushVideo(new Uint8Array(avcHeader), 0);
@@ -101,7 +101,7 @@ test('a publish is found, tapped from its first message on, and ends once', asyn
   expect(server.getSession('1')).toBeUndefined();
 });
 
-test('a rejected publish ends without an event, and readers wait for the next', async () => {
+test('a rejected publish ends without an event, and its readers wait for the next publish', async () => {
   const { server, events } = await startServer();
   const reader = startPlayer(server, '/live/one');
   server.once('prePublish', (id) => server.getSession(id)!.reject());
@@ -113,7 +113,7 @@ test('a rejected publish ends without an event, and readers wait for the next', 
   expect(events).toEqual(['begin 1 /live/one', 'begin 2 /live/one']);
 });
 
-test('a second publisher is refused without an event and costs the first nothing', async () => {
+test('a second publisher on a path is refused without an event, and the first goes on undisturbed', async () => {
   const { server, events } = await startServer();
   const client = publish(server, '/live/one');
   await nextSession(server);
@@ -126,7 +126,7 @@ test('a second publisher is refused without an event and costs the first nothing
   expect(events).toEqual(['begin 1 /live/one']);
 });
 
-test('a publisher that lost its connection without a word gets its path back at once', async () => {
+test('a publisher whose lost connection nobody noticed gets its path back after two seconds of silence', async () => {
   const { server, events } = await startServer();
   vi.useFakeTimers({ toFake: ['performance'] });
   closers.push(() => vi.useRealTimers());
@@ -142,7 +142,7 @@ test('a publisher that lost its connection without a word gets its path back at 
   ]);
 });
 
-test('another program is never taken for our own, nor ends what we publish when that falls silent', async () => {
+test("another program can't take over a path of the app's own publish, even when that falls silent", async () => {
   const { server, events } = await startServer();
   vi.useFakeTimers({ toFake: ['performance'] });
   closers.push(() => vi.useRealTimers());
@@ -154,7 +154,7 @@ test('another program is never taken for our own, nor ends what we publish when 
   client.stop();
 });
 
-test('taps and listeners that throw are logged and cost nobody the stream', async () => {
+test('errors of taps and listeners are logged, and readers still get the stream', async () => {
   const { server } = await startServer();
   const fail = (): never => {
     throw new Error('broken');
@@ -176,7 +176,7 @@ test('taps and listeners that throw are logged and cost nobody the stream', asyn
   ]);
 });
 
-test('a lost publisher ends its publish with a line in the log that holds no key', async () => {
+test('a publish ends when its connection is lost, and the log line about it holds no stream key', async () => {
   const { server, events } = await startServer();
   const publisher = connectRaw(server, connect, command('publish', 2, null, 'secret'));
   await nextSession(server);
@@ -185,7 +185,7 @@ test('a lost publisher ends its publish with a line in the log that holds no key
   expect(warn.mock.calls).toEqual([['[rtmp] publish 1 was dropped: read ECONNRESET']]);
 });
 
-test('time goes on past 24 and past 32 bits', async () => {
+test('timestamps count on past 24 bits and past 32 bits', async () => {
   const { server } = await startServer();
   const reader = startPlayer(server, '/live/one');
   const client = publish(server, '/live/one');
@@ -245,7 +245,7 @@ const hostile: Record<string, Buffer[]> = {
   'chunk size 0': [message(MessageType.setChunkSize, Buffer.alloc(4))],
   'control messages that are cut short': [message(MessageType.windowAckSize, Buffer.of(0))],
   'a command that is no text': [message(MessageType.command, Buffer.of(5, 5))],
-  'deep AMF': [message(MessageType.command, Buffer.alloc(20_000, Buffer.of(3, 0, 1, 97)))],
+  'deeply nested AMF0 values': [message(MessageType.command, Buffer.alloc(20_000, Buffer.of(3, 0, 1, 97)))],
   'a command of a megabyte': [message(MessageType.command, Buffer.alloc(1e6, 5))],
   'random chunks': [Buffer.from('f3a1'.repeat(5000), 'hex')],
 };
@@ -275,13 +275,13 @@ test("a web page's POST never becomes a publish", async () => {
   expect(events).toEqual([]);
 });
 
-test('a taken port rejects listen()', async () => {
+test('listen() rejects when the port is taken', async () => {
   const { server } = await startServer();
   const second = new RtmpServer({ host: '127.0.0.1', port: server.port });
   await expect(second.listen()).rejects.toMatchObject({ code: 'EADDRINUSE' });
 });
 
-test('close() ends a listen() that is under way', async () => {
+test('close() makes an unfinished listen() reject', async () => {
   const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
   const listening = server.listen();
   await server.close();
