@@ -5,7 +5,7 @@ import type { Shell } from './shell.ts';
 
 export type * from './shell.ts';
 
-/** The options are for Chromium. Electron knows all of that by itself. */
+/** Only Chromium needs the options. Electron knows their values by itself. */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
   return process.versions.electron ? createElectronShell() : createChromiumShell(options);
 }

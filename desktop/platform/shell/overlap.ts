@@ -1,4 +1,4 @@
-/** Tells whether two areas of the desktop share anything. */
+/** Tells whether two areas of the desktop overlap. */
 import type { Rectangle } from './shell.ts';
 
 export function overlap(one: Rectangle, other: Rectangle): boolean {

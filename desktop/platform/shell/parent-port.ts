@@ -1,7 +1,10 @@
-/** The port to the main process, as a utility process finds it: in Electron, or as a plain child of Node. */
+/** The connection from a utility process to the main process, with Electron and without it. */
 import type { Port } from './shell.ts';
 
-/** Electron's ports, as far as they are used here. This module runs without Electron too. */
+/**
+ * The part of Electron's ports that is used here. Electron's own types can't be imported, because this module also runs
+ * without Electron.
+ */
 interface ElectronPort {
   postMessage(message: unknown): void;
   on(event: 'message', listener: (event: ElectronMessage) => void): void;
@@ -14,7 +17,7 @@ interface ElectronMessage {
   readonly ports: readonly ElectronPort[];
 }
 
-/** Calls `onPort` once, when the main process has handed the port over. False: there is no main process. */
+/** Calls `onPort` once, when the main process has handed the port over. Returns false without a main process. */
 export function receiveParentPort(onPort: (port: Port) => void): boolean {
   const { parentPort } = process as { parentPort?: ElectronPort };
   if (parentPort) {
@@ -24,7 +27,7 @@ export function receiveParentPort(onPort: (port: Port) => void): boolean {
   if (!process.send) return false;
   process.once('message', () => {
     onPort({
-      // Without a callback, a main process that has gone would be an error that ends this one.
+      // Without a callback, a message to a main process that has ended would raise an error and end this process too.
       post: (message) => void process.send?.(message, undefined, undefined, () => undefined),
       onMessage: (listener) => void process.on('message', listener),
     });

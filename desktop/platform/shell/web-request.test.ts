@@ -5,7 +5,7 @@ import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { requestText } from './web-request.ts';
 
-test('a small answer that unpacks to more than any real one is given up', async () => {
+test('a small compressed response that unpacks to a huge one is given up', async () => {
   const packed = gzipSync(Buffer.alloc(33 * 1024 * 1024, ' '));
   expect(packed.length).toBeLessThan(50_000);
   const server = createServer((_request, response) => response.setHeader('content-encoding', 'gzip').end(packed));

@@ -1,10 +1,13 @@
-/** One request over anything that works like `fetch`, given up when the other side falls silent, or never ends. */
+/** Sends a request and reads the response as text. Gives up when the server falls silent or sends too much. */
 import type { WebRequest, WebResponse } from './shell.ts';
 
-/** Unpacked. A few KB can hold gigabytes, which would freeze the program. */
+/** Limits the unpacked response: a few compressed KB can hold gigabytes, which would freeze the program. */
 const MAX_BYTES = 32 * 1024 * 1024;
 
-/** The server has said nothing about what it was asked for, and may do so soon. */
+/**
+ * Whether the status means that the server is in trouble, perhaps only for now. It then says nothing about the
+ * requested page.
+ */
 export const isInTrouble = (status: number): boolean => status >= 500 || status === 408 || status === 429;
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>;

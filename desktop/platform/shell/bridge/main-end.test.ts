@@ -5,7 +5,7 @@ import { createMainEnd } from './main-end.ts';
 const bridge = { script: '', origins: ['https://vesk.stream', 'file://'] };
 const window = {} as ShellWindow;
 
-test('answers the pages of the named origins, and nobody else', async () => {
+test('only pages of the listed origins get answers', async () => {
   const { handle, answer } = createMainEnd();
   const asked: string[] = [];
   handle('app.version', (_argument, { url }) => {
@@ -28,7 +28,7 @@ test('answers the pages of the named origins, and nobody else', async () => {
   expect(asked).toEqual([]);
 });
 
-test('tells the page why a request failed, and takes one handler for a channel', async () => {
+test('a page is told why its request failed, and a channel takes only one handler', async () => {
   const { handle, answer } = createMainEnd();
   const url = 'https://vesk.stream/';
   handle('a', async () => Promise.reject(new Error('no luck')));

@@ -1,4 +1,4 @@
-/** The main process's end of the bridge: one handler for each channel, and answers for nobody but the app's own pages. */
+/** The main process's end of the bridge. Each channel has one handler, and only the app's own pages get answers. */
 import { errorText } from '#shared/error-text.ts';
 import type { BridgeOptions, RequestHandler, Sender } from '../shell.ts';
 import type { BridgeAnswer, BridgeRequest } from './messages.ts';
@@ -6,7 +6,7 @@ import { originOf } from './origin.ts';
 
 export interface MainEnd {
   readonly handle: (channel: string, handler: RequestHandler) => void;
-  /** Answers nothing to a foreign page. */
+  /** Resolves with undefined for a page of a foreign origin, which gets no answer. */
   readonly answer: (sent: unknown, from: Sender, bridge: BridgeOptions) => Promise<BridgeAnswer | undefined>;
 }
 

@@ -1,13 +1,13 @@
 /** The messages between the two ends of the page bridge. */
 
-/** From a page. */
+/** A request from a page to the main process. */
 export interface BridgeRequest {
   readonly id: number;
   readonly channel: string;
   readonly argument?: unknown;
 }
 
-/** To a page: the answer to one of its requests, or a push. */
+/** A message to a page: the answer to one of the page's requests, or an event. */
 export type BridgeMessage = BridgeAnswer | { readonly channel: string; readonly payload: unknown };
 
 export type BridgeAnswer =

@@ -1,7 +1,6 @@
 /**
  * The origin of an address, which decides who gets the bridge and permissions. All files of this PC share `file://`.
- *
- * Also runs in pages, handed over as text: it may use nothing from outside itself.
+ * Pages get this function as text, so it may use nothing from outside itself.
  */
 export function originOf(url: string): string {
   if (!URL.canParse(url)) return 'null';

@@ -1,7 +1,6 @@
 /**
- * The page's end of the bridge: the host that a bridge script gets, whatever carries its messages.
- *
- * Also handed to pages as text: it may use nothing from outside itself but types.
+ * The page's end of the bridge, which gives a bridge script its functions. Pages get `createPageEnd` as text, so it may
+ * use nothing from outside itself, except for types.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import type { BridgeMessage, BridgeRequest } from './messages.ts';

@@ -1,6 +1,6 @@
 /**
- * Real windows that look like an app's, without tabs and address bar. Chromium opens those only for an extension, so a
- * small one of our own is loaded into it.
+ * Opens real windows without tabs and address bar. Chromium opens such windows only for an extension, so it loads a
+ * small extension of our own.
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -30,13 +30,13 @@ const MANIFEST = {
   background: { service_worker: WORKER },
 };
 
-/** `folder` is for the extension. */
+/** Loads the extension, whose files are written into `folder`. */
 export async function createAppWindows(devtools: DevTools, folder: string): Promise<AppWindows> {
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
   writeFileSync(join(folder, WORKER), '');
   const worker = startWorker(devtools);
-  await devtools.send('Storage.getCookies', {}); // Loads the profile; before that no extension is ever loaded.
+  await devtools.send('Storage.getCookies', {}); // Makes Chromium load the profile: before that it loads no extension.
   await devtools.send('Extensions.loadUnpacked', { path: folder });
   const extension = await worker;
 
@@ -51,7 +51,8 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
       const page = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
       const url = `data:text/html,${encodeURIComponent(page)}`;
       const window = { url, type: 'popup', ...size };
-      // Chromium refuses a place of which less than half can be seen.
+      // Chromium refuses a position at which less than half of the window can be seen. The window then opens without a
+      // position.
       const targetId = await evaluate(
         extension,
         `(async () => {
@@ -66,7 +67,7 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
   };
 }
 
-/** Attaches to the extension's worker as soon as it starts, and answers once it can run something. */
+/** Attaches to the extension's worker as soon as it starts, and resolves once the worker can run scripts. */
 function startWorker(devtools: DevTools): Promise<DevToolsSession> {
   devtools.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'service_worker' }] });
   return new Promise((resolve, reject) => {

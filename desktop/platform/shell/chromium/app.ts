@@ -1,4 +1,4 @@
-/** The app's life without Electron: who may run, when it is ready, and how it ends. */
+/** The app's life without Electron: the lock against a second instance, start, quit and relaunch. */
 import { spawn } from 'node:child_process';
 import { createEvents } from '../events.ts';
 import type { ShellApp, ShellWindow } from '../shell.ts';

@@ -20,7 +20,10 @@ export async function linkBridge(
   answer: (sent: unknown, url: string) => Promise<BridgeMessage | undefined>,
 ): Promise<BridgeLink> {
   let url = '';
-  /** A new object for each document, because Chromium uses the ids of contexts again. */
+  /**
+   * The place where the bridge script runs. Each document has a new object, because Chromium uses the ids of contexts
+   * again.
+   */
   let world: { readonly contextId: number } | undefined;
 
   const sendTo = (receiver: typeof world, message: BridgeMessage) => {

@@ -19,10 +19,10 @@ export interface BrowserOptions {
 
 const UNWANTED = [
   'SpareRendererForSitePerProcess',
-  // Suggestions for an address bar, of which no window has one: two pages that cost as much as the rest of the start.
+  // Two pages with suggestions for an address bar, which no window has. They cost as much as the rest of the start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-  // Or the app's own pages would count as a music player of the streamer's.
+  // This feature would make the app's own pages count as a music player of the streamer.
   'HardwareMediaKeyHandling',
 ];
 
@@ -38,7 +38,7 @@ const FLAGS = [
   '--password-store=basic',
   '--autoplay-policy=no-user-gesture-required', // as in Electron
   '--use-fake-device-for-media-stream',
-  // A third of what a start costs goes into processes of their own for the network, for drawing and for the next site.
+  // Chromium runs the network and the drawing in its main process: processes of their own would slow down the start.
   '--enable-features=NetworkServiceInProcess2',
   '--in-process-gpu',
   `--disable-features=${UNWANTED.join(',')}`,
@@ -55,17 +55,17 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
     ...FLAGS,
     `--user-data-dir=${dataDir}`,
     ...(isHeadless ? ['--disable-extensions', `--screen-info=${screens.join('')}`] : REAL_WINDOWS),
-    // The second flag spares the window a warning about the first.
+    // `--test-type` spares the window a warning about `--no-sandbox`.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
   ];
-  // Without windows the small one does, which starts for half the price.
+  // Without real windows a smaller Chromium is enough, which starts with half the work.
   const program = isHeadless ? 'chromium-headless-shell' : 'chromium';
-  // Detached: Ctrl-C in a terminal is for the app, which then closes the browser itself.
+  // Detached, so that Ctrl-C in a terminal reaches only the app, which then closes the browser itself.
   const child = spawn(program, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     detached: true,
-    env: { GTK_THEME: 'Adwaita:dark', ...process.env }, // Or each window would flash white before its page is there.
+    env: { GTK_THEME: 'Adwaita:dark', ...process.env }, // With a light theme, each new window would flash white.
   });
   await once(child, 'spawn');
   const [, , , input, output] = child.stdio;

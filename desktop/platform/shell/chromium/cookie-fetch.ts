@@ -12,7 +12,7 @@ export function createCookieFetch(devtools: DevTools, userAgent: string) {
     headers.set('cookie', cookieHeader(cookies, url));
     const response = await fetch(url, { ...init, headers, redirect: 'manual' }).catch(rejectWithCause);
     const received = response.headers.getSetCookie().map((line) => readSetCookie(line, url, Date.now()));
-    // One by one: a cookie that the browser refuses must not cost the others.
+    // Each cookie is stored on its own: if the browser refuses one cookie, the others are kept.
     await Promise.allSettled(received.map((cookie) => devtools.send('Storage.setCookies', { cookies: [cookie] })));
     return response;
   };
@@ -33,7 +33,7 @@ export function createCookieFetch(devtools: DevTools, userAgent: string) {
   };
 }
 
-/** Node says only "fetch failed"; what happened stands in the cause. */
+/** Throws the cause of a failed request, because Node's own error only says "fetch failed". */
 function rejectWithCause(error: unknown): never {
   const cause: unknown = error instanceof Error ? error.cause : undefined;
   if (!(cause instanceof Error)) throw error;

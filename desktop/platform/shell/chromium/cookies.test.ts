@@ -2,21 +2,21 @@ import { expect, test } from 'vitest';
 import { cookieHeader, readSetCookie } from './cookies.ts';
 
 test.each([
-  ['its own host', { domain: 'vesk.stream' }, 'https://vesk.stream/app', true],
-  ['not a host below it', { domain: 'vesk.stream' }, 'https://id.vesk.stream/', false],
-  ['every host of a domain', { domain: '.vesk.stream' }, 'https://id.vesk.stream/', true],
-  ['the domain itself', { domain: '.vesk.stream' }, 'https://vesk.stream/', true],
-  ['not a host that only ends alike', { domain: '.vesk.stream' }, 'https://notvesk.stream/', false],
-  ['what lies below its path', { path: '/app' }, 'https://vesk.stream/app/x', true],
-  ['not a path that only begins alike', { path: '/app' }, 'https://vesk.stream/apple', false],
-  ['not an open connection when secure', { secure: true }, 'http://vesk.stream/', false],
-  ['this PC, open or not', { secure: true, domain: '127.0.0.1' }, 'http://127.0.0.1/', true],
-])('a cookie goes to %s', (_what, cookie, url, isSent) => {
+  ['the cookie of a host goes to this host', { domain: 'vesk.stream' }, 'https://vesk.stream/app', true],
+  ['the cookie of a host goes to no subdomain', { domain: 'vesk.stream' }, 'https://id.vesk.stream/', false],
+  ['the cookie of a domain goes to its subdomains', { domain: '.vesk.stream' }, 'https://id.vesk.stream/', true],
+  ['the cookie of a domain goes to the domain itself', { domain: '.vesk.stream' }, 'https://vesk.stream/', true],
+  ['the cookie of a domain goes to no similar domain', { domain: '.vesk.stream' }, 'https://notvesk.stream/', false],
+  ['the cookie of a path goes to pages below this path', { path: '/app' }, 'https://vesk.stream/app/x', true],
+  ['the cookie of a path goes to no path that begins alike', { path: '/app' }, 'https://vesk.stream/apple', false],
+  ['a secure cookie needs an encrypted connection', { secure: true }, 'http://vesk.stream/', false],
+  ['a secure cookie reaches this PC unencrypted', { secure: true, domain: '127.0.0.1' }, 'http://127.0.0.1/', true],
+])('%s', (_what, cookie, url, isSent) => {
   const stored = { name: 'sid', value: 'abc', domain: 'vesk.stream', path: '/', secure: false, ...cookie };
   expect(cookieHeader([stored], url)).toBe(isSent ? 'sid=abc' : '');
 });
 
-test('reads what a server sets', () => {
+test('reads the cookies that a server sets', () => {
   const url = 'https://vesk.stream/';
   const line =
     'sid=a=b; Domain=vesk.stream; path=/app; Secure; HttpOnly; SameSite=lax; Max-Age=60; Expires=Thu, 01 Jan 1970';

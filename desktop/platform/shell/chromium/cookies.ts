@@ -1,9 +1,9 @@
-/** Cookies between Chromium's store and the headers of a request that this process makes itself. */
+/** Translates between the cookies that Chromium stores and the headers of requests that this process sends itself. */
 import type { Protocol } from 'devtools-protocol';
 
 type StoredCookie = Pick<Protocol.Network.Cookie, 'name' | 'value' | 'domain' | 'path' | 'secure'>;
 
-/** The `cookie` header for an address; empty when none applies. */
+/** The `cookie` header for a request to `url`. Empty when no cookie belongs there. */
 export function cookieHeader(cookies: readonly StoredCookie[], url: string): string {
   return cookies
     .filter((cookie) => appliesTo(cookie, new URL(url)))
@@ -18,7 +18,7 @@ function appliesTo({ domain, path, secure }: StoredCookie, { protocol, hostname,
   return isHost && `${pathname}/`.startsWith(folder) && (isSafe || !secure);
 }
 
-/** Reads one `set-cookie` header that came from an address. */
+/** Reads one `set-cookie` header from a response of `url`. */
 export function readSetCookie(line: string, url: string, now: number): Protocol.Network.CookieParam {
   const [pair = '', ...attributes] = line.split(';').map((part) => splitOnce(part));
   const found = new Map(attributes.map(([name, value]) => [name.toLowerCase(), value]));

@@ -1,6 +1,6 @@
 /**
- * The desktop around the windows, as plain records: nobody sees a tray or a message box here, so a test reads them,
- * presses them and gives the answers.
+ * Stands in for the tray, the menus and the dialogs of a real desktop. Tests read them as plain records, press their
+ * buttons and give the user's answers.
  */
 import { createEvents } from '../events.ts';
 import type { DesktopNotification, MenuItem, MessageBox, PathPicker, Rectangle, ShellDesktop, Tray } from '../shell.ts';
@@ -18,14 +18,14 @@ export interface Desk {
   appMenu: readonly MenuItem[] | null;
   readonly notifications: DesktopNotification[];
   readonly messageBoxes: MessageBox[];
-  /** Picks the button; dismisses the box unless a test replaces this function. */
+  /** Returns the index of the pressed button. Dismisses every box unless a test replaces this function. */
   answerMessageBox: (box: MessageBox) => number | Promise<number>;
   answerPathPicker: (picker: PathPicker) => string | null;
   readonly openedInBrowser: string[];
-  /** What each registered shortcut does. */
+  /** The registered shortcuts, each with the function that it calls. */
   readonly shortcuts: Map<string, () => void>;
   readonly shortcutsOfOthers: Set<string>;
-  /** The arguments with which the app starts at login; null when it doesn't. */
+  /** The arguments with which the app starts at login. Null when it doesn't start then. */
   loginItem: readonly string[] | null;
 }
 
@@ -44,7 +44,7 @@ export function createDesk(): Desk {
   };
 }
 
-/** Clicks the item with this label, wherever in the menu it stands. */
+/** Clicks the item with this label, in the menu itself or in a submenu. */
 export function pressMenuItem(menu: readonly MenuItem[], label: string): void {
   const item = findItem(menu, label);
   if (!item || item.isEnabled === false) throw new Error(`No item to press: ${label}`);

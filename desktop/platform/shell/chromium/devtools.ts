@@ -1,6 +1,6 @@
 /**
- * Chromium's DevTools protocol over the pipe of `--remote-debugging-pipe`: JSON texts, each ended by a NUL. One pipe
- * carries the session of the browser and one for each page.
+ * Speaks Chromium's DevTools protocol over the pipe of `--remote-debugging-pipe`, in JSON texts that each end with a
+ * NUL. The pipe carries one session for the browser and one session for each page.
  */
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
@@ -13,19 +13,22 @@ export interface DevToolsSession {
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
-  /** Sends a command without waiting. It fails only when the page has gone, and then it isn't needed. */
+  /**
+   * Sends a command without waiting for its result. It fails only when the page is gone, and then nobody needs the
+   * result.
+   */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
-  /** The page is closed, or the whole browser. */
+  /** Calls `listener` when the page or the whole browser has closed. */
   onEnd(listener: () => void): void;
 }
 
 export interface DevTools extends DevToolsSession {
-  /** The session of a page; already ended when the page has gone. */
+  /** The session of a page. If the page is gone, its session has already ended. */
   session(id: string): DevToolsSession;
 }
 
-/** `never`, because only the sender of the command or the event's listener knows the type. */
+/** `result` and `params` are `never`, because only the command's sender or the event's listener knows their types. */
 interface Message {
   readonly id?: number;
   readonly result: never;
@@ -80,7 +83,10 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
   return { ...browser, session: (id) => lines.get(id) ?? createEndedLine() };
 }
 
-/** `write` returns the command's id, unique among all lines: some errors come back on the browser's line. */
+/**
+ * `write` sends a command and returns its id. Ids are unique among all sessions, because the browser's session reports
+ * some errors of pages.
+ */
 function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();
   const listeners = new Map<string, Array<(params: never) => void>>();

@@ -1,11 +1,11 @@
 /**
- * Waits with a real window until the app shows it, since Chromium shows every window from its start. Until then its page
- * counts as loaded: an app that shows a window once its page is there would wait for good.
+ * Opens a real window only when the app shows it, because Chromium can't open a hidden window. Until then its page
+ * counts as loaded, or an app that waits for the page before it shows the window would wait for ever.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';
 
-/** A splash that gives way at once would only flicker. */
+/** Wait before a splash is shown. A splash that closes again at once would only flicker. */
 const SPLASH_AFTER_MS = 500;
 
 export interface FirstShow {

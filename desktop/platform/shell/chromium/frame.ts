@@ -24,12 +24,12 @@ export function createFrame(firstBounds: Rectangle, control: FrameControl, emit:
   let isMinimized = false;
   let isMaximized = false;
 
-  /** A window that was never shown keeps painting, as it does in Electron. */
+  /** Does nothing while the window is hidden: a window that was never shown must go on painting, as in Electron. */
   const applyState = () => {
     if (!isVisible) return;
     if (isMinimized) return control.setState('minimized');
     control.setState('normal');
-    if (isMaximized) control.setState('maximized'); // Works only from the normal state.
+    if (isMaximized) control.setState('maximized'); // Chromium maximizes only a window in the normal state.
   };
 
   const frame: Frame = {

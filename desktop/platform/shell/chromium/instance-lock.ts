@@ -1,11 +1,13 @@
-/** One running app for each data folder. The holder of the lock listens, and later launches knock there. */
+/**
+ * Allows one running app for each data folder. The running app listens on a socket, and later launches connect to it.
+ */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
 
-/** Returns a function that gives the lock back, or nothing when another instance has it. */
+/** Resolves with a function that gives the lock back, or with undefined when another instance has the lock. */
 export async function takeInstanceLock(dataDir: string, onKnock: () => void): Promise<(() => void) | undefined> {
-  // A leading NUL makes a socket name without a file, which is gone with its process.
+  // A leading NUL makes a socket without a file. The socket disappears together with its process.
   const path = `\0vesk-stream-${createHash('sha256').update(dataDir).digest('hex')}`;
   const server = createServer((knock) => {
     knock.destroy();
@@ -14,7 +16,7 @@ export async function takeInstanceLock(dataDir: string, onKnock: () => void): Pr
   try {
     await once(server.listen(path), 'listening');
   } catch {
-    // The name is taken. If its holder is just ending, nobody hears the knock, and nobody needs to.
+    // Another instance has the lock, and hears of this launch by the connection. It may miss the launch while it ends.
     const knock = connect(path).on('error', () => undefined);
     await once(knock, 'close');
     return undefined;

@@ -1,7 +1,9 @@
-/** Holds every document that a page's top frame wants, until it is clear whether and with which headers it may load. */
+/**
+ * Holds every page that a window is about to load, until the app has said whether it may load and with which headers.
+ */
 import type { DevToolsSession } from './devtools.ts';
 
-/** Loads a page for the app itself. Answers the error's text when it could not be loaded. */
+/** Loads a page on behalf of the app. Resolves with the error's text when the page could not be loaded. */
 export type LoadPage = (url: string, headers: Readonly<Record<string, string>>) => Promise<string | undefined>;
 
 export async function watchNavigation(
@@ -29,7 +31,8 @@ export async function watchNavigation(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
-    // A service worker's answers would never be held. Its bypass works only after `Network.enable`.
+    // Pages from a service worker can't be held, so service workers are bypassed. That works only after
+    // `Network.enable`.
     page.send('Network.enable', {}),
     page.send('Network.setBypassServiceWorker', { bypass: true }),
   ]);

@@ -1,4 +1,4 @@
-/** Tells what becomes of a page's top frame: painted, loaded, lost. */
+/** Reports when a window's page has painted, has loaded, could not be loaded or has crashed. */
 import type { Events } from '../events.ts';
 import type { WindowEvents } from '../shell.ts';
 import { isInTrouble } from '../web-request.ts';

@@ -11,7 +11,7 @@ import { watchPage } from './page-events.ts';
 export interface PageOptions {
   readonly frame: NewFrame;
   readonly userAgent: string;
-  /** None without a display. */
+  /** Opens real windows. Undefined without a display. */
   readonly appWindows: AppWindows | undefined;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];
@@ -40,7 +40,7 @@ export async function openPage(devtools: DevTools, options: PageOptions): Promis
 
   const session = devtools.session(sessionId);
   session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
-  // The page stands still until somebody answers its dialog, and here nobody sees it.
+  // A page stands still until somebody answers its dialog. Without a display nobody sees the dialog, so it is accepted.
   const answerDialog = () => session.tell('Page.handleJavaScriptDialog', { accept: true });
   if (!appWindows) session.on('Page.javascriptDialogOpening', answerDialog);
   const [load, link] = await Promise.all([

@@ -1,4 +1,7 @@
-/** All that a page can be allowed, as the DevTools protocol names it. Opening other programs is not among it. */
+/**
+ * All permissions that a page can get, by their names in the DevTools protocol. Opening other programs is not among
+ * them.
+ */
 import type { Protocol } from 'devtools-protocol';
 
 export const PERMISSIONS: Protocol.Browser.PermissionType[] = [

@@ -1,13 +1,15 @@
 /**
- * Closes the page that Chromium makes when another page asks for a new window; the app opens its own instead, if any.
- * The new page is held before its first request. Closing it at once would let that request go, and the page that asked
- * stands still until the new one runs: so let it run, fail its request, then close it.
+ * Closes the page that Chromium makes when another page asks for a new window: the app itself decides about windows.
  */
 import type { DevTools } from './devtools.ts';
 
 /** Longest wait for the new page's first request: an empty page makes none. */
 const REQUEST_LIMIT_MS = 1000;
 
+/**
+ * The page that asked stands still until the new page runs, and merely closing the new page would let its first request
+ * go out. So the new page runs, its request is refused, and then the page is closed.
+ */
 export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {
   const popup = devtools.session(sessionId);
   const close = () => {

@@ -16,11 +16,11 @@ export interface ChromiumOptions {
   readonly userDataDir: string;
   readonly version: string;
   readonly isPackaged?: boolean;
-  /** Real windows, if there is a display to show them on. */
+  /** Opens real windows, if there is a display to show them on. */
   readonly wantsRealWindows?: boolean;
-  /** The area of each display without its taskbar, where there are no real windows. */
+  /** The area of each display without its taskbar. Only used without real windows. */
   readonly workAreas?: readonly Rectangle[];
-  /** Ends this Node process when the app has quit. */
+  /** Called when the app has quit, to end this Node process. */
   readonly endProcess?: () => void;
 }
 

@@ -1,9 +1,9 @@
-/** A child process of Node's own, whose channel to its parent serves as the port. */
+/** Starts a child process with Node, whose own channel to the child serves as the port. */
 import { fork } from 'node:child_process';
 import type { Port, UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 
 export function startUtilityProcess({ module, env }: UtilityProcessOptions): UtilityProcess {
-  // Detached: Ctrl-C in a terminal is for the app, which then ends its children itself.
+  // Detached, so that Ctrl-C in a terminal reaches only the app, which then ends its children itself.
   const child = fork(module, [], { env, silent: true, serialization: 'advanced', detached: true });
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a child process without output');
@@ -11,7 +11,7 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
   let isHandedOver = false;
   const kept: unknown[] = [];
   const send = (message: unknown) => {
-    // A child that has exited drops what it is sent.
+    // Messages to a child process that has exited are dropped.
     if (child.connected) child.send(message as object, () => undefined);
   };
   const port: Port = {
@@ -26,7 +26,8 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
     port,
     handOverPort() {
       isHandedOver = true;
-      // In Electron the first message carries the port; here it only says that the rest is for the port.
+      // The child process takes the first message as the sign that the port is there, and all later messages as the
+      // port's.
       for (const message of [null, ...kept.splice(0)]) send(message);
     },
     onStart: (listener) => void child.once('spawn', listener),

@@ -20,11 +20,11 @@ export interface WindowSetup {
   readonly options: WindowOptions;
   readonly bounds: Rectangle;
   readonly userAgent: string;
-  /** None without a display. */
+  /** Opens real windows. Undefined without a display. */
   readonly appWindows: AppWindows | undefined;
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
-  /** Opens the window that the opener's page asked for. */
+  /** Opens the window for which the page of `opener` has asked. */
   readonly openFor: (opener: ShellWindow, url: string) => ShellWindow;
 }
 
@@ -35,7 +35,7 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const OTHER_ERROR = -2;
 
-/** Shown until the page paints itself. */
+/** The background colour of a window until its page paints. */
 const GROUND = '#141110';
 
 export function createWindow(setup: WindowSetup): ChromiumWindow {
@@ -74,7 +74,9 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
     },
   );
 
-  /** The protocol keeps the order in which commands are sent, so nothing here waits for the one before. */
+  /**
+   * Calls `act` once the page is open. Chromium keeps the order of commands, so none has to wait for the one before.
+   */
   const onPage = (act: (page: Page) => void) => void opened.then(act, () => undefined);
   const control = controlFrame(devtools, onPage);
   if (appWindows && kind === 'background') control.setState('minimized');

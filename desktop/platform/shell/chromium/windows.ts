@@ -1,4 +1,4 @@
-/** All windows of the app, those that its pages ask for included. */
+/** All windows of the app, including windows that pages have asked for. */
 import type { MainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, WindowOptions } from '../shell.ts';
 import type { AppWindows } from './app-windows.ts';
@@ -9,16 +9,16 @@ import { createWindow, type ChromiumWindow } from './window.ts';
 export interface ChromiumWindows {
   readonly create: (options: WindowOptions) => ChromiumWindow;
   readonly all: () => ChromiumWindow[];
-  /** Chromium lets only a page clear the cache that all of them share, so this fails without a window. */
+  /** Clears the cache that all windows share. Chromium lets only a page do that, so this fails without a window. */
   readonly clearHttpCache: () => Promise<void>;
 }
 
 export interface WindowsSetup {
   readonly devtools: DevTools;
   readonly userAgent: string;
-  /** None without a display. */
+  /** Opens real windows. Undefined without a display. */
   readonly appWindows: AppWindows | undefined;
-  /** Windows without a position are centred here. */
+  /** The area in which windows without a position are centred. */
   readonly workArea: Rectangle;
   readonly answer: MainEnd['answer'];
 }
@@ -62,7 +62,7 @@ export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindow
     if (openerId) closePopup(devtools, targetId, sessionId);
     else devtools.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
   });
-  // Every new page is held until it is clear who opened it.
+  // Every new page is held until it is clear whether the app or another page has opened it.
   await devtools.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,

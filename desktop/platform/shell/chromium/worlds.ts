@@ -1,8 +1,6 @@
 /**
- * Code that runs inside a page. The bridge script lives in a world of its own, which shares the page's DOM objects but
- * none of its values, so the page can't reach into it. Calls cross as events on an EventTarget that only the two know.
- *
- * These functions go to the page as text: they may use nothing from outside themselves but types.
+ * Code that runs inside a page, where the bridge script is isolated from the page's own scripts. Chromium gets these
+ * functions as text, so they may use nothing from outside themselves, except for types.
  */
 import { originOf } from '../bridge/origin.ts';
 import { createPageEnd } from '../bridge/page-end.ts';
@@ -10,7 +8,10 @@ import type { BridgeOptions, BridgeScript } from '../shell.ts';
 
 type Callable = (...args: unknown[]) => unknown;
 
-/** A value on its way to the other world. Functions and promises stay behind; a number stands for them. */
+/**
+ * A value on its way between the page and the bridge script. Functions and promises can't cross, so a number stands for
+ * them.
+ */
 type Parcel =
   | { readonly value: unknown }
   | { readonly tree: Readonly<Record<string, Parcel>> }
@@ -28,12 +29,15 @@ interface BridgeModule {
   exports: { installBridge?: BridgeScript };
 }
 
-/** The DevTools protocol adds this function to each bridge world. */
+/** Sends a text to the main process. Chromium adds this function where the bridge script runs. */
 declare function toMain(text: string): void;
 
 const tools = { openPassage, createPageEnd, originOf };
 
-/** The page's world comes first: it must listen when the other one opens the passage. */
+/**
+ * Returns the scripts for the two sides of a page. `page` must run first, because it waits for `bridge` to open the
+ * passage.
+ */
 export function worldScripts(key: string, { origins, launchArgs = [] }: BridgeOptions, bridgeScript: string) {
   const toolTexts = Object.entries(tools).map(([name, tool]) => `${name}: ${String(tool)}`);
   const settings = JSON.stringify({ key, origins, launchArgs });
@@ -64,7 +68,7 @@ function bridgeWorld(
 ): void {
   if (window !== window.top || !origins.includes(originOf(location.href))) return;
   const line = new EventTarget();
-  // Only a mouse event carries another object to listeners in the other world.
+  // Only a mouse event can carry an object across to the page's side.
   window.dispatchEvent(new MouseEvent(key, { relatedTarget: line }));
   const page = openPassage(line, 'bridge', 'page')() as PageWorld;
 
@@ -75,7 +79,10 @@ function bridgeWorld(
   module.exports.installBridge?.(end.host);
 }
 
-/** Opens one end of the passage. Returns a function that calls the `offer` of the other end. */
+/**
+ * Opens one end of the passage between the page and the bridge script, where calls travel as events on `line`. Returns
+ * a function that calls the `offer` of the other end.
+ */
 function openPassage(line: EventTarget, here: string, there: string, offer: Callable = () => undefined): Callable {
   const kept = new Map([[0, offer]]);
   let lastKey = 0;
@@ -124,7 +131,7 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // Events are synchronous: by now the other end has run the call and told its outcome.
+    // Events are synchronous: the other end has already run the call and set `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

@@ -1,4 +1,4 @@
-/** The app's life, led by Electron. */
+/** The app's life under Electron: start, quit and relaunch. */
 import { createEvents } from '../events.ts';
 import type { ShellApp } from '../shell.ts';
 import type { Electron } from './electron.ts';
@@ -14,10 +14,10 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
   }>();
   app.on('second-instance', () => emit('second-instance'));
   app.on('activate', () => emit('activate'));
-  // Only windows are told, and the main window is there all the time, if hidden.
+  // Electron tells only windows that the session ends. The main window always exists, even if it is hidden.
   app.on('browser-window-created', (_event, window) => window.on('session-end', () => emit('session-end')));
   app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
-  // Without a listener Electron quits here.
+  // Without this listener, Electron would quit when the last window closes.
   app.on('window-all-closed', () => undefined);
 
   return {
@@ -37,9 +37,9 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
     quit: () => app.quit(),
     exit: () => app.exit(),
     relaunch(args) {
-      // A development build is started with the path of the app.
+      // Electron itself is the program of a development build, and needs the path of the app.
       app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...args] });
-      // After a plain exit the installer of a waiting update would start, and end the new instance.
+      // An exit with code 0 would start the installer of a waiting update, which would end the new instance.
       app.exit(RELAUNCHED);
     },
   };

@@ -62,10 +62,11 @@ export function createDesktop(electron: Electron): ShellDesktop {
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin(args) {
       const registered = app.getLoginItemSettings({ args: [...args] });
-      // Electron looks up only what stands before a path's first blank, unless it is in quotes. So both must be as they were
-      // registered, and nobody promises which way that is.
+      // Electron looks up only the part of a path before its first blank, unless the path is in quotes. Nobody promises
+      // whether it registers paths in quotes, so both forms are looked up.
       const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
-      // The user can also disable it in the Task Manager. Elsewhere than on Windows this is undefined.
+      // The user can also disable the login item in the Task Manager. Except on Windows, `executableWillLaunchAtLogin`
+      // is undefined.
       const isEnabled = [registered, inQuotes].some(
         ({ executableWillLaunchAtLogin }) => (executableWillLaunchAtLogin as boolean | undefined) !== false,
       );

@@ -1,10 +1,10 @@
-/** Our menu items as Electron's. */
+/** Turns the app's menu items into Electron's. */
 import type { Menu, MenuItemConstructorOptions } from 'electron';
 import type { MenuItem, MenuRole } from '../shell.ts';
 import type { Electron } from './electron.ts';
 
 export function buildMenu(electron: Electron, items: readonly MenuItem[]): Menu {
-  /** Electron has no roles for the page history. */
+  /** Electron has no roles for going back and forward, so these two get a click handler. */
   const actionOf = (role: MenuRole): MenuItemConstructorOptions => {
     const history = () => electron.BrowserWindow.getFocusedWindow()?.webContents.navigationHistory;
     if (role === 'back') return { click: () => history()?.goBack() };

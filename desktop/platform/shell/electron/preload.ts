@@ -1,6 +1,6 @@
 /**
- * Runs in every page before its first script, in a world of its own. Gives the window's bridge script its host, but only
- * in the app's own pages. Bundled as a CommonJS file of its own.
+ * Runs in every page before the page's first script, isolated from it, and starts the window's bridge script in the
+ * app's own pages. It is bundled as a CommonJS file of its own.
  */
 import { contextBridge, ipcRenderer } from 'electron';
 import type { BridgeAnswer, BridgeMessage } from '../bridge/messages.ts';

@@ -1,4 +1,4 @@
-/** The desktop shell as users have it. Nothing outside this folder knows Electron. */
+/** The desktop shell on users' PCs. No code outside this folder uses Electron. */
 import { fileURLToPath } from 'node:url';
 import type { Shell } from '../shell.ts';
 import { createApp } from './app.ts';
@@ -7,7 +7,7 @@ import { createSession } from './session.ts';
 import { startUtilityProcess } from './utility-process.ts';
 import { createWindows } from './windows.ts';
 
-/** `preload.ts`, bundled beside the file that this code ends up in. */
+/** The bundled `preload.ts`, which lies beside the bundle with this code. */
 const PRELOAD = fileURLToPath(new URL('./preload.cjs', import.meta.url));
 
 export async function createElectronShell(): Promise<Shell> {

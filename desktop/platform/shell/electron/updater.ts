@@ -1,4 +1,4 @@
-/** Self-update through a package that reads the installer's feed and verifies a download before it reports it. */
+/** Self-update through `electron-updater`, which finds new versions and verifies a download before it reports it. */
 import { existsSync } from 'node:fs';
 import type { AppUpdater } from 'electron-updater';
 import { createEvents } from '../events.ts';
@@ -24,7 +24,7 @@ export function createUpdater(client: AppUpdater): Updater {
       await client.checkForUpdates();
     },
     applyUpdateAndRelaunch() {
-      // Without it the client would end the app all the same.
+      // Without the installer, `quitAndInstall` would still end the app.
       if (!existsSync(installer)) return false;
       client.quitAndInstall(true, true);
       return true;

@@ -1,4 +1,4 @@
-/** A child process of Electron's, joined to us by a pair of message ports. */
+/** Starts a child process with Electron. A pair of message ports connects it to this process. */
 import type { Readable } from 'node:stream';
 import type { UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 import type { Electron } from './electron.ts';
@@ -11,7 +11,7 @@ export function startUtilityProcess(
   const { port1: ourEnd, port2: theirEnd } = new MessageChannelMain();
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a utility process without output');
-  // The `exit` that follows is what counts.
+  // Every error is followed by `exit`, which `onExit` reports.
   child.on('error', () => undefined);
   return {
     pid: () => child.pid,

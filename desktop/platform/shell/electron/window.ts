@@ -1,4 +1,4 @@
-/** One window of Electron's: how it is made, and how it looks from outside. */
+/** Opens a window with Electron, and wraps it as a `ShellWindow`. */
 import type { BrowserWindow, BrowserWindowConstructorOptions, Screen, WebPreferences } from 'electron';
 import { isTrusted } from '../bridge/main-end.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
@@ -10,7 +10,7 @@ import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
 const natives = new WeakMap<ShellWindow, BrowserWindow>();
 
-/** Electron's own window, for windows and dialogs that need a parent. */
+/** Returns Electron's own window, for windows and dialogs that need a parent. */
 export const nativeWindow = (window: ShellWindow): BrowserWindow | undefined => natives.get(window);
 
 /** Settings of a window's page and of the pages that it opens. */
@@ -18,7 +18,7 @@ export function pagePreferences({ bridge, kind }: WindowOptions, preload: string
   const preferences = { contextIsolation: true, nodeIntegration: false, backgroundThrottling: kind !== 'background' };
   if (!bridge) return { ...preferences, sandbox: true };
   const flags = [`${SCRIPT_FLAG}${bridge.script}`, ...bridge.origins.map((origin) => `${ORIGIN_FLAG}${origin}`)];
-  // Only without a sandbox can the preload script load the bridge script.
+  // The preload script can load the bridge script only without a sandbox.
   return { ...preferences, preload, sandbox: false, additionalArguments: [...flags, ...(bridge.launchArgs ?? [])] };
 }
 
@@ -71,7 +71,7 @@ export function wrapWindow(
   native.on('maximize', () => emit('maximize'));
   native.on('unmaximize', () => emit('unmaximize'));
   native.once('ready-to-show', () => emit('ready-to-show'));
-  // The app names its windows, not their pages.
+  // The app chooses the titles of its windows, so a page can't change them.
   native.on('page-title-updated', (event) => event.preventDefault());
   page.on('dom-ready', () => emit('dom-ready'));
   page.on('did-finish-load', () => emit('load'));
@@ -90,10 +90,12 @@ export function wrapWindow(
     );
   filterNewWindows(() => true);
 
-  /** Electron would show a hidden window to maximize it. */
+  /**
+   * True for a hidden window that is to be maximized when it is shown. Electron would show the window to maximize it.
+   */
   let isMaximizedOnceShown = false;
 
-  /** A hidden window may still stand where a display was that has been unplugged, and nobody would see it. */
+  /** Centres a hidden window that stands on an unplugged display, where nobody would see it. */
   const returnToDisplay = () => {
     const bounds = native.getNormalBounds();
     if (native.isVisible() || screen.getAllDisplays().some(({ workArea }) => overlap(bounds, workArea))) return;
@@ -111,7 +113,7 @@ export function wrapWindow(
     setUserAgent: (userAgent) => page.setUserAgent(userAgent),
     load(url, headers = {}) {
       const extraHeaders = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
-      // A failure comes as `load-failed`.
+      // The event `load-failed` reports a failure.
       native.loadURL(url, { extraHeaders: extraHeaders.join('\n') }).catch(() => undefined);
     },
     filterNavigations(isAllowed) {
