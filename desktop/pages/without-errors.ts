@@ -1,10 +1,10 @@
-/** Drops a listener's errors: they are the page's own fault and must cost no other listener the event. */
+/** Ignores the errors of a page's listener, so that all other listeners still get the event. */
 export function withoutErrors(listener: (payload: unknown) => void): (payload: unknown) => void {
   return (payload) => {
     try {
       listener(payload);
     } catch {
-      // See above.
+      // The error is the page's own fault.
     }
   };
 }

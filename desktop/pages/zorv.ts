@@ -1,6 +1,6 @@
 /**
- * The bridge script of every window that shows a service page. It runs before the page's own scripts, apart from them,
- * and gives the page `zorv`, the one way from there to this PC.
+ * The bridge script of every window that shows a page of the service. It gives the page the object `zorv`, the page's
+ * only way to this PC.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { EVENTS, OVERLAY_KINDS, RENAMED_MEMBERS, REQUESTS } from '#protocol/bridge.ts';
@@ -8,17 +8,20 @@ import type { Sent } from '#protocol/bridge-rows.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { withoutErrors } from './without-errors.ts';
 
-/** Globals of the page, from the launch arguments that only the vision window has. */
+/**
+ * Global variables of the page, each with the launch argument that holds its value. Only the vision window has such
+ * arguments.
+ */
 const LAUNCH_VALUES = { VESK_USER_ID: '--vesk-user-id=', VESK_ACTIVE_SLUG: '--vesk-active-slug=' };
 
-/** Events whose listeners' errors reach the page; on all other events they are dropped. */
+/** Listeners of these events may raise errors in the page. Errors of all other listeners are ignored. */
 const THROWING_EVENTS = ['streaming:status', 'delay:drain'];
 
 export function installBridge(host: BridgeHost): void {
   host.publish('zorv', buildZorv(host));
   for (const [name, prefix] of Object.entries(LAUNCH_VALUES)) {
     const value = host.launchArgs.find((arg) => arg.startsWith(prefix))?.slice(prefix.length);
-    // An empty text must never pass for an identity.
+    // An empty text creates no variable, because the page could take it for an account.
     if (value) host.publish(name, value);
   }
 }

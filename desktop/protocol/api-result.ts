@@ -6,7 +6,9 @@ export interface ApiResult {
   readonly status: number;
   /** The parsed JSON body, null when there is none; `{error}` with the transport's message when no response arrived. */
   readonly data: unknown;
-  /** Of an answer that was kept: when it was asked for, by `performance.now`. */
+  /**
+   * When the request was made, by `performance.now`. Only set if the answer was kept, to stand in for later answers.
+   */
   readonly askedAt?: number;
 }
 

@@ -1,12 +1,14 @@
-/** How a row of the bridge's table is written, and the types of both ends that follow from it. */
+/**
+ * Functions that write the rows of the bridge's table, and the types that the page and the main process get from a row.
+ */
 
 /**
- * The arguments that a member sends: none, the first, the first or an empty record, or all as fields of a record. Only
- * what is sent as "anything" arrives as it is; a record's place never holds anything else.
+ * The arguments that a member of `zorv` sends: none, the first, or all as fields of a record. With "or {}", a missing
+ * argument becomes an empty record. Only "anything" reaches the handler unchecked.
  */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 
-/** The types are for the compiler alone. */
+/** `types` never has a value: only the compiler reads it. */
 export interface Row<Parameters extends unknown[], Received, Answer> {
   readonly sends: Sent;
   readonly types?: { readonly parameters: Parameters; readonly received: Received; readonly answer: Answer };
@@ -32,7 +34,7 @@ export function recordOrEmpty<Fields, Answer>(): Row<[fields?: Fields], Untruste
   return { sends: 'record or {}' };
 }
 
-/** For handlers that tell a page what is wrong with its argument. */
+/** For handlers that check the argument themselves, to tell the page what is wrong with it. */
 export function anythingOrEmpty<Fields, Answer>(): Row<[fields?: Fields], unknown, Answer> {
   return { sends: 'anything or {}' };
 }
@@ -46,21 +48,23 @@ export function fields<Parameters extends unknown[], Answer>(
 
 export type Audience = 'every window' | 'main window' | 'vision window';
 
-/** The type is for the compiler alone. */
+/** `payload` never has a value: only the compiler reads its type. */
 export interface EventRow<Member extends string, Payload> {
   readonly member: Member;
   readonly to: Audience;
   readonly payload?: Payload;
 }
 
-/** Takes two calls, since the payload's type is given and the member's is inferred. */
+/**
+ * Needs two calls, `event<Payload>()(…)`, because TypeScript can't take one type and infer another in the same call.
+ */
 export function event<Payload>() {
   return <Member extends string>(member: Member, to: Audience): EventRow<Member, Payload> => ({ member, to });
 }
 
 export type PayloadOf<AnyRow> = AnyRow extends EventRow<string, infer Payload> ? Payload : never;
 
-/** The window whose page asks. */
+/** The sender of a request: the window whose page asks. */
 export interface Asker {
   readonly window: { readonly id: number };
 }
@@ -75,7 +79,7 @@ export type MemberOf<AnyRow> =
     ? (...args: Parameters) => Promise<Answer>
     : never;
 
-/** The tree that dotted paths describe. */
+/** Turns names with dots, such as `studio.start`, into nested records. */
 export type Tree<Leaves> = {
   [Path in keyof Leaves as Path extends `${infer Head}.${string}` ? Head : Path]: Path extends `${infer Head}.${string}`
     ? Tree<{ [Inner in keyof Leaves as Inner extends `${Head}.${infer Rest}` ? Rest : never]: Leaves[Inner] }>

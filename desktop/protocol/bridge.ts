@@ -1,7 +1,6 @@
 /**
- * The one door between the service's pages and the main process: every request a page can make, and every event that is
- * pushed to pages. The page's object `zorv`, the handlers' types and the check that no handler is missing follow from
- * here. Pages see from the members that exist what this build can do, so members are only ever added.
+ * Every request that a page can make of the main process, and every event that pages get. Never remove a member: pages
+ * see from the members of their object `zorv` what this version of the app can do.
  */
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
@@ -83,7 +82,7 @@ import type {
 import type { Refusal, Result } from './result.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
-/** Each channel with what its member sends and what comes back. */
+/** Each request by its channel, with the arguments that pages pass and the answer that they get. */
 export const REQUESTS = {
   'app.version': nothing<string>(),
   'shell.openExternal': text<[url: string], { ok: boolean }>(),
@@ -236,12 +235,12 @@ export const REQUESTS = {
   'gameState.status': nothing<GameStateStatus | Refusal | null>(),
 };
 
-/** Requests that have a handler but no member on pages. */
+/** Requests that have a handler, but no member of `zorv`. */
 export const MEMBERLESS_REQUESTS = {
   'gameState.arm': text<[game: string], { ok: boolean; reason?: string }>(),
 };
 
-/** Members whose name differs from their channel's. */
+/** Members of `zorv` whose name differs from their channel's. */
 export const RENAMED_MEMBERS = {
   'app.version': 'appVersion',
   'shell.openExternal': 'openExternal',

@@ -1,8 +1,8 @@
-/** What the app tells of the media players on this PC: to pages, and among the parts that follow the streamer's music. */
+/** Records about the media players on this PC, for pages and for the features that follow the streamer's music. */
 
 export type MediaStatus = 'closed' | 'opened' | 'changing' | 'stopped' | 'playing' | 'paused' | 'unknown';
 
-/** What the player lets others do. */
+/** The controls that a player offers to other programs. */
 export interface MediaCapabilities {
   readonly play: boolean;
   readonly pause: boolean;
@@ -17,17 +17,17 @@ export interface LocalMediaSessionRow {
   readonly id: string;
   readonly appName: string;
   readonly status: MediaStatus;
-  /** Windows calls this one current. */
+  /** Windows calls this player current. */
   readonly isCurrent: boolean;
   readonly can: MediaCapabilities;
 }
 
-/** What one player plays. */
+/** The track in a player, and how far it has played. */
 export interface LocalMediaSnapshot {
   readonly sessionId: string;
   readonly appName: string;
   readonly status: MediaStatus;
-  /** Empty when the player gives none; so are artist and album. */
+  /** Title, artist and album are empty when the player doesn't tell them. */
   readonly title: string;
   readonly artist: string;
   readonly album: string;
@@ -68,13 +68,13 @@ export type LocalMediaEvent = { readonly ts: number } & (
 
 export interface MediaHelperStatus {
   readonly running: boolean;
-  /** It has told that it reaches Windows' media sessions. */
+  /** The helper program can reach Windows' media sessions. */
   readonly ready: boolean;
-  /** The watched player; empty for the one that Windows calls current. */
+  /** The watched player; empty for the player that Windows calls current. */
   readonly watching: string;
   /** Empty while all is well. */
   readonly lastError: string;
-  /** Restarts since it was last ready. */
+  /** Restarts of the helper program since it was last ready. */
   readonly attempt: number;
 }
 
@@ -85,7 +85,7 @@ export interface LocalMediaStatus extends Omit<MediaHelperStatus, 'attempt'> {
   readonly attempt?: number;
 }
 
-/** Whether the service is told what plays, and of which player. */
+/** Whether the app tells the service which track plays, and in which player. */
 export interface NowPlayingPush {
   readonly enabled: boolean;
   readonly sessionId: string;
@@ -94,17 +94,17 @@ export interface NowPlayingPush {
 /** How the streamer's music gives way to viewers' song requests. */
 export type MediaPolicy = 'finish-current-first' | 'duck' | 'pause-immediately' | 'manual';
 
-/** What fills the silence when no request is left. */
+/** The music that plays when no song request is left. */
 export type MusicBackup = 'playlist' | 'local-media';
 
 export interface MediaPolicyState {
-  /** A player is followed, and its music gives way. */
+  /** The app follows a player, and its music gives way to song requests. */
   readonly armed: boolean;
   readonly policy: MediaPolicy;
   readonly sessionId: string;
-  /** The service starts no request. */
+  /** The app has asked the service to start no song request yet. */
   readonly holding: boolean;
-  /** The requests have the speakers. */
+  /** The player's music has given way to song requests. */
   readonly yielded: boolean;
   readonly ducked: boolean;
   /** The player can't be made quieter, so it is paused. */
@@ -113,13 +113,13 @@ export interface MediaPolicyState {
   readonly queuePlaying: boolean;
   readonly backupMode: MusicBackup;
   readonly resumesLocalOnDrain: boolean;
-  /** What a held request waits for; "unbounded" when the song has no known end. */
+  /** Why song requests are held back. "unbounded": the player's song has no known end. */
   readonly holdReason: '' | 'idle' | 'unbounded' | 'waiting-for-boundary';
-  /** Until the song ends; null when that is unknown. */
+  /** Time until the player's song ends; null when that is unknown. */
   readonly remainingMs: number | null;
 }
 
-/** As pages see it, with the settings that led to it. */
+/** The state with the settings that led to it, for pages. */
 export interface MediaPolicyView extends MediaPolicyState {
   readonly mode: 'auto' | 'manual';
   /** The streamer has accepted the feature. */

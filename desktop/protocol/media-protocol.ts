@@ -67,7 +67,7 @@ export function event(name: string, payload: unknown): EventMessage {
   return { t: TYPES.EVENT, name, payload };
 }
 
-/** Reads what arrived on a port: one of the messages above, or nothing. */
+/** Checks a value that arrived on a port. Returns undefined unless it is one of the messages above. */
 export function readMessage(value: unknown): MediaMessage | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { t, method, args, reqId, name } = value as Record<string, unknown>;

@@ -1,4 +1,4 @@
-/** The calling end of a port: posts calls, pairs the answers with them and rejects calls that can't be answered. */
+/** Sends calls over a port, hands each answer to its caller, and rejects calls that can't be answered. */
 import { errorText } from '#shared/error-text.ts';
 import { makeIdGen, type CallMessage, type MediaMessage, type ReplyMessage } from './media-protocol.ts';
 

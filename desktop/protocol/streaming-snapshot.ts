@@ -31,7 +31,7 @@ export interface SkippedDestination {
   readonly reason: string;
 }
 
-/** Totals over all destinations: the highest rates stand for the program, bytes and drops are sums. */
+/** Totals over all destinations. Rates are the highest of any destination; bytes and drops are sums. */
 export interface ProgressTotals {
   readonly time: string | null;
   readonly bitrate: string | null;
@@ -70,24 +70,31 @@ export interface SummaryRow {
 
 /** The state that the main process needs at once, without asking the media process. */
 export interface ShadowState {
-  /** The engine's own state; `effectiveState` reads "listening" after the streamer's Stop. */
+  /**
+   * The engine's real state. After the streamer's Stop, `effectiveState` is "listening" even while this is still
+   * "live".
+   */
   readonly state: EngineState;
   readonly effectiveState: EngineState;
-  /** Without its keys: this record reaches windows. */
+  /** The relay's settings without its stream keys, because this record reaches pages. */
   readonly cloudRelay: CloudRelayConfig;
   readonly activeStreamPath: string | null;
   readonly runsLocalSwitcher: boolean;
   readonly irlWanted: boolean;
   readonly delayDraining: boolean;
-  /** The delay that every broadcast gets. */
+  /** The stream delay that the streamer has set for every broadcast. */
   readonly delayTargetSec: number;
   readonly isGoLiveOrdered: boolean;
-  /** The next Go Live means the streamer's own OBS, which was on air before: the studio would take its place. */
+  /**
+   * The next Go Live puts the streamer's own OBS on air again. The studio must not start, or it would take OBS's place.
+   */
   readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObsState;
   /** The streamer's OBS sends its picture now, on air or not. */
   readonly isObsSending: boolean;
-  /** Tells the streamer why their OBS, which says LIVE itself, is not on air; null when there is nothing to tell. */
+  /**
+   * Tells the streamer why their OBS is not on air, although OBS itself says LIVE. Null when there is nothing to tell.
+   */
   readonly obsHeldBecause: string | null;
 }
 
@@ -99,7 +106,7 @@ export interface StreamingSnapshot {
   readonly userRequestedStop: boolean;
   readonly listenAddress: string;
   readonly streamKey: string;
-  /** What the program shows, on air or not: source "A" or "B", or "FB" for the Connection Lost card. */
+  /** The source that the program shows, on air or not: "A", "B", or "FB" for the Connection Lost card. */
   readonly shownSource: string | null;
   readonly destinations: readonly DestinationRow[];
   readonly skippedDestinations: readonly SkippedDestination[];

@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 test.each([
   [0, 2400],
   [0.9999, 3399],
-])('shows every line once before any comes again, and stops with "ready" (%d)', (random, stayMs) => {
+])('shows every line once before any line repeats, and stops with "ready" (random value %d)', (random, stayMs) => {
   const shown: string[] = [];
   const setStatus = startStatusLine(
     (text) => shown.push(text),

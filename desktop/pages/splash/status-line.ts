@@ -22,7 +22,10 @@ const POOL = [
 const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
-/** Shows the first line now. The returned function takes the status of the start: only "ready" ends the changing. */
+/**
+ * Shows the first line at once, and another line every few seconds. The returned function takes the status of the
+ * start: a status with "ready" is shown and ends the changes, any other status is ignored.
+ */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -41,7 +44,7 @@ export function startStatusLine(show: (text: string) => void, random = Math.rand
   };
 }
 
-/** Each order is as likely as any other. */
+/** Returns the lines in random order. Each order is as likely as any other. */
 function shuffled(lines: readonly string[], random: () => number): string[] {
   const rest = [...lines];
   return lines.flatMap(() => rest.splice(Math.floor(random() * rest.length), 1));
