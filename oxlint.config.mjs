@@ -1,12 +1,12 @@
-/** What the linter holds. A path tells what its code may import: `boundaries` says which. */
+/** The rules of the linter. `boundaries` says for each folder from which other folders its code may import. */
 import { defineConfig } from 'oxlint';
 
 /** @typedef {{ regex: string, message: string } | { group: string[], message: string }} Pattern */
 
-const ELECTRON = { name: 'electron', message: 'Only desktop/platform/shell/electron/ talks to Electron.' };
+const ELECTRON = { name: 'electron', message: 'Only desktop/platform/shell/electron/ may import Electron.' };
 
 /**
- * Of the entries that name a file only the last one counts for it.
+ * Limits the imports of some files. When several entries name a file, only the last entry counts for this file.
  * @param {string[]} files
  * @param {Pattern[]} patterns
  */
@@ -21,15 +21,15 @@ const fromPlatform = {
 };
 const fromMain = {
   regex: String.raw`\.\./(media|pages|platform|protocol|shared)/`,
-  message: 'main/ never reaches into media/; the rest comes by #platform/, #protocol/ and #shared/.',
+  message: 'main/ may import other folders only by #platform/, #protocol/ and #shared/, and never media/.',
 };
-/** @param {string} main the way there */
+/** @param {string} main the relative path to desktop/main/ */
 const fromFeature = (main) => ({
   group: [`${main}/*/**`, `!${main}/app/**`, `!${main}/bridge/**`, `!${main}/*/index.ts`],
-  message: 'A feature is reached through its index.ts; app/ and bridge/ are open to all.',
+  message: 'Import a feature only through its index.ts. Only files in app/ and bridge/ may be imported directly.',
 });
 
-/** Each imports only those that stand before it. */
+/** The rooms of managed-obs/. Each room may import only from rooms that stand before it in this list. */
 const MANAGED_OBS = ['install', 'window', 'connection', 'scene-build', 'profile', 'output', 'live', 'launch'];
 const managedObs = MANAGED_OBS.slice(0, -1).map((room, index) =>
   mayNotImport(
@@ -39,7 +39,7 @@ const managedObs = MANAGED_OBS.slice(0, -1).map((room, index) =>
       fromFeature('../..'),
       {
         regex: String.raw`^\.\./(${MANAGED_OBS.slice(index + 1).join('|')})/`,
-        message: `The rooms of managed-obs/ import only those that stand before them: ${MANAGED_OBS.join(', ')}.`,
+        message: `A room of managed-obs/ may import only from rooms that stand before it: ${MANAGED_OBS.join(', ')}.`,
       },
     ],
   ),
@@ -68,7 +68,7 @@ const boundaries = [
     [
       {
         regex: String.raw`\.\./(main|pages|platform|protocol|shared)/`,
-        message: 'media/ never reaches into main/; the rest comes by #platform/, #protocol/ and #shared/.',
+        message: 'media/ may import other folders only by #platform/, #protocol/ and #shared/, and never main/.',
       },
     ],
   ),
@@ -83,7 +83,7 @@ const boundaries = [
       fromMain,
       {
         group: ['../*/**', '!../app/**', '!../bridge/**'],
-        message: 'app/ and bridge/ are below the features and know none of them.',
+        message: 'app/ and bridge/ may not import features.',
       },
     ],
   ),

@@ -1,7 +1,10 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** Begun last, one of them would hold up the end alone. The first mostly wait; the second compute, and begin before them. */
+/**
+ * The longest tests begin first, or the others would be done and wait for them. The second group begins before the
+ * first, because its tests compute while the tests of the first mostly wait.
+ */
 const LONGEST = [
   /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/,
   /test\/evenings/,
@@ -18,12 +21,13 @@ const setupFiles = 'test/support/remove-folders.ts';
 
 export default defineConfig({
   test: {
-    // What a test says is shown when it fails.
+    // The output of a test is shown only when the test fails.
     silent: 'passed-only',
-    // The same modules would otherwise be compiled anew for each project, and in each run.
+    // Keeps compiled modules. Otherwise each project and each run would compile them again.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
-    // Most wait, but real encoders and browsers want a core each: with more at a time many miss their limits.
+    // Most tests wait, but real encoders and browsers need a core each. With more workers, many tests miss their time
+    // limits.
     maxWorkers: 9,
     projects: [
       {
@@ -32,7 +36,7 @@ export default defineConfig({
           include: ['{shared,desktop,dev,scripts}/**/*.test.ts'],
           testTimeout: 30_000,
           setupFiles,
-          // A process for each of the files takes longer than what they test.
+          // Starting a process for each test file would take longer than the tests themselves.
           isolate: false,
         },
       },
@@ -51,12 +55,12 @@ export default defineConfig({
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
           setupFiles,
-          // OBS draws without a graphics card: smoothing what it scales takes a quarter of that.
+          // OBS draws without a graphics card here, and smooth scaling would take a quarter of its time.
           env: { LP_PERF: 'no_linear' },
-          // Far more than any needs: a busy machine must not fail them.
+          // Far longer than any test needs, so that none fails on a busy machine.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          // Encoders, browsers and OBS share the machine with each other: where nobody watches, one hiccup is no fault.
+          // Encoders, browsers and OBS compete for the machine. Where nobody watches, a failed test gets a second try.
           retry: process.env.CI ? 1 : 0,
         },
       },
