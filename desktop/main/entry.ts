@@ -12,7 +12,7 @@ const shell = await createShell({
   version,
   wantsRealWindows: true,
 });
-// Electron knows the flag by itself.
+// Electron reads this flag by itself, Chromium needs to be given it.
 const debugging = process.argv.find((argument) => argument.startsWith('--remote-debugging-port='));
 if (debugging && !isElectron) shell.app.appendSwitch(debugging.slice('--'.length));
 try {

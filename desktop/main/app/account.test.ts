@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ApiResult } from '#protocol/api-result.ts';
 import { type Account, createAccount, type OwnerChange } from './account.ts';
 
-test('follows the sign-in, and keeps the known account while the service says nothing', async () => {
+test('the account id follows the sign-in, and stays while the service is out of reach', async () => {
   const steps: [ApiResult, string | null][] = [
     [{ ok: false, status: 401, data: { id: 1 } }, null],
     [{ ok: true, status: 200, data: { id: 42 } }, '42'],
@@ -21,11 +21,11 @@ test.each<[boolean, unknown, unknown[]]>([
   [true, { channels: ['a'] }, ['a']],
   [true, { channels: 'a' }, []],
   [false, { channels: ['a'] }, []],
-])('an answer that is ok: %s, with %j, names the channels %j', async (ok, data, channels) => {
+])('an answer with ok: %s and the data %j gives the channels %j', async (ok, data, channels) => {
   expect(await createAccount(async () => ({ ok, status: 0, data })).chatlogChannels()).toEqual(channels);
 });
 
-/** A PC on which accounts sign in, with a service that answers each request as the account whose cookie comes with it. */
+/** A PC on which accounts sign in, and a service that answers each request for the account whose cookie was sent. */
 function setUp(savedPrefs: { readonly ownerId?: string } = {}) {
   const pc = { cookie: 'a' as string | undefined, isBroadcastOn: false, isServiceSilent: false };
   const told: unknown[] = [];
@@ -58,7 +58,7 @@ function setUp(savedPrefs: { readonly ownerId?: string } = {}) {
 }
 const NOTHING = { error: expect.any(String) as string };
 
-test('off air, this PC works for whoever is signed in, and the answers for each stay with them', async () => {
+test('off air, this PC works for the account that is signed in, and no account gets an answer for another', async () => {
   const { pc, told, account, read, signIn } = setUp();
   expect(await read()).toBe('scenes of a');
   const ofA = account.forOwner();
@@ -81,7 +81,7 @@ test('a broadcast stays with the account that began it until it has ended', asyn
   pc.isBroadcastOn = true;
   await signIn('b');
   expect([await read(), account.isGuestSignedIn(), account.isOwnerSignedIn()]).toEqual([NOTHING, true, false]);
-  await signIn('b'); // As with each page.
+  await signIn('b'); // Each page that loads reports the sign-in again.
   await signIn('a');
   expect([await read(), account.isGuestSignedIn()]).toEqual(['scenes of a', false]);
   await signIn('b');
@@ -92,7 +92,7 @@ test('a broadcast stays with the account that began it until it has ended', asyn
   expect(told).toEqual([...returnsAndLeaves, ...returnsAndLeaves, 'a → b', 'signed in']);
 });
 
-test('no answer counts while a page still brings the sign-in, or before the service has said whose it is', async () => {
+test('no answer counts until the page of a sign-in has loaded and the service has named the account', async () => {
   const { pc, account, read } = setUp();
   await read();
   account.signingIn();
@@ -102,11 +102,11 @@ test('no answer counts while a page still brings the sign-in, or before the serv
   account.signedIn();
   expect([await early, await read()]).toEqual([NOTHING, NOTHING]);
   pc.isServiceSilent = false;
-  // Asked while this PC still worked for the other account, the first question is not for this one.
+  // The first request was made while this PC still worked for account a, so it gets no answer for account b.
   expect([await read(), await read()]).toEqual([NOTHING, 'scenes of b']);
 });
 
-test('over a restart of the app, this PC knows for whom it has worked', async () => {
+test('after a restart of the app, this PC still knows its owner', async () => {
   const { prefs, read } = setUp();
   await read();
   expect(prefs).toEqual({ ownerId: 'a' });

@@ -1,6 +1,6 @@
 /**
- * The account that this PC works for, its owner: whoever is signed in, except that a broadcast keeps the owner who began
- * it until it has ended. Nobody else finds out who is signed in.
+ * The owner is the account that this PC works for: the account that is signed in, except that a broadcast keeps its
+ * owner until it has ended. Only this file asks the service who is signed in.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
@@ -9,56 +9,56 @@ import { filledText, idText, isRecord, listOf, recordOf } from '#shared/outside-
 import type { Preferences } from './preferences.ts';
 
 export interface AccountWorld {
-  /** The owner outlives a run of the app: an OBS that goes on sending is still that account's. */
+  /** Stores the owner: after a restart of the app, an OBS that still sends belongs to the same account. */
   readonly preferences: Preferences;
-  /** From the first picture on air until the broadcast has ended. */
+  /** True from the first picture on air until the broadcast has ended. */
   readonly isBroadcastOn: () => boolean;
-  /** Hears of each change. */
+  /** Called whenever the owner's presence changes. */
   readonly onPresence: (presence: OwnerPresence) => void;
-  /** Another account has signed in while the owner's broadcast goes on. */
+  /** Called when another account signs in while the owner's broadcast goes on. */
   readonly onGuest: () => void;
-  /** This PC works for another account from now on. */
+  /** Called when this PC begins to work for another account. */
   readonly onOwnerChanged: (change: OwnerChange) => void;
 }
 
 export interface OwnerChange {
-  /** The ids of the two accounts. */
+  /** The id of the account that this PC worked for before. */
   readonly before: string;
   readonly now: string;
 }
 
 export interface Account {
-  /** Asks the service anew, since another account may have signed in. Null while nobody is signed in. */
+  /** Asks the service each time, since another account may have signed in. Null while nobody is signed in. */
   readonly chatlogAccountId: () => Promise<string | null>;
-  /** The last answer, for those who can't wait. */
+  /** The account id that the service named last, for callers that can't wait for an answer. */
   readonly lastAccountId: () => string | null;
-  /** Channels whose chat the account may archive. Nothing but this list decides that. */
+  /** The channels whose chat the account may archive. The service alone decides that. */
   readonly chatlogChannels: () => Promise<readonly unknown[]>;
   /**
-   * The owner's way to the service. While the owner isn't signed in it gives no answer, as a service that is out of reach,
-   * and never that of another account.
+   * Asks the service as the owner. While the owner isn't signed in, a request fails as if the service were out of
+   * reach: an answer for another account is never passed on.
    */
   readonly apiFetch: ApiFetch;
-  /** The same for the owner of this moment alone, also once this PC works for somebody else. */
+  /** Like `apiFetch`, but bound to the present owner: its requests fail while this PC works for another account. */
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
   readonly isOwnerSignedIn: () => boolean;
-  /** Another account is signed in, while the owner's broadcast goes on. */
+  /** True if another account is signed in while the owner's broadcast goes on. */
   readonly isGuestSignedIn: () => boolean;
-  /** Settles once the service has been asked who is signed in, if that is open. */
+  /** Resolves once the service has been asked who is signed in; at once if that is known. */
   readonly known: () => Promise<void>;
-  /** A sign-in has ended, or the service has refused it. */
+  /** Call when the streamer has signed out or the service has refused the sign-in. */
   readonly signedOut: () => void;
-  /** Somebody signs in on this PC: no answer of the service counts until the next page has come. */
+  /** Call when somebody begins to sign in: no answer of the service counts until the next page has loaded. */
   readonly signingIn: () => void;
-  /** A page has come, and with it maybe the sign-in of another account. */
+  /** Call when a page has loaded, since another account may have signed in with it. */
   readonly signedIn: () => void;
-  /** The owner's broadcast may have ended. */
+  /** Call when the owner's broadcast may have ended. */
   readonly look: () => void;
 }
 
 const NO_ANSWER: ApiResult = { ok: false, status: 0, data: { error: 'the account of this PC is not signed in' } };
-/** A page that never loads must not keep the app from the service. */
+/** After this time, requests go out even if the page of the sign-in has never loaded. */
 const SIGN_IN_MS = 15_000;
 
 const NOBODY_ELSE: AccountWorld = {
@@ -69,13 +69,13 @@ const NOBODY_ELSE: AccountWorld = {
   onOwnerChanged: () => {},
 };
 
-/** `apiFetch` asks as whoever is signed in. */
+/** `apiFetch` asks the service for the account that is signed in, whether or not it's the owner. */
 export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_ELSE): Account {
   let accountId: string | null = null;
   let owner = filledText(world.preferences.readPrefs().ownerId);
-  /** Undefined until the service has said who it is, after each sign that it may be somebody else. */
+  /** Undefined while unknown: it's cleared whenever another account may have signed in. */
   let signedInId: string | undefined;
-  /** Counts these signs. An answer to an earlier question may be for another account. */
+  /** Counts how often `signedInId` was cleared. An answer to an earlier request may be for another account. */
   let turn = 0;
   let asking: Promise<unknown> | undefined;
   let signInEnds = new AbortController();
@@ -118,14 +118,14 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     const { ok, status, data } = await apiFetch('/api/account/');
     if (status === 401) accountId = null;
     else if (asked !== turn) return askWhoIsSignedIn();
-    // Anything else says nothing about the account: the service may only be out of reach.
+    // A failed request says nothing about the account: the service may only be out of reach.
     if (!ok || !isRecord(data)) return;
     accountId = idText(data.id) ?? null;
     signedInId = accountId ?? undefined;
     look();
   };
 
-  /** For many questions at once, one is enough. */
+  /** Callers that ask at the same time share one request. */
   const learnWhoIsSignedIn = (): Promise<unknown> => {
     asking ??= askWhoIsSignedIn();
     const mine = asking;
@@ -134,7 +134,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     });
   };
 
-  /** `own`: the owner who asks, unless nobody knows yet who that is. */
+  /** `own` is the owner for whom the request is made, undefined while no owner is known. */
   const fetchAs = async (own: string | undefined, ...question: Parameters<ApiFetch>): Promise<ApiResult> => {
     if (signedInId === undefined) await learnWhoIsSignedIn();
     if (!isOwnerSignedIn() || (own ?? owner) !== owner) return NO_ANSWER;

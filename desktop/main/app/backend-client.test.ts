@@ -7,19 +7,19 @@ test.each<[number, string, boolean, unknown]>([
   [200, 'true', true, true],
   [502, '<html>Bad gateway</html>', false, null],
   [401, '{"error":"sign in"}', false, { error: 'sign in' }],
-])('a %i with "%s" is a result', async (status, body, ok, data) => {
+])('an answer with the status %i and the body "%s" becomes a result', async (status, body, ok, data) => {
   const onSignedOut = vi.fn();
   const apiFetch = createApiFetch('http://service', () => Promise.resolve({ status, body }), onSignedOut);
   expect(await apiFetch('/api')).toEqual({ ok, status, data });
   expect(onSignedOut).toHaveBeenCalledTimes(status === 401 ? 1 : 0);
 });
 
-test('a transport that fails gives status 0 and its message', async () => {
+test('a connection that fails gives status 0 and the error message', async () => {
   const apiFetch = createApiFetch('http://service', () => Promise.reject(new Error('connection reset')));
   expect(await apiFetch('/api')).toEqual({ ok: false, status: 0, data: { error: 'connection reset' } });
 });
 
-test('sends a body only when one is given, null included, to an address with a single slash', async () => {
+test('sends a body only if it is given, even if it is null, and joins address and path with a single slash', async () => {
   const sent: [string, WebRequest][] = [];
   const apiFetch = createApiFetch('http://service/', (url, request) => {
     sent.push([url, request]);

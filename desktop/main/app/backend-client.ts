@@ -1,4 +1,7 @@
-/** The one way to the service backend. It carries the windows' sign-in cookie and never fails by exception. */
+/**
+ * Sends every request to the service's backend, with the sign-in cookie of the windows. A failure is returned, never
+ * thrown.
+ */
 import type { ShellSession } from '#platform/shell/shell.ts';
 import { isInTrouble } from '#platform/shell/web-request.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
@@ -6,10 +9,10 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
 import { parseJson } from '#shared/outside-data.ts';
 
-/** A service that accepts and never answers would otherwise pile up requests, a new one every few seconds. */
+/** Without this limit, requests would pile up at a service that accepts them and never answers. */
 const IDLE_LIMIT_MS = 30_000;
 
-/** `onSignedOut`: the service says that nobody is signed in, or no longer. */
+/** `onSignedOut` is called when the service answers that nobody is signed in. */
 export function createApiFetch(
   apiBaseUrl: string,
   request: ShellSession['request'],
@@ -34,5 +37,5 @@ export function createApiFetch(
   };
 }
 
-/** A refusal is an answer. A service in trouble gives none. */
+/** True if the service has refused the request. An error of a service in trouble is no refusal. */
 export const isRefusal = ({ status }: ApiResult): boolean => status >= 400 && !isInTrouble(status);

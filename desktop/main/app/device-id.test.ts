@@ -6,7 +6,7 @@ import { createDeviceId } from './device-id.ts';
 
 const without = () => Promise.reject(new Error('no identifier'));
 
-test('a PC keeps its id without a saved one, and no two share it', async () => {
+test('a PC gets the same id each time without a saved file, and no two PCs share an id', async () => {
   const [one, again, other] = await Promise.all(
     ['one', 'one', 'other'].map((machine) => createDeviceId('/nowhere', async () => machine)()),
   );
@@ -15,7 +15,7 @@ test('a PC keeps its id without a saved one, and no two share it', async () => {
   expect(other).not.toBe(one);
 });
 
-test('without an identifier the id is made once and saved', async () => {
+test('a PC without a readable identifier gets a random id, which is saved', async () => {
   const folder = temporaryFolder();
   const path = join(folder, 'device-id.json');
   writeFileSync(path, '{"deviceId":""}');
@@ -24,7 +24,7 @@ test('without an identifier the id is made once and saved', async () => {
   expect(await createDeviceId(folder, async () => ' ')()).toBe(first);
 });
 
-test('an id that cannot be saved holds for the run', async () => {
+test('an id that cannot be saved stays the same until the app ends', async () => {
   const getDeviceId = createDeviceId(join(temporaryFolder(), 'missing'), without);
   expect(await getDeviceId()).toBe(await getDeviceId());
 });

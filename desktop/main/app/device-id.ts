@@ -1,13 +1,16 @@
-/** The id under which the service knows this PC. It survives a reinstall and doesn't tell the PC's own identifier. */
+/**
+ * The id under which the service knows this PC. It survives a reinstall, and the PC's own identifier can't be read from
+ * it.
+ */
 import { createHash, randomUUID } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 
-/** Changing it gives every PC another id. */
+/** Another salt would give every PC another id. */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 
-/** The answered function never fails, and stays with its first answer. */
+/** The returned function never fails and always gives the same id. */
 export function createDeviceId(userDataDir: string, readMachineId: () => Promise<string>): () => Promise<string> {
   let deviceId: Promise<string> | undefined;
   const find = async () => {
@@ -27,7 +30,7 @@ async function savedOrNew(path: string): Promise<string> {
     const saved = filledText(recordOf(JSON.parse(await readFile(path, 'utf8'))).deviceId);
     if (saved) return saved;
   } catch {
-    // Missing or damaged: a new id takes its place.
+    // The file is missing or damaged: a new id takes its place.
   }
   const deviceId = randomUUID();
   // An id that can't be saved still holds for this run.

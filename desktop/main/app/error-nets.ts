@@ -1,4 +1,4 @@
-/** A stray failure costs its feature and never the app, which may be on air. */
+/** Logs errors that no feature has caught, and keeps the app running: it may be on air. */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 
 export function catchStrayErrors(): void {
@@ -8,7 +8,7 @@ export function catchStrayErrors(): void {
   process.on('unhandledRejection', (reason) => console.error('[unhandledRejection]', withStack(reason)));
 }
 
-/** Of an error itself, the log file would only have the message. */
+/** The log file writes only the message of an error object. As text, the error keeps its stack. */
 function withStack(error: unknown): unknown {
   return error instanceof Error ? maskSecrets(error.stack ?? error.message) : error;
 }

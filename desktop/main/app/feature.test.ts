@@ -13,7 +13,7 @@ afterEach(() => vi.useRealTimers());
 const endless = () => new Promise(() => undefined);
 const note = (what: string) => () => void done.push(what);
 
-test('features start in order, and a start that is still under way ends with the quit', async () => {
+test('features start in order, and no further step starts once the app quits', async () => {
   let isQuitting = false;
   const features: Feature[] = [
     { whenReady: { a: note('a') } },
@@ -24,7 +24,7 @@ test('features start in order, and a start that is still under way ends with the
   expect(done).toEqual(['a', '[b] failed: no']);
 });
 
-test('features end in reverse, past steps that fail or never settle, and know how things stood before', async () => {
+test('features end in reverse order despite steps that fail or hang, and last words depend on the state before the quit', async () => {
   let isLive = true;
   const stop = () => {
     isLive = false;
@@ -41,7 +41,7 @@ test('features end in reverse, past steps that fail or never settle, and know ho
   expect(done).toEqual(['[obs] endless: not done after 2500 ms', '[obs] failing: no', 'broadcast', 'goodbye']);
 });
 
-test('in a hurry every step has begun before anything else can run', () => {
+test('in a hurry, every step has begun when endFeatures returns', () => {
   const features: Feature[] = [
     { whenQuitting: () => ({ media: note('broadcast') }) },
     { whenQuitting: () => ({ archive: endless, lease: note('lease') }) },
@@ -51,7 +51,7 @@ test('in a hurry every step has begun before anything else can run', () => {
   expect(done).toEqual(['lease', 'broadcast', 'goodbye']);
 });
 
-test('a silent service costs the quit its limit once', async () => {
+test('several last messages to a silent service delay the quit only once', async () => {
   const isOver = vi.fn();
   void endFeatures([{ lastWords: () => ({ a: endless, b: endless }) }, { lastWords: () => ({ c: endless }) }]).then(
     isOver,

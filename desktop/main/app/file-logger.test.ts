@@ -5,7 +5,7 @@ import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { setupFileLogger } from './file-logger.ts';
 
-test('mirrors every line in order, an error as its message, and survives what cannot be formatted', async () => {
+test('the log file gets every line in order, and a value that cannot be formatted stops nothing', async () => {
   const folder = temporaryFolder();
   const shown: unknown[][] = [];
   const target: Pick<Console, 'log' | 'warn' | 'error'> = {

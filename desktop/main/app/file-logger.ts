@@ -9,7 +9,7 @@ const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
   const path = join(roamingFolder(env), 'VeskStream.log');
   const file = createWriteStream(path, { flags: 'a' });
-  // A file that can't be written leaves the console as it is.
+  // If the file can't be written, the console still works.
   file.on('error', () => {});
   for (const name of ['log', 'warn', 'error'] as const) {
     const kept = target[name].bind(target);
@@ -21,16 +21,16 @@ export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = con
   target.log(`[main] file logger started at ${path}`);
 }
 
-/** Logging must never stop the one who logs. */
+/** A log line that fails must not stop the code that writes it. */
 function quietly(write: () => void): void {
   try {
     write();
   } catch {
-    // There is nowhere left to report it.
+    // The log itself has failed, so there's nowhere to report that.
   }
 }
 
-/** An error contributes its message and no stack. */
+/** Only the message of an error is written, without its stack. */
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
   const { message } = recordOf(value);

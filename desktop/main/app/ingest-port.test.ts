@@ -11,17 +11,17 @@ test.each([
   ['free', { reserved: [], taken: [] }, 0],
   ['reserved', { reserved: [0], taken: [] }, 100],
   ['reserved, like the next ranges', { reserved: [0, 100, 200], taken: [] }, 300],
-  ["another program's", { reserved: [], taken: [0] }, 0],
-  ["another program's for itself alone, which looks reserved", { reserved: [0], taken: [0] }, 0],
-  ['reserved, and the next one for now another program’s', { reserved: [0], taken: [100] }, 100],
-])('where the usual port is %s', async (_case, { reserved, taken }, steps) => {
+  ['used by another program', { reserved: [], taken: [0] }, 0],
+  ['used exclusively by another program, which looks reserved', { reserved: [0], taken: [0] }, 0],
+  ['reserved, and the next port is used by another program', { reserved: [0], taken: [100] }, 100],
+])('chooses a port where the usual port is %s', async (_case, { reserved, taken }, steps) => {
   const rtmpListenPort = await freePort();
   for (const step of taken) {
     const other = createServer().listen(rtmpListenPort + step, '127.0.0.1');
     await once(other, 'listening');
     onTestFinished(() => void other.close());
   }
-  /** As Windows answers. */
+  /** Answers as Windows does. */
   const probe: typeof probeRtmpPort = async (port, host) =>
     reserved.some((step) => port === rtmpListenPort + step)
       ? { code: 'EACCES', message: 'permission denied' }

@@ -21,7 +21,7 @@ test.each<[string, ApiResult | Promise<never>, boolean]>([
   ['says nothing', never, true],
   ['refuses', { ok: false, status: 401, data: null }, false],
   ['says something else', { ok: true, status: 200, data: { scenes: [] } }, false],
-])('what the service said last serves while it %s: %#', async (_trouble, answer, isServed) => {
+])('decides whether the last known answer is used when the service %s', async (_trouble, answer, isServed) => {
   let next: ApiResult | Promise<ApiResult> = SAID;
   const reads = createLastAnswers(async () => next, ['/scenes']);
   await reads.apiFetch('/scenes');

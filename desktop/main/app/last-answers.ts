@@ -1,22 +1,25 @@
 /**
- * Keeps what the service has said last, for as long as the app runs: what runs on this PC must not stop because the service
- * is in trouble.
+ * Remembers the service's last answers until the app ends, so that the studio and a broadcast on this PC go on while
+ * the service is in trouble.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { isRefusal } from './backend-client.ts';
 
-/** Nobody waits longer for a service whose last answer is known. */
+/** After this time without a new answer, the last known answer is used. */
 const LIMIT_MS = 2000;
 
 export interface LastAnswers {
   readonly apiFetch: ApiFetch;
-  /** Another account is signed in, which must not get the answers for the last one. */
+  /** Call when another account is signed in: it must not get the answers for the last account. */
   readonly forget: () => void;
 }
 
-/** For readings of these paths the last answer stands in when the service has none. Everything else is just passed on. */
+/**
+ * While the service gives no answer for one of `paths`, a read of it gets the last known answer. All other requests are
+ * passed on unchanged.
+ */
 export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]): LastAnswers {
   let last = new Map<string, ApiResult>();
   const read = async (path: string): Promise<ApiResult> => {
@@ -30,7 +33,7 @@ export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]):
     if (!known) return reading;
     const answer = await Promise.race([reading, sleep(LIMIT_MS)]);
     if (answer && (isAnswer(answer) || isRefusal(answer))) return answer;
-    console.warn(`[backend] no answer from ${path}: its last one serves`);
+    console.warn(`[backend] no answer from ${path}: using the last known answer`);
     return known;
   };
   return {
@@ -39,5 +42,5 @@ export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]):
   };
 }
 
-/** What may answer on the way, in the service's place, has no record to tell. */
+/** A hotel's login page may answer instead of the service; its answer is no record. */
 const isAnswer = ({ ok, data }: ApiResult) => ok && isRecord(data);

@@ -11,7 +11,7 @@ beforeEach(() => {
   path = join(folder, 'app-prefs.json');
 });
 
-test('a write keeps every other key, also those that this version does not know', () => {
+test('a write keeps every other key, even a key that this version does not know', () => {
   const { readPrefs, writePref } = createPreferences(folder);
   expect(readPrefs()).toEqual({});
   writePref('obsAtLaunch', false);
@@ -21,7 +21,7 @@ test('a write keeps every other key, also those that this version does not know'
   expect(readdirSync(folder)).toEqual(['app-prefs.json']);
 });
 
-test.each(['{"obsWebsocketSecret":"abc', '[1]', 'null', ''])('a file that holds %j is kept aside', (damaged) => {
+test.each(['{"obsWebsocketSecret":"abc', '[1]', 'null', ''])('a damaged file (%j) gets another name', (damaged) => {
   const { readPrefs, writePref } = createPreferences(folder);
   writeFileSync(path, damaged);
   expect(readPrefs()).toEqual({});
@@ -33,7 +33,7 @@ test.each(['{"obsWebsocketSecret":"abc', '[1]', 'null', ''])('a file that holds 
 
 test('a file that cannot be read now is left as it is', () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
-  mkdirSync(path); // Reading it fails, though it is there.
+  mkdirSync(path); // A folder in the file's place exists but can't be read.
   const { readPrefs, writePref } = createPreferences(folder);
   expect(readPrefs()).toEqual({});
   writePref('obsAtLaunch', true);

@@ -8,27 +8,30 @@ import { keepAside, readJsonObject } from '#shared/json-file.ts';
 
 /** The values as this app writes them; the file itself may hold anything. */
 export interface Prefs {
-  /** Absent means on. */
+  /** Whether the hidden OBS starts together with the app. Absent means yes. */
   obsAtLaunch: boolean;
   autoLaunchInitialized: boolean;
   /** The account that this PC worked for last. */
   ownerId: string;
-  /** The sources that hung the managed OBS; its next start builds their scenes in a way that doesn't. */
+  /** Sources that made the managed OBS hang. Its next start builds their scenes in a way that avoids the hang. */
   quarantinedSources: readonly object[];
-  /** Sources with which the studio has started well. */
+  /** Sources with which the studio has already started without trouble. */
   knownSources: readonly string[];
   obsWebsocketSecret: string;
-  /** Of the studio, for as long as its OBS runs: one that dies with the app has not saved it. */
+  /** The scene that the studio shows while its OBS runs: an OBS that dies with the app hasn't saved it. */
   sceneOnProgram: string | null;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;
-  /** When the app last ran with the streamer's OBS still publishing after a Stop: milliseconds since the epoch. */
+  /** The last time at which the streamer's OBS still published after a Stop, in milliseconds since the epoch. */
   ownObsStoppedAt: number | null;
   /** The streamer's OBS was publishing when the app last ran, and may still try to connect again. */
   isOwnObsThere: boolean;
-  /** Names the last Go Live of the phone that this PC has carried out. */
+  /** Identifies the last Go Live from the phone that this PC has carried out. */
   remoteGoLiveHandled: number;
-  /** Under which CS2 and Dota 2 report. Both stand in the games' own config files too, so they stay as they are. */
+  /**
+   * The token and port with which CS2 and Dota 2 report. The games' config files hold the same values, so these never
+   * change.
+   */
   adsGameState: { token: string; port: number };
   /** The keys that show each scene of the studio, by the scene's name. */
   sceneHotkeys: Readonly<Record<string, string>>;
@@ -40,7 +43,7 @@ export interface Prefs {
 export interface Preferences {
   /** The file as it is now; empty when it can't be read. */
   readonly readPrefs: () => { readonly [Key in keyof Prefs]?: unknown };
-  /** Keeps every other key. A failure is logged and loses this write alone. */
+  /** Changes only this key. A write that fails is logged and lost. */
   readonly writePref: <Key extends keyof Prefs>(key: Key, value: Prefs[Key]) => void;
 }
 
@@ -51,7 +54,7 @@ export function createPreferences(userDataDir: string): Preferences {
       try {
         return whenFree(() => readJsonObject(fs, path)) ?? {};
       } catch {
-        return {}; // Locked for a moment: the next reading has it again.
+        return {}; // Another program may lock the file for a moment. The next read finds it again.
       }
     },
     writePref(key, value) {

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** Like the shell's request: a listener that holds the quit has to end the app itself. */
+/** Asks for a quit as the shell does: a listener that holds the quit has to end the app itself. */
 const requestQuit = () => beforeQuit(() => done.push('held'));
 
 const install = () => done.push('install') > 0;
@@ -44,7 +44,7 @@ function start({
   });
 }
 
-test('cleans up once, however often it is asked, and ends whatever comes of it', async () => {
+test('the app cleans up once, however often it is asked to quit, and ends even if the clean-up fails', async () => {
   const quit = start({
     cleanUp: () => new Promise((_resolve, reject) => setTimeout(() => reject(new Error('no')), 1000)),
   });
@@ -67,7 +67,7 @@ test('an app that is started again while it quits reopens afterwards', async () 
   expect(done).toEqual(['held', 'clean', 'relaunch']);
 });
 
-test('"Keep sending" leaves the app running, without the update that wanted the quit', async () => {
+test('"Keep sending" leaves the app running, and drops the update that asked for the quit', async () => {
   isDraining = true;
   const quit = start();
   quit.quitAndInstall(install);
@@ -81,7 +81,7 @@ test('"Keep sending" leaves the app running, without the update that wanted the 
   expect(done.slice(2)).toEqual(['held', 'clean', 'exit']);
 });
 
-test('cutting the delay quits, and a signal does so without a question', async () => {
+test('the app quits once the streamer agrees to cut the delay, and quitUnasked cuts it without a question', async () => {
   isDraining = true;
   start({ answer: true });
   requestQuit();
@@ -94,7 +94,7 @@ test('cutting the delay quits, and a signal does so without a question', async (
   expect(done).toEqual(['held', 'cut', 'clean', 'exit']);
 });
 
-test('an installer starts after the clean-up, and one that does nothing keeps nobody waiting', async () => {
+test('an installer starts after the clean-up, and the app ends by itself if the installer does nothing', async () => {
   start().quitAndInstall(install);
   await vi.advanceTimersByTimeAsync(0);
   expect(done).toEqual(['held', 'clean', 'install']);
@@ -102,13 +102,13 @@ test('an installer starts after the clean-up, and one that does nothing keeps no
   expect(done.at(-1)).toBe('exit');
 });
 
-test('an app whose installer has gone reopens as it is', async () => {
+test('if the installer is gone, the app reopens without the update', async () => {
   start().quitAndInstall(() => false);
   await vi.advanceTimersByTimeAsync(0);
   expect(done).toEqual(['held', 'clean', 'relaunch']);
 });
 
-test('a session that Windows ends leaves no time for questions, nor for the installer of an update', async () => {
+test('when Windows ends the session, the app asks nothing and starts no installer', async () => {
   isDraining = true;
   const quit = start({ cleanUp: async (isHurried) => void done.push(isHurried ? 'clean fast' : 'clean') });
   quit.quitAndInstall(install);

@@ -9,7 +9,7 @@ import { errorText } from '#shared/error-text.ts';
 /** A stopped broadcast that still plays out its delay. */
 export interface DelayedEnding {
   readonly isPlaying: () => boolean;
-  /** True: cut it and quit. */
+  /** Resolves to true if the delay may be cut and the app may quit. */
   readonly askToCut: () => Promise<boolean>;
   readonly cut: () => Promise<unknown>;
 }
@@ -26,17 +26,23 @@ export interface Quit {
   readonly isQuitting: () => boolean;
   /** Quits without a question, for when nobody can answer one. */
   readonly quitUnasked: () => void;
-  /** For when Windows ends the session, and this process at any moment: all last steps have begun when this returns. */
+  /**
+   * Call when Windows ends the session. It may end this process at any moment, so all last steps have begun when this
+   * returns.
+   */
   readonly endWithSession: () => void;
-  /** The streamer has started the app again while it was quitting. */
+  /** Call when the streamer starts the app again while it quits: the app then reopens. */
   readonly startAgain: () => void;
-  /** Quits, and in the end starts an installer that ends this process and reopens the app. False: there is none. */
+  /**
+   * Quits, then starts an installer that ends this process and reopens the app. `startInstaller` returns false if there
+   * is no installer.
+   */
   readonly quitAndInstall: (startInstaller: () => boolean) => void;
 }
 
 /** Time for the cut to reach the media process and end the broadcast there. */
 const CUT_MS = 250;
-/** An installer that has not ended this process by then never will. */
+/** The app ends by itself if the installer hasn't ended it by then. */
 const INSTALLER_MS = 10_000;
 
 export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
@@ -51,7 +57,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
     cut().catch((error: unknown) => console.error(`[delay] cutDelay on quit threw: ${errorText(error)}`));
   };
 
-  /** False: the streamer wants to keep sending. */
+  /** Resolves to false if the streamer wants to keep sending. */
   const endDelay = async (): Promise<boolean> => {
     const { isPlaying, askToCut } = delayedEnding();
     if (!isPlaying()) return true;
@@ -62,7 +68,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
   };
 
   const end = async (isHurried: boolean) => {
-    console.log(`[quit] the app ends${isHurried ? ' with the session of Windows' : ''}`);
+    console.log(`[quit] the app quits${isHurried ? ', since Windows ends the session' : ''}`);
     quitting.abort();
     await cleanUp(isHurried).catch((error: unknown) => console.error(`[quit] clean-up failed: ${errorText(error)}`));
   };
@@ -74,7 +80,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
       startInstaller = undefined;
       return;
     }
-    if (quitting.signal.aborted) return; // The session has ended meanwhile.
+    if (quitting.signal.aborted) return; // Windows has ended the session meanwhile.
     stage = 'cleaning up';
     await end(false);
     stage = 'over';
@@ -99,7 +105,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
     isQuitting: () => quitting.signal.aborted,
     quitUnasked,
     endWithSession() {
-      // An app that holds the quit doesn't count as quitting, and is ended before its clean-up has begun.
+      // Windows would end an app that holds up the quit before its clean-up has begun, so the quit isn't held any more.
       stage = 'over';
       startInstaller = undefined;
       isWantedAgain = false;

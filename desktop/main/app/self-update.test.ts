@@ -45,7 +45,7 @@ afterEach(() => vi.useRealTimers());
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
-test('looks soon after the start and every four hours, whatever comes of it', async () => {
+test('checks for updates soon after the start and every four hours, even if a check fails', async () => {
   await vi.advanceTimersByTimeAsync(8000);
   expect(checks).toBe(1);
   await vi.advanceTimersByTimeAsync(8 * 60 * MINUTE - 8000);
@@ -73,12 +73,12 @@ test('never asks or restarts during a broadcast', async () => {
   expect([asked.length, installs]).toEqual([2, 1]);
 });
 
-test('"Later" is asked again only with the next version', async () => {
+test('after "Later", the question comes again only with the next version', async () => {
   emit('downloaded', '1.0.1');
   await settle();
   answer(1);
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
-  emit('downloaded', '1.0.1'); // The next check finds it again.
+  emit('downloaded', '1.0.1'); // The next check finds the same version again.
   await settle();
   expect([asked.length, installs]).toEqual([1, 0]);
   emit('downloaded', '1.0.2');
@@ -92,6 +92,6 @@ test.each([
   [true, false, { RERUDUDI_AUTOUPDATE: '0' }, false],
   [true, true, {}, false],
   [false, false, {}, false],
-])('packaged %s, from the store %s, with %j: %s', (isPackaged, isStoreBuild, env, expected) => {
+])('packaged: %s, from the store: %s, with %j, it updates itself: %s', (isPackaged, isStoreBuild, env, expected) => {
   expect(wantsSelfUpdate({ isPackaged, isStoreBuild }, readFlags(env))).toBe(expected);
 });

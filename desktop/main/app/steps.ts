@@ -1,7 +1,7 @@
-/** Runs a sequence in order. No step can stop the ones behind it, nor hold them up for longer than `limitMs`. */
+/** Runs steps in order. A step that fails or takes longer than `limitMs` doesn't stop the steps after it. */
 import { errorText } from '#shared/error-text.ts';
 
-/** The key begins the log line of a failure. */
+/** Each key begins the log line that is written if its step fails. */
 export type Steps = Readonly<Record<string, () => unknown>>;
 
 export interface StepsOptions {

@@ -36,7 +36,7 @@ test.each([
   ['golive.start', { mode: ['local'] }, { mode: ['local'] }],
   ['golive.start', 'local', {}],
   ['delay.set', null, {}],
-])('%s takes %j as %j', async (channel, sent, received) => {
+])('the handler of %s gets %j as %j', async (channel, sent, received) => {
   const { asked, ask } = openDoor();
   await ask(channel, sent);
   expect(asked).toEqual([[channel, received]]);

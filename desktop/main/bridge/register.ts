@@ -1,4 +1,4 @@
-/** Opens the door to the pages: each channel of the bridge's table gets its handler. */
+/** Connects each channel of the bridge's table with its handler, so that pages can ask. */
 import type { ShellWindows } from '#platform/shell/shell.ts';
 import { MEMBERLESS_REQUESTS, REQUESTS, type BridgeHandlers } from '#protocol/bridge.ts';
 import type { Asker, Sent } from '#protocol/bridge-rows.ts';
