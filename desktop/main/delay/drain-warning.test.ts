@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { drainNotice } from '#shared/irl/delay/drain-notice.ts';
 import { createDrainWarning } from './drain-warning.ts';
 
-test('warns once for each Stop whose end viewers still watch, and not when there is none', () => {
+test('warns once for each Stop after which viewers still watch the ending', () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const bodies: string[] = [];
   const openStreamerWindow = vi.fn();

@@ -8,11 +8,11 @@ export interface DrainWarningWorld {
   readonly openStreamerWindow: () => void;
 }
 
-/** Takes every status. */
+/** The returned function takes every status of the engine. */
 export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWarningWorld) {
   let hasWarned = false;
   return ({ delayDrain }: Pick<StatusEvent, 'delayDrain'>): void => {
-    // Right after the delay has begun there is nothing to cut off yet.
+    // With no seconds left to play, closing the app cuts nobody off.
     const isNew = delayDrain !== null && delayDrain.secondsLeft > 0 && !hasWarned;
     hasWarned = delayDrain !== null;
     if (!isNew) return;
@@ -20,7 +20,7 @@ export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWa
     try {
       openStreamerWindow();
     } catch (error) {
-      console.warn(`[delay] the window could not be opened: ${errorText(error)}`);
+      console.warn(`[delay] the Streamer Mode window could not be opened: ${errorText(error)}`);
     }
     tellStreamer({ title: 'Vesk is still sending your delay', body: delayDrain.message });
   };

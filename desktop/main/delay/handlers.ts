@@ -1,4 +1,4 @@
-/** The stream delay: the engine decides, and its answers reach the page as they are. */
+/** Answers what pages ask about the stream delay. The engine decides, and pages get its answers unchanged. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { StreamingProxy } from '../media-link/index.ts';

@@ -2,7 +2,7 @@
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 
-/** True: cut the delay and quit, also when nobody can be asked. */
+/** Resolves to true if the streamer wants to cut the delay, or if the question can't be shown. */
 export async function askToCutDelay(
   messageBox: Shell['desktop']['messageBox'],
   parent: ShellWindow | undefined,

@@ -12,25 +12,25 @@ const AT_REST = {
 const PENDING = { pending: true, engaged: true, pendingSince: 0 };
 
 test.each([
-  ['without a Go Live of this PC', {}, 'idle'],
-  ['with the phone at the input', { inputOwner: 'phone' }, 'idle'],
-  ['when the phone takes the input', { ...PENDING, inputOwner: 'phone' }, 'yield'],
-  ['while another PC is named', { ...PENDING, inputOwner: 'desktop' }, 'poll'],
-  ['after exactly ten minutes', PENDING, 'poll'],
-  ['a moment later', { ...PENDING, now: 600_001 }, 'expire'],
-  ['on air, however long it took', { ...PENDING, broadcasting: true, now: 600_001 }, 'poll'],
-])('%s', (_when, facts, action) => {
+  ['without a Go Live on this PC', {}, 'idle'],
+  ['while the phone has the input', { inputOwner: 'phone' }, 'idle'],
+  ['when the phone takes the input from a Go Live on this PC', { ...PENDING, inputOwner: 'phone' }, 'yield'],
+  ['while a PC is named as the owner of the input', { ...PENDING, inputOwner: 'desktop' }, 'poll'],
+  ['exactly ten minutes after a Go Live that still waits', PENDING, 'poll'],
+  ['more than ten minutes after a Go Live that still waits', { ...PENDING, now: 600_001 }, 'expire'],
+  ['on air, however long the start took', { ...PENDING, broadcasting: true, now: 600_001 }, 'poll'],
+])('decides about the cloud studio %s', (_when, facts, action) => {
   expect(decideCloudStudioTick({ ...AT_REST, ...facts }).action).toBe(action);
 });
 
-test('a request for the input names only what there is', () => {
+test('a request for the input leaves out what is unknown', () => {
   expect(assignPath({ tracks: 1 })).toBe('/api/streaming/cloud-studio/assign?source=desktop');
   expect(assignPath({ tracks: 12, deviceId: 'a b', takeover: true })).toBe(
     '/api/streaming/cloud-studio/assign?source=desktop&audioTracks=9&deviceId=a%20b&takeover=1',
   );
 });
 
-test('a busy input is told by its owner, however little the service says', () => {
+test('a busy input always has an owner, even if the service names none', () => {
   const busy = (data: unknown, status = 409) => assignInputBusy({ ok: false, status, data });
   expect(busy({ error: 'input_busy' })).toEqual({ owner: 'phone' });
   expect([busy({ error: 'other' }), busy({ error: 'input_busy' }, 500), assignInputBusy(undefined)]).toEqual([

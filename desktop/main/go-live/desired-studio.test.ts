@@ -25,7 +25,7 @@ function setUp() {
   return { service, desired, told };
 }
 
-test("a studio that was turned off stays off until the service has taken it, in its own account's settings", async () => {
+test('a studio that was turned off here stays off until the service has saved that, but not for another account', async () => {
   const { service, desired, told } = setUp();
   service.answer = FAILED;
   await desired.write(false);
@@ -37,7 +37,7 @@ test("a studio that was turned off stays off until the service has taken it, in 
   expect(service.writes).toBe(2);
 });
 
-test('a mode that the service has not taken leaves the studio as it was', async () => {
+test('if the service does not save a mode, the studio stays as it was', async () => {
   const { service, desired, told } = setUp();
   service.answer = FAILED;
   await desired.write(false, { studioDesired: false, cloudStudioEnabled: false, cloudEnabled: false });

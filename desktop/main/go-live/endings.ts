@@ -1,4 +1,4 @@
-/** The three ways in which a broadcast ends from here. After each of them the studio stays warm. */
+/** The three ways in which this PC ends a broadcast. The studio keeps running after each of them. */
 import type { StreamingProxy } from '../media-link/index.ts';
 import type { Studio } from '../studio/index.ts';
 
@@ -9,18 +9,18 @@ export interface EndingsWorld {
 }
 
 export interface Endings {
-  /** For a Stop, wherever it was pressed. What is delayed plays out first, and the streamer's OBS stays off air as well. */
+  /** For a Stop on any device. The delayed rest plays out first, and the streamer's own OBS is kept off air too. */
   readonly endBroadcast: () => void;
-  /** For a Go Live of which nothing is on air yet. The streamer's OBS may still begin a broadcast by itself. */
+  /** For a Go Live that isn't on air yet. The streamer's own OBS may still begin a broadcast by itself. */
   readonly takeBack: () => void;
-  /** For "End for everyone": at once, without a card. What the relay merges is left to the relay. */
+  /** For "End for everyone": ends at once, without a card. A broadcast that the relay merges is ended by the relay. */
   readonly endForEveryone: () => void;
 }
 
 export function createEndings({ streaming, studio, postDesktopState }: EndingsWorld): Endings {
   const takeBack = () => {
     streaming.setBroadcastIntent(false);
-    // It may record already.
+    // The studio may already be recording.
     studio.endBroadcast();
   };
   return {

@@ -5,7 +5,7 @@ import { createHeldObsNews } from './held-obs-news.ts';
 test.each([
   ["their OBS's broadcast", 'asleep', 'Vesk.Stream — OBS is not on air'],
   ["the studio's broadcast", null, 'Vesk.Stream — You are not on air'],
-])('the streamer hears once that %s has ended in their sleep', (_whose, obsHeldBecause, title) => {
+])('the streamer is told once that %s has ended while the PC was asleep', (_whose, obsHeldBecause, title) => {
   const told: unknown[] = [];
   const take = createHeldObsNews((news) => void told.push(news));
   for (const reason of ['studio-ended', 'ended-asleep', 'progress'] as const) {

@@ -1,8 +1,8 @@
-/** Tells the streamer when they are not on air, though their OBS says LIVE itself or they never pressed Stop. */
+/** Tells the streamer that they aren't on air, although their OBS shows LIVE or they never pressed Stop. */
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
-/** Takes every status and tells each new reason once. */
+/** The returned function takes every status and notifies once for each new reason. */
 export function createHeldObsNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let told: string | null = null;
   return ({ meta: { reason }, lastError, _shadow: { obsHeldBecause } }) => {

@@ -6,19 +6,19 @@ const CALM = { handledSince: undefined, forceEnd: false, live: false, userStoppe
 const remote = { since: 7, setup: 'pc_studio' };
 
 test.each([
-  ['a command', {}, 'start'],
-  ['one that was carried out', { handledSince: 7 }, 'none'],
-  ['one without a name', { remote: { setup: 'pc_studio' } }, 'none'],
+  ['a new command', {}, 'start'],
+  ['a command that was carried out', { handledSince: 7 }, 'none'],
+  ['a command without its identifier', { remote: { setup: 'pc_studio' } }, 'none'],
   [
-    'a setup of a later build, even while everything ends',
+    'a setup of a later build, even during an end for everyone',
     { remote: { since: 7, setup: 'x' }, forceEnd: true },
     'skip',
   ],
-  ['one that comes while everything ends', { forceEnd: true, live: true }, 'wait'],
-  ['one for a PC that is on air', { live: true }, 'skip'],
-  ['one just after a Stop on the PC', { userStoppedAt: 1 }, 'skip'],
-  ['one half a minute after it', { userStoppedAt: 0 }, 'start'],
-])('%s', (_what, facts, action) => {
+  ['a command during an end for everyone', { forceEnd: true, live: true }, 'wait'],
+  ['a command for a PC that is on air', { live: true }, 'skip'],
+  ['a command just after a Stop on the PC', { userStoppedAt: 1 }, 'skip'],
+  ['a command half a minute after a Stop on the PC', { userStoppedAt: 0 }, 'start'],
+])('decides about a Go Live from the phone: %s', (_what, facts, action) => {
   expect(decideRemoteGoLive({ ...CALM, remote, ...facts }).action).toBe(action);
 });
 
@@ -30,7 +30,7 @@ test('the setup decides the mode, and only settings that differ are written', ()
   expect(flagsToWrite('irl', {})).toBeUndefined();
 });
 
-test('a command that makes no sense is answered like any other', async () => {
+test('a command with an unreadable setup gets an answer too', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const apiFetch = vi.fn(async () => ({ ok: true, status: 200, data: null }));
   const remoteOrders = createRemoteOrders({

@@ -1,4 +1,4 @@
-/** Tells the service what became of a Go Live that the streamer has pressed on the phone. */
+/** Reports to the service whether this PC has carried out a Go Live from the phone. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export function ackRemoteGoLive(apiFetch: ApiFetch, since: unknown, outcome: string): void {

@@ -1,6 +1,6 @@
 /**
- * What the service hears as another account signs in while this PC still broadcasts for its owner: that the PC is there,
- * and that a Go Live has to wait.
+ * A guest is an account that is signed in while this PC still broadcasts for its owner. The service is told that the PC
+ * is there, but can't go live for the guest.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
@@ -24,7 +24,7 @@ const NOTHING_HERE: DesktopStateReport = {
 };
 
 export interface GuestWorld extends DevicesWorld {
-  /** As whoever is signed in. */
+  /** Asks the service for the account that is signed in, here the guest. */
   readonly apiFetch: ApiFetch;
   readonly account: Pick<Account, 'isGuestSignedIn'>;
 }
@@ -37,7 +37,7 @@ export function createGuest(world: GuestWorld) {
   let refused: number | undefined;
   return {
     isSignedIn: account.isGuestSignedIn,
-    /** Reads the guest's status, of which only a Go Live pressed on the phone concerns this PC. */
+    /** Reads the guest's status, and refuses a Go Live that the guest has pressed on the phone. */
     async look(): Promise<void> {
       const { ok, data } = await apiFetch(STATUS);
       if (!ok) return;

@@ -1,8 +1,8 @@
-/** Another encoder publishes with the streamer's relay key. The streamer has half a minute to keep it out. */
+/** Warns the streamer that another encoder publishes with their relay key. They have half a minute to keep it out. */
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
-/** Takes what the relay says is pending, and tells each attempt once. */
+/** The returned function takes `pendingHandover` from each status and notifies once for each attempt. */
 export function createHandoverNotice(tellStreamer: TellStreamer, openStreamerWindow: () => void) {
   let told: unknown;
   return (pendingHandover: unknown): void => {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createAccount } from '../app/account.ts';
 import { createServiceLink, type ServiceLinkWorld } from './index.ts';
 
-test('each account finds this PC among its devices, also while another one is live here, and then nothing more', async () => {
+test('each account finds this PC among its devices, but learns nothing else while another account is live here', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const none = () => undefined;
   const pc = { isGuestSignedIn: false };

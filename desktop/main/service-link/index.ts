@@ -29,7 +29,7 @@ export interface ServiceLinkWorld
     Pick<RelayStatusWorld, 'follow' | 'isRelayOn'> {
   readonly apiFetch: ApiFetch;
   readonly account: Pick<Account, 'forOwner' | 'isOwnerSignedIn' | 'isGuestSignedIn' | 'known'>;
-  /** As whoever is signed in, also while this PC still broadcasts for another account. */
+  /** Asks the service for the account that is signed in, even while this PC still broadcasts for another account. */
   readonly fetchAsSignedIn: ApiFetch;
   readonly apiBaseUrl: string;
   readonly appVersion: string;
@@ -81,7 +81,7 @@ export function createServiceLink(world: ServiceLinkWorld) {
   return {
     postDesktopState,
     refreshCloudRelayConfig,
-    /** Settles once the service has been asked after the ingest has opened, which may be never. */
+    /** Resolves once the ingest is open and the service has been asked for its status, which may never happen. */
     firstStatus,
     handlers: {
       ...desktopStateHandlers({ ...world, streaming }),

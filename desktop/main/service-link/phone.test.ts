@@ -25,7 +25,7 @@ function setUp() {
   return { done, service, phone: createPhone({ apiFetch, streaming }) };
 }
 
-test('the pull is armed by itself once somebody has signed in', async () => {
+test('the picture of the phone is pulled as soon as somebody has signed in', async () => {
   const { done, service, phone } = setUp();
   service.isSignedIn = false;
   phone.autoArmIrl();
@@ -53,7 +53,7 @@ test('another account gets its own phone', async () => {
   expect(done).toEqual(['studio-key', PULL, 'stopIrl', 'studio-key', otherPull]);
 });
 
-test('a stop holds, also against an arm that is still under way', async () => {
+test('a stop also cancels a start that still waits for the service', async () => {
   const { done, service, phone } = setUp();
   service.delayMs = 1000;
   phone.autoArmIrl();

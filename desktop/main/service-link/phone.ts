@@ -16,9 +16,9 @@ export interface PhoneWorld {
 }
 
 export interface Phone {
-  /** Arms the pull as soon as somebody is signed in. */
+  /** Starts to pull the phone's picture as soon as somebody is signed in. */
   readonly autoArmIrl: () => void;
-  /** Another account has a phone of its own. */
+  /** Call when this PC works for another account, which has a phone of its own. */
   readonly ownerChanged: () => void;
   readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
 }

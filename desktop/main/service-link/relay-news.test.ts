@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { createRelayNews } from './relay-news.ts';
 
-test('each change of the relay is told once, and a Stop is none', () => {
+test('the streamer is told of each change of the relay once, but not of the change that a Stop causes', () => {
   const told: string[] = [];
   const onStatus = createRelayNews(({ title }) => void told.push(title));
   const states = [

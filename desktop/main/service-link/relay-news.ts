@@ -1,4 +1,4 @@
-/** Tells the streamer what has become of the cloud relay that carries the broadcast. */
+/** Tells the streamer when the cloud relay fails or recovers during a broadcast. */
 import type { FallbackState, StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
@@ -12,13 +12,13 @@ const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly bo
   recovering: { title: 'Vesk.Stream — Reconnecting', body: 'Cloud relay is back — reconnecting…' },
 };
 
-/** Takes every status and tells each change once. */
+/** The returned function takes every status and notifies once for each change. */
 export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let lastState: FallbackState = 'normal';
   return ({ fallbackState, activeCloudHost }) => {
     if (fallbackState === lastState) return;
     lastState = fallbackState;
-    // A Stop, or another choice of the streamer's, also ends a fall-back, and restores no relay.
+    // A Stop, or another choice of the streamer, also sets the state to "normal", but restores no relay.
     if (fallbackState !== 'normal' || activeCloudHost) tellStreamer(NEWS[fallbackState]);
   };
 }

@@ -22,7 +22,7 @@ function setUp(status: object) {
   return { told, service, relayStatus };
 }
 
-test('a page that turns the relay off makes the app ask what that means', async () => {
+test('when a page turns the relay off, the app asks the service for the whole status', async () => {
   const { told, service, relayStatus } = setUp(LIVE);
   await relayStatus.refresh();
   service.status = STOPPED;
@@ -30,7 +30,7 @@ test('a page that turns the relay off makes the app ask what that means', async 
   expect(told).toEqual(['relay on', LIVE, 'relay off', STOPPED]);
 });
 
-test('any other record of a page leaves alone what it does not name', async () => {
+test('any other record of a page changes only the values that it names', async () => {
   const { told, relayStatus } = setUp(LIVE);
   await relayStatus.refresh();
   await relayStatus.takeFromPage({ enabled: true, key: 'new' });
@@ -58,7 +58,7 @@ test('a slow answer does not undo a newer one, and a failed or partial reading c
   expect(told.filter((news) => typeof news !== 'string')).toEqual([LIVE]);
 });
 
-test('what was asked for before another account signed in counts no more', async () => {
+test('an answer that was requested before another account signed in is ignored', async () => {
   const { told, service, relayStatus } = setUp(LIVE);
   let answerLate: (result: ApiResult) => void = () => undefined;
   service.answer = () => new Promise((resolve) => (answerLate = resolve));

@@ -1,11 +1,11 @@
-/** Tells the service when the streamer's first source begins and when the last one ends. */
+/** Tells the service when the streamer's first source begins and when the last source ends. */
 import { platformWord } from '#platform/os/platform-word.ts';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Account } from '../app/account.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
-/** While this is off, the service hears nothing of how the app is used. */
+/** If false, the service isn't told how the app is used. */
 const USAGE_STATS_ENABLED = true;
 
 export interface UsageWorld {
@@ -22,11 +22,11 @@ interface UsageEvent {
   readonly appVersion?: string;
 }
 
-/** Takes the sources that have a picture now. */
+/** Call with the sources that have a picture now. */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
-  /** Its end is told to the account for which it began. */
+  /** The stream that is under way. Its end is reported to the account for which it began. */
   let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 
   const send = async (apiFetch: ApiFetch, event: UsageEvent) => {
