@@ -1,4 +1,4 @@
-/** Brings the local ingest up, also when a program that is just ending still holds its port. */
+/** Opens the local ingest. Tries again for a minute, since a program that is just ending may still use its port. */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';

@@ -20,7 +20,7 @@ test.each<[string, ApiResult, unknown]>([
   ['an overloaded service', { ok: false, status: 503, data: null }, undefined],
   ['too many questions', { ok: false, status: 429, data: null }, undefined],
   ["a hotel's own page", ok(null), undefined],
-])('%s', async (_, result, answer) => {
+])('the service answers with %s', async (_, result, answer) => {
   const { fetchKeys, lastKeys, asked } = createCalls();
   const first = fetchKeys('a/b');
   expect(asked[0]?.path).toBe('/api/streaming/destinations/a%2Fb/key');
@@ -32,7 +32,7 @@ test.each<[string, ApiResult, unknown]>([
   expect(await lastKeys('a/b')).toEqual(answer === undefined ? { ...KEY, streamKey: 'earlier' } : answer);
 });
 
-test('the last word is that on the latest question, and nothing is left of an account that has signed out', async () => {
+test('the answer to the latest question is kept, and no answer is kept for an account that has signed out', async () => {
   const { fetchKeys, lastKeys, forgetDestinations, asked } = createCalls();
   const answers = [fetchKeys('__list__'), fetchKeys('__list__'), fetchKeys('__list__')];
   asked[1]?.answer(ok({ destinations: [{ id: 'new' }] }));

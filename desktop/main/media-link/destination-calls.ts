@@ -9,12 +9,12 @@ import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '
 import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
-  /** Another account is signed in, which must never send to the platforms of the last one. */
+  /** Call when another account is signed in: it must never send to the platforms of the last account. */
   readonly forgetDestinations: () => void;
 }
 
 export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
-  /** By question, each with the number under which it was asked. */
+  /** The last answer to each question. `turn` is the number of the request that brought it. */
   const last = new Map<string | number, { readonly answer: DestinationAnswer; readonly turn: number }>();
   let latestTurn = 0;
   let forgottenTurn = 0;
@@ -26,7 +26,7 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
       const answer = readAnswer(await apiFetch(`/api/streaming/destinations${path}`), idOrList === '__list__');
       if (answer === undefined || turn <= forgottenTurn) return answer;
       const known = last.get(idOrList);
-      // A later question may have been answered sooner.
+      // A later request may have been answered sooner.
       if (known && known.turn > turn) return known.answer;
       last.set(idOrList, { answer, turn });
       return answer;
@@ -39,7 +39,7 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
   };
 }
 
-/** Nothing when the service is in trouble, or something else has answered in its place on the way. */
+/** Undefined if the service is in trouble, or if a hotel's login page has answered instead of it. */
 function readAnswer(answer: ApiResult, isList: boolean): DestinationAnswer | undefined {
   if (isRefusal(answer)) return null;
   const { ok, data } = answer;

@@ -12,7 +12,7 @@ function createCalls(answers: Readonly<Record<string, unknown>>) {
   );
 }
 
-test('the service is asked for a relay other than those that failed', async () => {
+test('the service is asked for a relay other than the relays that have failed', async () => {
   const { cloudPickServer } = createCalls({
     '/api/streaming/relay/region': { hostname: 'a', region: 'eu' },
     '/api/streaming/relay/region?exclude=a,b': { hostname: 'c' },
@@ -22,7 +22,7 @@ test('the service is asked for a relay other than those that failed', async () =
   expect(await cloudPickServer(['c'])).toBeNull();
 });
 
-test("the relay's totals come complete and without the key that an error quotes", async () => {
+test('missing totals of the relay become 0, and a stream key in its error message is masked', async () => {
   const errorMessage = 'rtmp://twitch.example/app/live_secret refused';
   const dests = [{ platform: 'twitch', bytesOut: '12', peakFps: null, errorMessage }, { bytesOut: 3 }, null];
   const { cloudFetchSummary } = createCalls({ '/api/streaming/relay/session/s%2F1/summary': { dests } });

@@ -48,7 +48,7 @@ function parseSessionSummary(data: unknown): RelaySessionSummary | null {
         peakKbps: finiteNumber(totals.peakKbps) ?? 0,
         droppedFrames: finiteNumber(totals.droppedFrames) ?? 0,
         peakFps: finiteNumber(totals.peakFps) ?? 0,
-        // It may quote the address that the relay publishes to.
+        // The message may quote the address to which the relay publishes, with the stream key.
         errorMessage: error ? maskSecrets(error) : null,
       };
     });

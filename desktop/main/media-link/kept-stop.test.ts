@@ -50,7 +50,11 @@ test.each<[string, (app: App) => void, boolean]>([
     true,
   ],
   ['a Go Live after the Stop', ({ obsIs, quit }) => (obsIs('stopped'), obsIs('publishing'), quit()), false],
-  ['a crash after that Go Live', ({ obsIs, crash }) => (obsIs('stopped'), obsIs('publishing'), crash()), false],
+  [
+    'a crash after a Go Live that followed the Stop',
+    ({ obsIs, crash }) => (obsIs('stopped'), obsIs('publishing'), crash()),
+    false,
+  ],
   ['a broadcast that was live', ({ obsIs, quit }) => (obsIs('publishing'), quit()), false],
 ])('after %s the next start knows whether OBS is stopped', (_, live, isHeld) => {
   const startApp = createPc();
@@ -59,7 +63,7 @@ test.each<[string, (app: App) => void, boolean]>([
   expect(startApp().orders).toEqual(isHeld ? ['expect OBS', 'stop'] : []);
 });
 
-test('an OBS can only be on its way when it was there as the app ended', () => {
+test('only an OBS that was publishing as the app ended can be on its way back', () => {
   const startApp = createPc();
   const [first, second] = [startApp(), startApp()];
   second.obsIs('publishing');
@@ -72,7 +76,7 @@ test('an OBS can only be on its way when it was there as the app ended', () => {
   expect([first, second, third, startApp()].map(({ orders }) => orders)).toEqual([none, none, [], none]);
 });
 
-test('a Stop counts for ten minutes, and not for the evening after', () => {
+test('a Stop counts for ten minutes, and no longer on the next evening', () => {
   const startApp = createPc();
   const { obsIs, quit } = startApp();
   obsIs('stopped');
@@ -81,7 +85,7 @@ test('a Stop counts for ten minutes, and not for the evening after', () => {
   expect(startApp().orders).toEqual([]);
 });
 
-test('a clock that is put back meanwhile puts nobody on air', () => {
+test('a clock that is set back in between puts nobody on air', () => {
   const startApp = createPc();
   const { obsIs, quit } = startApp();
   obsIs('stopped');

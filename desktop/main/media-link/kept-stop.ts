@@ -1,6 +1,6 @@
 /**
- * Carries a Stop over a restart of the app. The streamer's OBS goes on trying to connect meanwhile, and must not put
- * them back on air when it succeeds. An OBS that is only started afterwards has nothing to do with an earlier Stop.
+ * Keeps a Stop over a restart of the app. The streamer's OBS still tries to connect meanwhile, and must not put the
+ * streamer back on air when it succeeds. An OBS that starts later is new.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -12,9 +12,9 @@ const KEPT_MS = 10 * 60_000;
 const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
-  /** Before the ingest opens. */
+  /** Call before the ingest opens: repeats the Stop from the last run of the app. */
   readonly repeat: () => void;
-  /** While the app quits, before the broadcast ends with it. */
+  /** Call when the app quits, before it ends the broadcast. */
   readonly keep: () => void;
 }
 
@@ -46,14 +46,14 @@ export function createKeptStop(
       if (isOwnObsThere !== true) streaming.expectNoStreamerObs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
-        // Below 0 when the PC's clock was put back: in doubt they stay off air.
+        // The age is below 0 if the PC's clock was set back. In doubt the streamer stays off air.
         const ageMs = Date.now() - ownObsStoppedAt;
         if (ageMs < KEPT_MS) {
           streaming.expectStreamerObs();
           streaming.stopFanOutOnly();
         }
       }
-      // The end of the app stops everything, which is no Stop of the streamer's.
+      // When the app quits it stops every broadcast, but that isn't a Stop of the streamer.
       streaming.on('status', () => {
         if (quitting.aborted) return;
         noteObs();

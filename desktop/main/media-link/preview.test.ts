@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { previewHandlers } from './preview.ts';
 
-test('a page gets the frame that is going out now, and no other', async () => {
+test('a page gets the present frame of the program, never an empty or old one', async () => {
   const path = join(temporaryFolder(), 'frame.jpg');
   const handlers = previewHandlers({
     previewFramePath: async () => path,

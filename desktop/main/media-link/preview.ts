@@ -1,10 +1,10 @@
-/** Pictures of what goes out. A failed preview is just missing and never touches the broadcast. */
+/** Gives pages preview pictures of the program. A preview that fails is left out and never affects the broadcast. */
 import { readFile, stat } from 'node:fs/promises';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 import { answering } from '../bridge/answers.ts';
 
-/** Frames come twice a second. An older one was left by a media process that died. */
+/** Frames come twice a second. An older frame was left by a media process that died. */
 const FRESH_MS = 5000;
 
 export function previewHandlers(

@@ -1,12 +1,12 @@
 /**
- * The streamer's Go Live or Stop, for as long as it stands. The engine says whether it does; a new media process is told
- * it again, so that a crash neither ends a broadcast nor begins one.
+ * Remembers the streamer's last Go Live or Stop and repeats it to a new media process, so that a crash neither ends a
+ * broadcast nor begins one.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
-/** A media process that has lived for so long has ended what had to end. */
+/** A media process that has run for this long after a sleep of the PC has ended the broadcasts that had to end. */
 const JUDGED_MS = 10_000;
 
 type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
@@ -15,7 +15,10 @@ export class StandingOrder {
   /** The latest order, until a status shows that the engine has followed it. */
   #latest: 'go live' | 'withdrawal' | 'stop' | 'end for everyone' | undefined;
 
-  /** The PC has slept, which a media process that dies of it can't judge: after a night no earlier order stands. */
+  /**
+   * The last sleep of the PC. If the media process dies right after it, the next one has to know: a long sleep ends
+   * earlier orders.
+   */
   #sleep: { readonly ms: number; readonly endedAt: number } | undefined;
 
   note(method: keyof EngineCommands, args: readonly unknown[]): void {
@@ -33,10 +36,10 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // One that has only taken back the Stop of the streamer's OBS doesn't stand: OBS goes on by itself.
+      // A Go Live that only let the streamer's OBS back on air is done with that: OBS goes on by itself.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
-      // It may find nothing to stop.
+      // The engine reports no stop if there was nothing to stop.
       'end for everyone': !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };
@@ -51,26 +54,28 @@ export class StandingOrder {
     return this.#latest === 'stop' || this.#latest === 'end for everyone';
   }
 
-  /** How the streamer's OBS stands once the engine has followed the latest order. */
+  /** The state of the streamer's OBS once the engine has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObsState {
-    // It also covers an OBS that has begun to publish in this moment.
+    // A Stop also counts for an OBS that has begun to publish at this moment.
     if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }
 
-  /** The streamer has stopped what is on air, though its delay may still play out. */
+  /** True after a Stop, even while the delayed rest of the broadcast is still on air. */
   get isStopped(): boolean {
     return this.#latest === 'stop';
   }
 
-  /** Whether Go Live stands, also before the engine has said so. */
+  /** True if the latest order is a Go Live, also before the engine has confirmed it. */
   isGoLiveOrdered(shadow: ShadowState): boolean {
     return this.#latest ? this.#latest === 'go live' : shadow.isGoLiveOrdered;
   }
 
-  /** What the next media process has to hear. Takes the last word of the one before. */
+  /**
+   * The calls that tell the next media process the present orders. The argument is the last state of the old process.
+   */
   recall({ isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec }: ShadowState): Call[] {
-    // A Stop that waits for the delay to play out is a Stop.
+    // While the delay plays out after a Stop, the engine still reports a Go Live.
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);

@@ -45,7 +45,7 @@ function createProxy() {
   return { streaming, attach };
 }
 
-test('a new media process hears all settings first, the relay before the rest, and then what was asked meanwhile', () => {
+test('a new media process gets all settings first, the relay before the others, and then the calls made meanwhile', () => {
   const { streaming, attach } = createProxy();
   streaming.setStudioActive(true);
   streaming.setCanvasSource('portrait', 'rtmp://a');
@@ -76,7 +76,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     ['restoreDelay 20', GO_LIVE],
   ],
   [
-    'a Stop that was draining the delay is a Stop',
+    'a Stop whose delay was still playing out is repeated',
     { ...LIVE, isGoLiveOrdered: true, delayDraining: true },
     () => {},
     [STOP],
@@ -88,7 +88,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [STOP],
   ],
   [
-    'and so does an end for everyone',
+    'an end for everyone that the dead process never read counts',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => {
       streaming.forceEndDesktopIrl();
@@ -97,7 +97,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [STOP],
   ],
   [
-    'and so does a Go Live after it',
+    'a Go Live after a Stop counts, though the dead process read neither',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => {
       streaming.stopFanOutOnly();
@@ -106,13 +106,13 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [GO_LIVE],
   ],
   [
-    'a night of sleep that nobody has judged yet still counts',
+    'the next process is told that the PC has slept for a night',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.forgiveStall(9 * 3_600_000),
     [GO_LIVE, 'forgiveStall 32400000 0'],
   ],
   [
-    'but not against a Go Live that was pressed since',
+    'the next process is not told of a sleep before the latest Go Live',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => {
       streaming.forgiveStall(9 * 3_600_000);
@@ -122,7 +122,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [GO_LIVE],
   ],
   [
-    'a Go Live that was withdrawn is not',
+    'a Go Live that was cancelled is not repeated',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.setBroadcastIntent(false),
     [],
@@ -135,7 +135,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
   lastOrders(streaming);
   streaming.detach();
   expect(attach().calls()).toEqual(repeated);
-  // The next one may die before it has said a word.
+  // The next media process may die before it has sent any status.
   streaming.detach();
   expect(attach().calls()).toEqual(repeated);
 });
@@ -153,7 +153,7 @@ test('what the streamer orders between two media processes comes last and wins',
   expect(attach().calls()).toEqual([EXPECT_OBS, STOP, GO_LIVE]);
 });
 
-test('after a Stop nobody is broadcasting, though the delay still plays out on air, until the next Go Live', () => {
+test('a stopped broadcast whose delay still plays out counts as on air, but not as broadcasting, until the next Go Live', () => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();
   const words = () => [streaming.isOnAir, streaming.isBroadcasting];
@@ -166,7 +166,7 @@ test('after a Stop nobody is broadcasting, though the delay still plays out on a
   expect(words()).toEqual([true, true]);
 });
 
-test('a broadcast goes on while another media process takes over, whatever that says before it listens', () => {
+test('a broadcast counts as on while a new media process takes over, whatever that process reports before it listens', () => {
   const { streaming, attach } = createProxy();
   attach().tells('progress', { ...LIVE, streamerObs: 'publishing' });
   streaming.detach();
@@ -187,7 +187,7 @@ test.each<[string, boolean, (streaming: Proxy) => void]>([
   expect(streaming.detach()).toBe(isResumed);
 });
 
-test("a Go Live that only took back the Stop of the streamer's OBS does not stand after a crash", () => {
+test("a Go Live that only let the streamer's OBS back on air is not repeated after a crash", () => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();
   tells('user_stop', { ...STOPPED, streamerObs: 'stopped' });
@@ -200,7 +200,7 @@ test("a Go Live that only took back the Stop of the streamer's OBS does not stan
   expect(attach().calls()).toEqual([EXPECT_OBS]);
 });
 
-test.each(['stopFanOutOnly', 'forceEndDesktopIrl'] as const)('%s and a Go Live count at once for OBS', (stop) => {
+test.each(['stopFanOutOnly', 'forceEndDesktopIrl'] as const)('%s and Go Live count for OBS at once', (stop) => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();
   tells('progress', { ...LIVE, streamerObs: 'publishing' });

@@ -24,9 +24,15 @@ function setUp(isMultitrack: boolean) {
 const MATRIX = { buses: ['Mic', 'Music'], destinations: [{ id: 1 }, { id: 2 }] };
 
 test.each([
-  ['the recording has a track of its own', false, [without('Music', 'vod')], 0, 0b10],
-  ['so has a destination, where that is offered', true, [without('Music', 'dest:1')], 2, 0b11],
-  ['all hear the same', true, [], 0, 0b1],
+  ['a recording without music gets a track of its own', false, [without('Music', 'vod')], 0, 0b10],
+  [
+    'a destination without music gets a track of its own, if that is offered',
+    true,
+    [without('Music', 'dest:1')],
+    2,
+    0b11,
+  ],
+  ['one track is enough if all outputs get the same sound', true, [], 0, 0b1],
 ])('%s', async (_when, isMultitrack, cells, trackCount, recTracksMask) => {
   const { told, service, read } = setUp(isMultitrack);
   service.answer = Promise.resolve(answered({ ...MATRIX, cells }));
@@ -45,7 +51,7 @@ test('once the streamer has removed their choice, the destinations hear the full
   expect(told).toEqual([2, 0]);
 });
 
-test('a silent service leaves the sound as it was, and holds no Go Live up', async () => {
+test('if the service does not answer, the sound stays as it was and Go Live does not wait', async () => {
   const { service, read } = setUp(false);
   expect(await read()).toBeUndefined();
   service.answer = Promise.resolve(answered(MATRIX));

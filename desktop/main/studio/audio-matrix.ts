@@ -1,4 +1,6 @@
-/** What the streamer has chosen about sound, as the tracks of the studio's OBS and for the engine's destinations. */
+/**
+ * Turns the streamer's choice of sound for each output into audio tracks of the studio's OBS and of the destinations.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import {
@@ -23,16 +25,16 @@ export interface AudioMatrixWorld {
   readonly isMultitrack: boolean;
 }
 
-/** A silent service holds no Go Live up for longer; the sound is then as it was last known. */
+/** The longest that a Go Live waits for the service. Then the last known choice of sound is used. */
 const LIMIT_MS = 3000;
 
-/** Answers nothing while the streamer has chosen nothing. */
+/** The returned function resolves to undefined if the streamer has chosen nothing. */
 export function createAudioMatrix(world: AudioMatrixWorld): () => Promise<ObsTrackRouting | undefined> {
   const { apiFetch, streaming, isMultitrack } = world;
   let latest: ObsTrackRouting | undefined;
   let hadMatrix = false;
 
-  /** The destinations would go on listening to tracks that OBS no longer sends. */
+  /** Resets the destinations, which would otherwise use tracks that OBS no longer sends. */
   const forget = () => {
     if (!hadMatrix) return;
     hadMatrix = false;
@@ -65,7 +67,7 @@ const outputsOf = ({ destinations }: AudioMatrixConfig) => [
   ...destinations.map(({ id }) => `${DEST_PREFIX}${id}`),
 ];
 
-/** Nothing when all destinations get the same sound. */
+/** Undefined if all destinations get the same sound. */
 function routeEachTrack(matrix: AudioMatrixConfig) {
   const { buses, cells } = matrix;
   const { obsTrackAssignments, destAudioPlans } = compileAudioMatrix(buses, outputsOf(matrix), cells);

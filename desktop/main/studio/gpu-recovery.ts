@@ -1,6 +1,6 @@
 /**
- * Pages that are drawn by the graphics card can keep OBS from changing its scenes. The app then starts again without
- * that, once, and never while a broadcast is on.
+ * While the graphics card draws the app's pages, OBS may be unable to change its scenes. The app then restarts once
+ * without the graphics card, but never while a broadcast is on air.
  */
 import { NO_HARDWARE_ACCELERATION } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
@@ -10,13 +10,13 @@ import { isLaunchArmDeadlock } from '../managed-obs/index.ts';
 
 export interface GpuRecoveryWorld {
   readonly app: Pick<ShellApp, 'isPackaged' | 'relaunch'>;
-  /** The graphics card draws the pages of this run. */
+  /** True if the graphics card draws the app's pages. */
   readonly isAccelerated: boolean;
   readonly isOnAir: () => boolean;
   readonly notice: (reason: string, text: string) => void;
 }
 
-/** Takes a failed launch of the studio. True: the app is on its way to a new start. */
+/** The returned function takes a failed launch of the studio. It returns true if the app is about to restart. */
 export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
   const { app, isAccelerated, isOnAir, notice } = world;
   let isRecovering = false;

@@ -1,21 +1,21 @@
-/** Waits for the local ingest, which another program may keep closed: an OBS that is started before would send to nowhere. */
+/** Waits until the local ingest is open: an OBS that starts earlier would send to nowhere. */
 import { sleep } from '#platform/os/sleep.ts';
 import { SOURCE_A } from '#shared/ingest/local-ingest.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
 const LIMIT_MS = 10_000;
-/** The media process may have died, or stand still. */
+/** The longest wait for an answer of the media process, which may have died or hang. */
 const ANSWER_MS = 1000;
 const LOOK_EVERY_MS = 250;
 
-/** False when it stays closed. */
+/** The returned function resolves to false if the ingest stays closed. */
 export function createIngestWait(streaming: Pick<StreamingProxy, 'isArriving' | 'start'>) {
   const isOpen = () =>
     streaming.isArriving(SOURCE_A).then(
       (isArriving) => isArriving !== null,
       () => false,
     );
-  /** The app tries that for a minute after its start, and then no more. */
+  /** Tries to open the ingest, since the app itself gives up a minute after its start. */
   const open = () =>
     streaming.start().then(
       ({ ok }) => ok,

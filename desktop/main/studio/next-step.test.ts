@@ -25,22 +25,26 @@ const STOPPED_OBS = { ...OWN_OBS, isOnAir: false, streamerObs: 'stopped' } as co
 test.each<[string, Partial<Situation>, string]>([
   ['nothing is wanted', {}, 'none'],
   ['the service wants a studio', { isDesired: true }, 'arm'],
-  ["it wants one while the streamer's OBS is on air", { isDesired: true, ...OWN_OBS }, 'none'],
-  ['it wants one while a Go Live waits for the phone', { isDesired: true, isGoLiveOrdered: true }, 'none'],
-  ['OBS has gone, for which the warm studio had made way', { isMissed: true }, 'arm'],
+  ["the service wants a studio while the streamer's OBS is on air", { isDesired: true, ...OWN_OBS }, 'none'],
+  [
+    'the service wants a studio while a Go Live waits for the phone',
+    { isDesired: true, isGoLiveOrdered: true },
+    'none',
+  ],
+  ['the streamer’s OBS, for which the studio had ended, is gone', { isMissed: true }, 'arm'],
   ['the broadcast of an OBS that still sends was stopped', { isMissed: true, ...STOPPED_OBS }, 'none'],
-  ['it was stopped after OBS had crashed', { isMissed: true, ...STOPPED_OBS, isObsSending: false }, 'arm'],
-  ['the same after the studio was turned off', { isMissed: true, isTurnedOff: true }, 'none'],
+  ['the broadcast was stopped after OBS had crashed', { isMissed: true, ...STOPPED_OBS, isObsSending: false }, 'arm'],
+  ['the studio is missed, but was turned off by the streamer', { isMissed: true, isTurnedOff: true }, 'none'],
   ['a warm studio for previews', UP, 'none'],
   ["the streamer's OBS goes on air beside a warm studio", { ...UP, ...OWN_OBS, isDesired: true }, 'stop streamer-obs'],
   ["the streamer's OBS joins a studio on air", { ...ON_AIR, streamerObs: 'publishing' }, 'none'],
   ['no warm studio is wanted', { ...UP, obsAtLaunch: false }, 'stop reconcile:studio-off:obs-at-launch-off'],
   ['the studio was turned off', { ...UP, isTurnedOff: true }, 'stop reconcile:studio-off:user-stopped'],
   ['no studio is wanted, but it is on air', { ...ON_AIR, obsAtLaunch: false, isTurnedOff: true }, 'none'],
-  ['another size on air, which nobody has asked for', { ...ON_AIR, video: SMALL }, 'none'],
+  ['another size on air, for a studio that the service does not want', { ...ON_AIR, video: SMALL }, 'none'],
   ['another size on air', { ...ON_AIR, isDesired: true, video: SMALL }, 're-arm reconcile:res-changed'],
   ['another size for a warm studio', { ...UP, video: SMALL }, 're-arm reconcile:res-changed-warm'],
-])('%s', (_case, change, expected) => {
+])('decides the next step: %s', (_case, change, expected) => {
   expect(Object.values(nextStep({ ...QUIET, ...change })).join(' ')).toBe(expected);
 });
 

@@ -14,7 +14,7 @@ test.each([
   ["OBS can't start", 'OBS websocket did not come up', [0, 15, 45, 105, 225, 465, 945, 1545]],
   ['the streamer has yet to sign in', 'the service did not tell the scenes (status 401)', [0, 15, 30, 45, 60, 75, 90]],
   ['there are no scenes', 'no scenes — import from OBS first', [0]],
-])('with the app the studio is tried while %s', async (_why, error, seconds) => {
+])('the times at which the studio that starts with the app is tried, if %s', async (_why, error, seconds) => {
   const tries: number[] = [];
   const began = performance.now();
   const over = new AbortController();

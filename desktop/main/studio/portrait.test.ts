@@ -72,7 +72,7 @@ test('the second OBS runs only while somebody sees its picture, and is replaced 
   expect(state).toMatchObject({ running: 0, canvases: [] });
 });
 
-test('one that comes up after the studio has gone is ended', async () => {
+test('a second OBS that is ready only after the studio has ended is ended too', async () => {
   const { portrait, state } = setUp();
   portrait.setPreview(true);
   await pass(1000);

@@ -1,10 +1,10 @@
-/** Why the last broadcast or studio ended, as far as pages have to explain it to the streamer. */
+/** Remembers why the last broadcast or studio ended, if pages have to explain that to the streamer. */
 import type { StopReason } from '#protocol/bridge-records.ts';
 
 export interface StopReasons {
   readonly latest: () => StopReason | null;
   readonly note: (reason: string) => void;
-  /** Takes a reason in the log's words. Most need no explanation, and then the earlier one stays. */
+  /** Takes a reason as the log names it. Most reasons need no explanation, and leave the last one in place. */
   readonly noteTeardown: (teardown: string) => void;
   readonly forget: () => void;
 }

@@ -1,15 +1,18 @@
-/** What goes with a running studio: its scenes and overlays, the streamer's edits, and the window of its OBS. */
+/**
+ * Tells other features about the running studio, such as the features for its scenes, its overlays and the window of
+ * OBS.
+ */
 import type { ServiceStatus } from '../service-link/index.ts';
 import type { RunningStudio } from './studio-obs.ts';
 
-/** Hears of one studio at a time, and has to return at once: the studio waits for none of it. */
+/** Called for one studio at a time. Each function has to return at once, since the studio doesn't wait for it. */
 export interface StudioListener {
   readonly began: (studio: RunningStudio) => void;
-  /** OBS is about to end, also at quit. It still answers, unless it has died. */
+  /** Called when OBS is about to end, also when the app quits. OBS still answers, unless it has died. */
   readonly ending: () => void;
   readonly ended: () => void;
-  /** Hears of each status of the service that comes while the studio runs. */
+  /** Called with each status of the service while the studio runs. */
   readonly follow?: (status: ServiceStatus) => void;
-  /** The switcher shows another of the streamer's sources. */
+  /** Called when the switcher shows another of the streamer's sources. */
   readonly sourceChanged?: (slot: string) => void;
 }
