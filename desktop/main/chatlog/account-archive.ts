@@ -1,4 +1,4 @@
-/** The chat archive of one account, and the pull into it under a lease that a sibling program respects too. */
+/** The chat archive of one account. A lease keeps another Vesk program from writing into it at the same time. */
 import * as fs from 'node:fs';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -10,15 +10,15 @@ import type { Account } from '../app/account.ts';
 
 export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly apiFetch: ApiFetch;
-  /** The folder that all programs share. */
+  /** The Windows folder for the data of all programs, which holds the archive. */
   readonly appDataDir: string;
   readonly now?: () => number;
 }
 
-/** No holder writes that far ahead: the clock has been set back since. */
+/** A lease that lies further in the future no longer counts: the clock has been set back since it was written. */
 const MAX_AHEAD_MS = 60_000;
 
-/** The sibling program reads the same files, and this thread can wait for them. */
+/** Another Vesk program may have the same files open. This thread can wait until they're free. */
 const patientFs = {
   ...fs,
   readFileSync: (path: string, encoding: 'utf8') => whenFree(() => fs.readFileSync(path, encoding)),
@@ -38,7 +38,7 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
   const archive = createArchive({ root: chatlogRoot, fs: patientFs, warn });
   const chatlogLock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
-  /** While the PC slept the lease lapsed, and the sibling may hold it or have given it back by now. */
+  /** The lease lapses while the PC sleeps, so another program may have taken it since. */
   const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;
   const keepLease = () => {
     if (!isHolder()) throw new Error('lease_lost');
@@ -49,7 +49,7 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
     keepLease();
     const { ok, status, data } = await apiFetch(path);
     if (!ok && status !== 403) throw new Error(`http_${status}`);
-    // What another account was told must not enter this one's archive.
+    // The answer may be for another account, whose chat must not get into this archive.
     if ((await chatlogAccountId()) !== accountId) throw new Error('account_changed');
     keepLease();
     if (!ok) throw Object.assign(new Error(`http_${status}`), { status, body: data });

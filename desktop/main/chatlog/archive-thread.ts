@@ -1,4 +1,4 @@
-/** The main thread's end of the chat archive: starts its thread when it is first needed, and again when it has died. */
+/** Runs the chat archive in a thread, which is started when it's first needed and again after it has died. */
 import { Worker } from 'node:worker_threads';
 import { createLineSplitter } from '#platform/os/line-splitter.ts';
 import type { ApiResult } from '#protocol/api-result.ts';
@@ -57,7 +57,7 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   };
 }
 
-/** A page of chat reaches the thread whole or not at all. */
+/** Drops rows that are nested too deeply: the thread couldn't receive a page of chat that holds one. */
 function withStorableRows(answer: ApiResult): ApiResult {
   const { data } = answer;
   return isRecord(data) && 'rows' in data ? { ...answer, data: { ...data, rows: storableRows(data.rows) } } : answer;

@@ -65,7 +65,7 @@ test('keeps the chat of each account apart', async () => {
   expect(await archiver.runChatlogSync('manual')).toEqual({ skipped: true, reason: 'no-account' });
 });
 
-test('an account that signs in during a run gets nothing into the archive of the one before', async () => {
+test('if another account signs in during a run, its chat does not get into the first account’s archive', async () => {
   const archiver = open((path) => {
     if (path.includes('since=0')) service.state.account = { id: 'other' };
   });
@@ -86,7 +86,7 @@ test('one run at a time, and none while another program holds the lease', async 
   expect(await other.runChatlogSync('focus')).toMatchObject({ ok: 1, written: 0 });
 });
 
-test('a lease from the future holds nobody up', async () => {
+test('a lease from the far future does not stop a run', async () => {
   const archiver = open();
   await archiver.runChatlogSync('startup');
   const lockPath = join(appDataDir, 'Vesk/chatlog/demo-streamer/.sync-lock');
@@ -97,7 +97,7 @@ test('a lease from the future holds nobody up', async () => {
   expect(await archiver.runChatlogSync('interval')).toMatchObject({ ok: 1 });
 });
 
-test('a run whose lease was taken over while it slept leaves the lease and the rows to the other', async () => {
+test('a run that has lost its lease to another program writes no rows and leaves the lease alone', async () => {
   const lockPath = join(appDataDir, 'Vesk/chatlog/demo-streamer/.sync-lock');
   const theirs = JSON.stringify({ pid: 1, heartbeat: Date.now() });
   const archiver = open((path) => path.includes('/export') && writeFileSync(lockPath, theirs));

@@ -1,31 +1,30 @@
-/** Keeps the chat of whoever is signed in: pulls what is new, and searches what there is. */
+/** Archives the chat of the account that is signed in, and searches it. */
 import type { ChatChannel, ChatlogRun, ChatlogStatus, ChatQuery, FoundChat } from '#protocol/bridge-records.ts';
 import type { Untrusted } from '#protocol/bridge-rows.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { Account } from '../app/account.ts';
 import { openAccountArchive, type AccountArchive, type ArchiveService } from './account-archive.ts';
 
-/** What made a run start. */
 export type RunReason = 'startup' | 'interval' | 'focus' | 'manual';
 
 export type ArchiverWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
 
 export interface Archiver {
-  /** Pulls every channel that the account may archive, unless another run or another program does. */
+  /** Pulls the new chat of every channel that the account may archive, unless another run or program is doing so. */
   readonly runChatlogSync: (reason: RunReason) => Promise<ChatlogRun>;
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;
   readonly status: (channel: Untrusted<ChatChannel>) => Promise<ChatlogStatus>;
-  /** Gives the lease back in the middle of a run, which then ends. */
+  /** Gives back the lease of a run that is under way, which ends that run. */
   readonly leave: () => void;
 }
 
 export function createArchiver(world: ArchiverWorld): Archiver {
   const { chatlogAccountId, chatlogChannels } = world;
   let opened: AccountArchive | undefined;
-  /** The archive that is being pulled into. */
+  /** The archive into which a run is pulling chat now. */
   let busy: AccountArchive | undefined;
 
-  /** Nothing while nobody is signed in or when the archive can't be opened. */
+  /** Undefined while nobody is signed in, or if the archive can't be opened. */
   const getChatlogSync = (accountId: string | null): AccountArchive | undefined => {
     if (accountId === null) return undefined;
     if (opened?.accountId === accountId) return opened;

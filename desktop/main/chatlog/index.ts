@@ -1,6 +1,6 @@
 /**
- * The chat of the streamer's channels, kept on this PC for good: pulled from the service every now and then, and searched
- * by pages.
+ * Keeps the chat of the streamer's channels on this PC for good. It's pulled from the service every 15 minutes, and
+ * pages can search it.
  */
 import { every } from '#platform/os/every.ts';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';

@@ -15,7 +15,7 @@ export interface OtherThread<Theirs extends Methods<keyof Theirs>> {
     name: Name,
     ...args: Parameters<Theirs[Name]>
   ) => Promise<Awaited<ReturnType<Theirs[Name]>>>;
-  /** Fails what it was asked and can no longer answer. */
+  /** Fails all open requests, for when the other thread can no longer answer them. */
   readonly giveUp: (reason: string) => void;
 }
 

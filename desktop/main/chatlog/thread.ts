@@ -4,7 +4,7 @@ import type { Account } from '../app/account.ts';
 import { joinThreads } from './join-threads.ts';
 import { createArchiver, type ArchiverWorld } from './archiver.ts';
 
-/** What the main thread does for this one. */
+/** The methods of the main thread that this thread calls. */
 export type MainThread = Pick<ArchiverWorld, 'apiFetch'> & Pick<Account, 'chatlogAccountId' | 'chatlogChannels'>;
 
 if (!parentPort) throw new Error('the chat archive runs in a thread of the app');

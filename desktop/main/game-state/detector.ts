@@ -1,10 +1,10 @@
-/** What the supervisor expects of everything that watches a game. */
+/** The interface of a detector, which watches a game for the supervisor. */
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { errorText } from '#shared/error-text.ts';
 
 export type StartAnswer<Reason = string> = { readonly ok: true } | { readonly ok: false; readonly reason: Reason };
 
-/** It hands its readings over, posts nothing itself, and never throws. */
+/** A detector hands its readings to the supervisor, sends nothing to the service itself, and never throws. */
 export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
   readonly start: () => Start;
   readonly stop: () => Stop;
@@ -13,7 +13,7 @@ export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
 
 export type OnReading<Reading = GameStateReport> = (reading: Reading) => void;
 
-/** Makes a receiver's failure cost one line in the log, and never the detector. */
+/** If the receiver of a reading fails, that is logged and the detector goes on. */
 export function guarded<Reading>(prefix: string, onReading: OnReading<Reading>): OnReading<Reading> {
   return (reading) => {
     try {

@@ -8,7 +8,7 @@ const PREFS_KEY = 'adsGameState';
 
 export type GsiIdentity = Prefs[typeof PREFS_KEY];
 
-/** What is stored, where it can be used; anything else is replaced and stored. */
+/** Reads the stored port and token. A value that is missing or unusable is replaced and stored. */
 export function gsiIdentity({ readPrefs, writePref }: Preferences): GsiIdentity {
   const stored = recordOf(readPrefs()[PREFS_KEY]);
   const keptToken = typeof stored.token === 'string' && GSI_TOKEN_RE.test(stored.token) ? stored.token : undefined;

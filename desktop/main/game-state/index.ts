@@ -1,4 +1,4 @@
-/** The service learns what the streamer plays, and pages learn whether that works. */
+/** Tells the service which game the streamer plays, and tells pages whether the detection works. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { Shell } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -10,7 +10,7 @@ import type { VisionWindow } from './reports/vision-door.ts';
 import { createSteamSetup } from './steam/run-setup.ts';
 import { createGameStateSupervisor, type GameStateSupervisor } from './supervisor.ts';
 
-/** Later than all that a broadcast needs. */
+/** Game detection starts late, so that it doesn't slow down anything that a broadcast needs. */
 const START_AFTER_MS = 25_000;
 
 export interface GameStateWorld extends VisionWindow {

@@ -27,7 +27,7 @@ const install = (title: 'cs2' | 'dota2', reason: CfgInstallReason, ok = false) =
   ok,
 });
 
-test('before the start every block has its words', () => {
+test('before the start, every part of the status has its text', () => {
   expect(resting).toMatchObject({
     running: false,
     port: 30_599,
@@ -52,7 +52,7 @@ test.each([
   expect(statusOf({ gsi, installs: { cs2, dota2 } }).gsi).toMatchObject({ state, detail: null });
 });
 
-test('what could not be set up is said with the name of the game', () => {
+test('a game that could not be set up is named in the message', () => {
   const failed = [{ target: 'D:\\cfg', reason: 'EPERM' }];
   const cs2 = { ...install('cs2', 'partial', true), failed };
   const { warnings, skipped, dota2 } = statusOf({ installs: { cs2, dota2: install('dota2', 'no_install') } }).install;
@@ -89,6 +89,6 @@ test.each([
   ['vision_window_gone', { window: { ...window, gone: true } }],
   ['unverified', {}],
   ['verified', { lastReadingAtMs: 1 }],
-])('the screen is %j with %j', (state, more) => {
+])('the state of vision is %j with %j', (state, more) => {
   expect(visionState({ ...FACTS.vision, slug: 'apex', window, ...more })).toBe(state);
 });

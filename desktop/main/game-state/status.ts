@@ -1,4 +1,4 @@
-/** Puts together what a page is told of game detection: the facts of every detector, and what they mean. */
+/** Builds the status of game detection for pages: the facts of every detector, and a text for each. */
 import type {
   CfgInstallResult,
   FortniteState,
@@ -27,7 +27,7 @@ import {
   VISION_STATE_WORDS,
 } from './words.ts';
 
-/** Three heartbeats of the game. */
+/** A game counts as silent after three missed heartbeats. */
 const GSI_STALE_AFTER_MS = GSI_HEARTBEAT_SEC * 1000 * 3;
 
 export interface GameStateFacts extends Pick<
@@ -68,7 +68,7 @@ export function gameStateStatus(facts: GameStateFacts, now: number): GameStateSt
 
 function gsiState({ listening, lastBeatAt }: GsiListenerStatus, installs: Installs, now: number): GsiState {
   if (!listening) return 'not_listening';
-  // A last beat in the future was before the PC's clock was put back.
+  // A heartbeat in the future means that the PC's clock has been set back since.
   if (lastBeatAt > 0) return Math.abs(now - lastBeatAt) > GSI_STALE_AFTER_MS ? 'stale' : 'live';
   const titles = Object.values(installs);
   if (titles.some(({ ok }) => ok)) return 'waiting';
@@ -82,7 +82,7 @@ function fortniteState({ running, present, lines, readings }: FortniteTailerStat
   return readings > 0 ? 'live' : 'no_readings';
 }
 
-/** Empty when there is nothing to say: no such game runs, or its window is just being opened. */
+/** Empty while no game runs that is read from the screen, or while the vision window is still opening. */
 export function visionState({ slug, window, lastReadingAtMs }: VisionFacts): VisionState | '' {
   if (!window || !slug) return '';
   if (window.gone) return 'vision_window_gone';

@@ -47,7 +47,7 @@ function postTo(port: number): void {
   posting.on('error', () => undefined).end(JSON.stringify(body));
 }
 
-test('a game that posts reaches the service, also after a restart', async () => {
+test('the report of a game reaches the service, also after detection was stopped and started again', async () => {
   const { supervisor, port, posts } = await create();
   expect(supervisor.status()).toMatchObject({ running: false, gsi: { state: 'not_listening' } });
   for (const count of [1, 2]) {
@@ -63,7 +63,7 @@ test('a game that posts reaches the service, also after a restart', async () => 
   expect(JSON.stringify([supervisor.status(), log.mock.calls])).not.toContain('secret-token');
 });
 
-test('a port that is taken costs only the games that report there', async () => {
+test('if the port is taken, only the games that report to it are missing', async () => {
   const { supervisor, port } = await create();
   const other = createServer().listen(port, '127.0.0.1');
   await once(other, 'listening');
@@ -72,7 +72,7 @@ test('a port that is taken costs only the games that report there', async () => 
   expect(supervisor.status()).toMatchObject({ running: true, presence: { reason: 'unsupported_platform' } });
 });
 
-test('a stop while the games are being set up leaves nothing behind', async () => {
+test('a stop while the games are being set up leaves nothing running', async () => {
   const folder = temporaryFolder();
   const pc = layWindows(folder);
   let finish = () => {};
@@ -122,7 +122,7 @@ test.each([
   [{ token: 'kept', port: '4000' }, { token: 'kept', port: 30_599 }, true],
   [{ token: 'not kept', port: 4000 }, { token: MINTED, port: 4000 }, true],
   [undefined, { token: MINTED, port: 30_599 }, true],
-])('of the stored %j the games get %j', (stored, identity, isWritten) => {
+])('with %j stored, the games get %j', (stored, identity, isWritten) => {
   const preferences = preferencesWith(stored);
   const given = gsiIdentity(preferences);
   expect(given).toEqual(identity);

@@ -1,4 +1,4 @@
-/** The sentences in which the streamer reads how game detection stands: one for each word of the program. */
+/** The sentences that tell the streamer the state of game detection, one for each state. */
 import type {
   CfgInstallReason,
   FortniteState,
@@ -49,7 +49,7 @@ const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   error: `Vesk could not finish setting up {game}. ${OUR_BUG}`,
 };
 
-/** There was nothing to set up, which is no problem. */
+/** Reasons that are no problem: there was nothing to set up. */
 const CFG_SKIPPED_REASONS: readonly CfgInstallReason[] = ['no_install', 'no_library'];
 
 export const FORTNITE_STATE_WORDS: Words<FortniteState> = {

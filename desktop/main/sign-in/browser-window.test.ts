@@ -5,7 +5,7 @@ import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { createBrowserOpener } from './browser-window.ts';
 
-test('the first browser that starts gets web addresses alone, and the default browser stands in for it', async () => {
+test('only web addresses are opened, in the first browser that starts or else in the default browser', async () => {
   const folder = temporaryFolder();
   const [broken, working, seen] = [join(folder, 'broken'), join(folder, 'working'), join(folder, 'seen')];
   writeFileSync(broken, '#!/nowhere\n', { mode: 0o700 });

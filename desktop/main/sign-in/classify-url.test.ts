@@ -16,7 +16,7 @@ test.each([
   ['http://vesk.example/app', 'external'],
   ['https://vesk.example:8443/app', 'external'],
   ['mailto:help@vesk.example', 'external'],
-])('%s is %s', (url, route) => {
+])('the link %s is %s', (url, route) => {
   expect(classifyUrl(new URL(url), BASE, IDENTITY)).toBe(route);
 });
 

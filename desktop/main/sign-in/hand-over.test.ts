@@ -36,7 +36,7 @@ const { openWithHandoff, openWithClaim } = createHandOver({
 });
 const polls = () => asked.filter((path) => path.includes('poll')).length;
 
-test('a platform is connected with a token in place of the old one, or without any', async () => {
+test('to connect a platform, the link gets a new token, or stays as it is if the service gives none', async () => {
   const url = new URL(`${BASE}/auth/kick?handoff=old`);
   await openWithHandoff(url);
   answers = {};
@@ -44,7 +44,7 @@ test('a platform is connected with a token in place of the old one, or without a
   expect(opened).toEqual([`${BASE}/auth/kick?handoff=new%261`, url.href]);
 });
 
-test('a claimed sign-in comes back once it is ready, whatever went wrong in between', async () => {
+test('the app gets the sign-in once the browser has completed it, despite failed polls in between', async () => {
   void openWithClaim(new URL(`${BASE}/auth/login/twitch`));
   await vi.advanceTimersByTimeAsync(3000);
   expect(opened).toEqual([`${BASE}/auth/login/twitch?dc=claim`]);

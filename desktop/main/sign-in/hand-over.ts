@@ -1,7 +1,6 @@
 /**
- * Takes a sign-in over to the browser and back. To connect a platform, the browser gets a token that stands for the
- * account signed in here. To sign in, the app starts a claim, polls until the browser has completed it, and redeems it
- * for its own cookie.
+ * To sign in, the app starts a claim, polls until the browser has completed it, and exchanges it for a cookie. To
+ * connect a platform, the browser gets a token for the account that is signed in here.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -18,7 +17,7 @@ export interface HandOverWorld {
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly mainWindow: () => ShellWindow | undefined;
-  /** The window is about to get the cookie of a sign-in. */
+  /** Called when the main window is about to get the cookie of a sign-in. */
   readonly signingIn: () => void;
 }
 
@@ -35,7 +34,7 @@ export function createHandOver(world: HandOverWorld): HandOver {
     return ok ? filledText(recordOf(data).token) : undefined;
   };
 
-  /** Answers the secret once the streamer has signed in, or nothing when the claim has ended before. */
+  /** Resolves to the secret once the streamer has signed in, or to undefined if the claim has ended before. */
   const waitForSecret = async (token: string): Promise<string | undefined> => {
     const path = `/api/desktop-auth/poll?token=${encodeURIComponent(token)}`;
     return new Promise((resolve) => {

@@ -1,4 +1,4 @@
-/** Signing in, and links that leave the service's pages for a browser. */
+/** Signs the streamer in, and opens links to other sites in a browser. */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Account } from '../app/account.ts';
@@ -14,7 +14,7 @@ export interface SignInWorld {
   readonly account: Pick<Account, 'signingIn' | 'signedIn'>;
 }
 
-/** Answers a function that keeps a window on the service's pages. */
+/** Returns a function that keeps a window on the service's pages. */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const { signingIn, signedIn } = account;

@@ -6,7 +6,7 @@ import { createExternalOauthInterceptor } from './route-navigation.ts';
 
 const LOGOUT = 'https://id.vesk.example/logout?next=/app';
 
-test('signing out ends the sign-in of the app, also when the PC was not online at its start', async () => {
+test('the logout link opens in the app, also if the PC was not online when the app started', async () => {
   const offline: ApiResult = { ok: false, status: 0, data: null };
   const config = { enabled: true, authOrigin: 'https://id.vesk.example/' };
   const answers = [offline, { ok: true, status: 200, data: config }, offline];

@@ -11,11 +11,11 @@ export interface NavigationWorld {
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly handOver: HandOver;
-  /** Each page may have come with the sign-in of another account. */
+  /** Called when a page has loaded, since another account may have signed in with it. */
   readonly signedIn: () => void;
 }
 
-/** Answers a function that hooks one window. */
+/** Returns a function that applies these rules to a window. */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
   const { apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn } = world;
   const baseOrigin = new URL(baseUrl).origin;
@@ -24,13 +24,13 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   const refreshSsoAuthOrigin = async () => {
     const { ok, data } = await apiFetch('/api/sso/config');
-    if (!ok) return; // What is known holds.
+    if (!ok) return; // The last known origin stays.
     const { enabled, authOrigin } = recordOf(data);
     const origin = filledText(authOrigin) ?? '';
     ssoAuthOrigin = enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
   };
 
-  /** True: the window itself may go there. */
+  /** True if the window itself may open the link. */
   const staysInApp = (rawUrl: string): boolean => {
     if (!URL.canParse(rawUrl)) return true;
     const url = new URL(rawUrl);
@@ -43,14 +43,14 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
-    // A PC that has just started is often not online yet. Once a page has come, the service answers.
+    // A PC that has just started is often not online yet. Once a page has loaded, the service can be reached.
     window.on('load', () => {
       signedIn();
       void refreshSsoAuthOrigin();
     });
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
-    // It may be a chat, where viewers post links.
+    // The new window may be a chat, where viewers post links.
     window.on('window-opened', attachExternalOauthInterceptor);
   };
 }

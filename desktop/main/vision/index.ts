@@ -1,9 +1,9 @@
-/** Games that tell nobody how a match stands are watched by a page of the service, in a hidden window. */
+/** Some games don't report their matches. A page of the service watches their picture, in a hidden window. */
 import type { Feature } from '../app/feature.ts';
 import { createVisionWindow, type VisionWindowWorld } from './vision-window.ts';
 
 export interface VisionWorld extends VisionWindowWorld {
-  /** Makes a report of what the page has seen, or says why not. */
+  /** Turns a reading of the page into a report, or says why that isn't possible. */
   readonly ingestVisionReading: (reading: unknown) => { readonly ok: boolean; readonly reason?: string };
 }
 
@@ -16,7 +16,7 @@ export function createVision({ ingestVisionReading, ...world }: VisionWorld) {
       'vision:reading'(reading, from) {
         const own = window();
         if (!own) return { ok: false, reason: 'no_vision_window' };
-        // Any other page could be made to claim what is on the screen.
+        // Readings of other pages don't count: such a page could be made to send false readings.
         if (from.window.id !== own.id) return { ok: false, reason: 'wrong_window' };
         try {
           return ingestVisionReading(reading);

@@ -7,7 +7,7 @@ import { createVision } from './index.ts';
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }));
 afterEach(() => void vi.useRealTimers());
 
-/** Windows whose pages the test plays. */
+/** Opens windows whose events the test sends. */
 function open() {
   const windows: ReturnType<typeof openWindow>[] = [];
   const quit = new AbortController();
@@ -49,7 +49,7 @@ function open() {
 const WATCH = { slug: 'apex', standDown: false };
 const REST = { slug: '', standDown: true };
 
-test('a page hears again what it missed while it loaded', async () => {
+test('a page gets the latest status once it has loaded', async () => {
   const { vision, latest, runObs, said } = open();
   expect(vision.ensureVisionWindow()).toEqual({ ok: true });
   expect(latest().launchArgs).toEqual(['--vesk-user-id=', '--vesk-active-slug=']);
@@ -105,14 +105,14 @@ test('a page that could not be loaded is loaded again when the game is next seen
 test('a page that opened before the sign-in is loaded again for the account', () => {
   const { vision, windows, latest } = open();
   vision.ensureVisionWindow();
-  vision.sendVisionStatus(WATCH); // With it the account becomes known.
+  vision.sendVisionStatus(WATCH); // This also asks the service who is signed in.
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);
   expect(windows).toHaveLength(1);
 });
 
-test('a lost page comes back at once, and then with the next look for the game', () => {
+test('a crashed page is opened again at once, and after another crash with the next look for games', () => {
   const { vision, windows, latest, said } = open();
   vision.sendVisionStatus(WATCH);
   vision.ensureVisionWindow();
@@ -137,7 +137,7 @@ test('a lost page comes back at once, and then with the next look for the game',
   ]);
 });
 
-test('a quit opens no window', () => {
+test('a page that is lost while the app quits is not opened again', () => {
   const { vision, windows, latest, quit } = open();
   vision.ensureVisionWindow();
   quit.abort();
@@ -146,7 +146,7 @@ test('a quit opens no window', () => {
   expect([windows.length, vision.visionWindowStatus().alive]).toEqual([1, false]);
 });
 
-test('only the page in the window is believed', () => {
+test('only readings from the page in the vision window count', () => {
   const { vision, latest } = open();
   const read = vision.handlers['vision:reading'];
   const from = { window: { id: 1 } };
@@ -162,7 +162,7 @@ test.each([
   [['Apex|game_capture', 'Apex|game_capture_v2', ' |game_capture'], { name: 'Apex', candidates: 1 }],
   [['Apex|game_capture', 'Other|game_capture'], { name: '', candidates: 2 }],
   [['Screen|monitor_capture'], { name: '', candidates: 0 }],
-])('of %j the game capture is %j', (inputs, expected) => {
+])('among the inputs %j, the game capture is %j', (inputs, expected) => {
   const named = inputs.map((input) => ({ name: input.split('|')[0] ?? '', kind: input.split('|')[1] ?? '' }));
   expect(pickGameCaptureSource(named)).toEqual(expected);
 });

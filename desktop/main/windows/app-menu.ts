@@ -1,4 +1,4 @@
-/** The menu bar that developers have; an installed app has none. */
+/** The menu bar for developers. An installed app has no menu bar. */
 import type { MenuItem } from '#platform/shell/shell.ts';
 
 export function developerMenu(openStreamerWindow: () => void): MenuItem[] {

@@ -42,7 +42,7 @@ test('the window waits for its page and for the studio, in any order', async () 
   expect(seen).toEqual(['Almost ready…', 'Ready', 'window']);
 });
 
-test('a studio that was unchecked meanwhile is not waited for', () => {
+test('the window does not wait for a studio that the streamer has switched off meanwhile', () => {
   const { reach } = start();
   isObsAtLaunch = false;
   reach('shellLoaded');
@@ -63,7 +63,7 @@ test('the window also shows after a failed load, after a minute, or without a sp
   expect(seen).toEqual(['window']);
 });
 
-test('a start at login shows nothing by itself', async () => {
+test('an app that starts at login shows no window by itself', async () => {
   const { reach, isOver } = start({ isStartedHidden: true });
   reach('shellLoaded');
   reach('studioEstablished');

@@ -1,4 +1,6 @@
-/** Starting with Windows: hidden in the tray, switched on once and then left to the streamer. */
+/**
+ * Starts the app with Windows, hidden in the tray. The app switches this on once, and then leaves it to the streamer.
+ */
 import type { Shell } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { Preferences } from '../app/preferences.ts';

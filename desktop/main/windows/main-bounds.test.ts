@@ -20,11 +20,11 @@ test.each([
   ],
   ['a display that is gone', { ...saved, x: 1920 }, { width: 800, height: 600, maximized: false }],
   ['a place just above the display', { ...saved, y: -600 }, { width: 800, height: 600, maximized: false }],
-])('where a window opens that was saved with %s', (_name, bounds, expected) => {
+])('restores a window that was saved with %s', (_name, bounds, expected) => {
   expect(restoreMainBounds(bounds, () => [DISPLAY])).toEqual(expected);
 });
 
-test('is centred when the displays cannot be read', () => {
+test('a window is centred when the displays cannot be read', () => {
   const fail = () => {
     throw new Error('no displays');
   };

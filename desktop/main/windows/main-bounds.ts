@@ -31,6 +31,6 @@ function isVisible(window: Rectangle, workAreas: () => readonly Rectangle[]): bo
   try {
     return workAreas().some((area) => overlap(window, area));
   } catch {
-    return false; // Centred it can be found on any display.
+    return false; // The window is then centred, where it's always visible.
   }
 }

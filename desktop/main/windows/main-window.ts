@@ -14,7 +14,7 @@ export interface MainWindowWorld {
   readonly openServiceWindow: OpenServiceWindow;
   readonly workAreas: () => readonly Rectangle[];
   readonly firstReveal: Pick<FirstReveal, 'reach' | 'isOver'>;
-  /** The section of the web app to open at, as "#stream"; or nothing. */
+  /** The section of the web app that opens first, such as "#stream". May be empty. */
   readonly deepLink: string;
   readonly canHide: () => boolean;
   readonly routeNavigation: (window: ShellWindow) => void;
@@ -27,7 +27,7 @@ export interface MainWindowEvents {
 }
 
 export interface MainWindows {
-  /** Tells of every main window there will be. */
+  /** Reports the events of every main window, also of windows that are opened later. */
   readonly onMainWindow: Events<MainWindowEvents>['on'];
   readonly createMainWindow: (options?: { show?: boolean }) => void;
   readonly showOrCreateMain: () => void;
@@ -101,7 +101,7 @@ function followFirstLoad(window: ShellWindow, firstReveal: Pick<FirstReveal, 're
   });
 }
 
-/** Shows a window without a splash: on the first sign of its page, or at the latest after a few seconds. */
+/** Shows a window that has no splash: as soon as its page is ready, or after 8 s at the latest. */
 function showWhenReady(window: ShellWindow): void {
   const show = () => {
     clearTimeout(limit);

@@ -9,7 +9,7 @@ const SECOND_MS = 1000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A window whose page the test plays. */
+/** Opens a window whose events the test sends. */
 function openWindow(isPersistent: boolean) {
   const { on, emit } = createEvents<WindowEvents>();
   const loads = vi.fn();
@@ -25,7 +25,7 @@ function openWindow(isPersistent: boolean) {
   return { emit, loads };
 }
 
-test('a page that does not come is asked for again until its document is there', () => {
+test('a page that does not load is requested again until its document is there', () => {
   const { emit, loads } = openWindow(true);
   vi.advanceTimersByTime(32 * SECOND_MS);
   expect(loads).toHaveBeenCalledTimes(1);
@@ -38,8 +38,8 @@ test('a page that does not come is asked for again until its document is there',
 
 test.each([
   ['a failed load is tried again', true, -102, 2],
-  ['one that another load replaced is not', true, -3, 1],
-  ['one in a window that can be opened again is not', false, -102, 1],
+  ['a load that another load replaced is not tried again', true, -3, 1],
+  ['a failed load in a window that is not persistent is not tried again', false, -102, 1],
 ])('%s', (_, isPersistent, code, count) => {
   const { emit, loads } = openWindow(isPersistent);
   emit('load-failed', code);

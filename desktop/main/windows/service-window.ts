@@ -1,4 +1,7 @@
-/** Opens windows on the service's own pages: with the page bridge, the desktop's user agent and never a stale page. */
+/**
+ * Opens windows with the service's own pages, which are always fresh and get the page bridge and the desktop's user
+ * agent.
+ */
 import { envTitleSuffix, shellUrl, type Config } from '#platform/os/config.ts';
 import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
 
@@ -6,10 +9,10 @@ import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts
 const LOAD_AGAIN_MS = 3000;
 /** Time for a page's document: a service that takes the request and falls silent would leave the window blank. */
 export const DOCUMENT_LIMIT_MS = 30_000;
-/** The failure of a load that another one replaced. */
+/** Chromium's error code for a load that another load has replaced. */
 const REPLACED = -3;
 
-/** The service recognises the desktop app by it. */
+/** The service recognises the desktop app by this part of the user agent. */
 export const DESKTOP_UA_SUFFIX = ' ReruDudiDesktop/0.0.1';
 
 export interface ServiceWindowWorld {
@@ -36,7 +39,7 @@ export interface ServicePage {
 export type OpenServicePage = (options: ServicePageOptions) => ServicePage;
 
 export interface ServiceWindowOptions extends ServicePageOptions {
-  /** Tries again until the service can be reached. */
+  /** True if a page that can't be loaded is tried again until the service can be reached. */
   readonly isPersistent?: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** The small window that shows the brand and how the start is coming along. */
+/** The small window that shows the brand and the progress of the app's start. */
 import type { Shell } from '#platform/shell/shell.ts';
 
 export interface Splash {

@@ -7,7 +7,7 @@ import { createStreamerWindows } from './streamer-window.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('Streamer Mode that was opened without a network, and closed again, shows its page later', () => {
+test('a Streamer Mode window that was opened without a network and closed again loads its page later', () => {
   const { on, emit } = createEvents<WindowEvents>();
   const load = vi.fn();
   const act = () => undefined;

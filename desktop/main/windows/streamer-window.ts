@@ -28,7 +28,7 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
       minHeight: 640,
       hidesMenuBar: true,
       section: '/streaming',
-      isPersistent: true, // Closing only hides it, so an empty window would come back empty.
+      isPersistent: true, // Closing only hides this window, so an empty window would come back empty.
     });
     streamerWindow = created;
     routeNavigation(created);

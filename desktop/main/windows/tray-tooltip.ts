@@ -1,4 +1,4 @@
-/** The broadcast in one line, for whoever points at the tray icon. */
+/** Describes the broadcast in one line, for the tooltip of the tray icon. */
 import type { StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 
 const MAX_LENGTH = 127;

@@ -17,11 +17,11 @@ test.each([
     { ...live, fallbackState: 'cloud-failover' as const, lastProgress: { time: '00:12:03', bitrate: '6000' } },
     'Vesk.Stream — Live (⚠ backup cloud) · 00:12:03 · 6000 kb/s',
   ],
-])('of %j the tray says %j', (snapshot, text) => {
+])('for %j the tooltip is %j', (snapshot, text) => {
   expect(trayTooltip(snapshot)).toBe(text);
 });
 
-test('the menu changes with what can be stopped and with its boxes, and not with every status', () => {
+test('the menu is rebuilt when a broadcast can be stopped or a box is clicked, but not with every status', () => {
   const menus: (readonly MenuItem[])[] = [];
   let canStop = false;
   let startsWithLogin = true;
@@ -46,7 +46,7 @@ test('the menu changes with what can be stopped and with its boxes, and not with
     loginItem: {
       canStartWithLogin: () => true,
       startWithLoginEnabled: () => startsWithLogin,
-      setStartWithLogin: noOp, // Windows refuses.
+      setStartWithLogin: noOp, // Windows refuses the change.
       initAutoLaunchDefault: noOp,
     },
     preferences: { readPrefs: () => prefs, writePref: (key, value) => void (prefs = { [key]: value }) },

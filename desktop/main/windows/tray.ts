@@ -1,4 +1,4 @@
-/** The icon that keeps the app at hand when no window is open. */
+/** The tray icon, which opens the app when no window is open. */
 import type { MenuItem, ShellDesktop, Tray } from '#platform/shell/shell.ts';
 import type { StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
@@ -11,9 +11,9 @@ export interface TrayWorld {
   readonly createTray: ShellDesktop['createTray'];
   readonly icon: string;
   readonly version: string;
-  /** The environment's name; none for the service that users have. */
+  /** The environment's name, undefined for the public service. */
   readonly environment: string | undefined;
-  /** A broadcast is on air, or waits for its picture. */
+  /** True while a broadcast is on air or waits for its picture. */
   readonly canStop: () => boolean;
   readonly showOrCreateMain: () => void;
   readonly openStreamerWindow: () => void;
@@ -51,7 +51,7 @@ export function createAppTray(world: TrayWorld): AppTray {
       rebuildTrayMenu();
     },
     refreshTray(snapshot) {
-      // Status comes many times a second, and a tooltip or menu that is set anew flickers or closes under the mouse.
+      // A status comes many times a second. Set each time, the tooltip would flicker and an open menu would close.
       const text = trayTooltip(snapshot);
       if (text !== shownText) tray?.setToolTip((shownText = text));
       if (world.canStop() !== isStopShown) rebuildTrayMenu();

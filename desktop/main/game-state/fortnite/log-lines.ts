@@ -7,18 +7,18 @@ const LINE_FEED = 0x0a;
 
 export interface LogLines {
   readonly write: (bytes: Buffer) => void;
-  /** Forgets a line that has only begun: what follows belongs to something else. */
+  /** Forgets an unfinished line: the next bytes come from another place in the log. */
   readonly reset: () => void;
-  /** Also counts from 0. */
+  /** Like `reset`, and starts to count from 0. */
   readonly restart: () => void;
-  /** Lines that hold anything. */
+  /** How many lines were read, without empty ones. */
   readonly count: () => number;
   readonly overflows: () => number;
 }
 
 export function createLogLines(onLine: (line: string) => void): LogLines {
   let begun: Buffer = Buffer.alloc(0);
-  /** The rest of a line that was too long is still to come. */
+  /** True until the end of a line that is dropped because it's too long. */
   let isDropping = false;
   let count = 0;
   let overflows = 0;
@@ -50,7 +50,7 @@ export function createLogLines(onLine: (line: string) => void): LogLines {
       }
       const all = begun.length > 0 ? Buffer.concat([begun, fresh]) : fresh;
       const end = all.lastIndexOf(LINE_FEED) + 1;
-      // Decoded up to a line end, where no character is cut in two.
+      // The bytes are decoded up to a line end, so that no character is cut in two.
       for (const line of all.toString('utf8', 0, end).split('\n')) {
         const text = line.endsWith('\r') ? line.slice(0, -1) : line;
         if (!text) continue;

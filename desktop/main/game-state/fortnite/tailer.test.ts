@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Follows a log that holds `content`, or one that isn't there yet. */
+/** Follows a log that holds `content`. Without `content`, the log doesn't exist yet. */
 function follow(content?: string, files: Partial<TailerFiles> = {}) {
   const LOCALAPPDATA = join(temporaryFolder(), 'AppData');
   const path = defaultFortniteLogPath({ LOCALAPPDATA });
@@ -43,7 +43,7 @@ const said = () =>
     .mock.calls.map(([line]) => String(line))
     .filter((line) => !line.includes('tailing'));
 
-test('only what is written from now on counts, line by line', () => {
+test('reads only what is written after the start, line by line', () => {
   const { write, look, readings, status } = follow(`${MARKER}\r\n${playlist('cut')}`);
   expect(status()).toMatchObject({ running: true, present: true, lines: 0 });
   write(' rest of that line\r\n\r\n\n');
@@ -76,7 +76,7 @@ test('a log that appears later is read from its beginning, unless it is too larg
   expect(old.readings).toHaveLength(1);
 });
 
-test('the log of a new start takes the place of the old one, whatever its size', () => {
+test('when the game starts again, its new log is read from the beginning, whatever its size', () => {
   const { path, write, look, readings } = follow('x\n'.repeat(50));
   write(playlist('unfinished'));
   look();
@@ -96,7 +96,7 @@ test('the log of a new start takes the place of the old one, whatever its size',
   expect(readings).toEqual(['new', 'again', 'back']);
 });
 
-test('a file that gives neither id nor time of birth is the same until it shrinks', () => {
+test('where files have neither an id nor a creation time, a log counts as new only when it shrinks', () => {
   const nameless = (path: string) => Object.assign(statSync(path, { bigint: true }), { ino: 0n, birthtimeMs: 0n });
   const { path, look, readings } = follow('x\n'.repeat(5), { statSync: nameless });
   rmSync(path);
@@ -105,7 +105,7 @@ test('a file that gives neither id nor time of birth is the same until it shrink
   expect(readings).toEqual(['seen']);
 });
 
-test('a locked log costs one line, and no marker', () => {
+test('a log that is locked for a while is reported once, and no marker is lost', () => {
   let isLocked = false;
   const locked = () => {
     if (isLocked) throw Object.assign(new Error('EBUSY: locked'), { code: 'EBUSY' });
@@ -127,7 +127,7 @@ test('a locked log costs one line, and no marker', () => {
   ]);
 });
 
-test('much at once is read in pieces, and far too much is skipped', () => {
+test('a large addition to the log is read in pieces, and a huge one is skipped', () => {
   const { write, look, readings, status } = follow('');
   write(`${'x\n'.repeat(1.4 * MB)}${playlist('far')}\n`);
   look(2);
@@ -177,7 +177,7 @@ test.each([
   [' ', ''],
   ['\\/', ''],
   [undefined, ''],
-])('with LOCALAPPDATA %j the log is %j', (LOCALAPPDATA, path) => {
+])('with LOCALAPPDATA %j the log is at %j', (LOCALAPPDATA, path) => {
   expect(defaultFortniteLogPath({ LOCALAPPDATA })).toBe(path);
   const tailer = createFortniteTailer({ onReading: () => {}, env: { LOCALAPPDATA } });
   expect(tailer.start()).toEqual(path ? { ok: true } : { ok: false, reason: 'no_path' });

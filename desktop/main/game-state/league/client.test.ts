@@ -9,7 +9,7 @@ import { createLcuClient, nextDelayMs, POLL_MS, type LcuClientOptions } from './
 const log = vi.spyOn(console, 'log').mockReturnValue();
 const certificates = [newCertificate(), newCertificate()] as const;
 
-// Only the client's own slow look: sockets run in real time.
+// Only the timer that looks for the lockfile is faked: sockets run in real time.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] }));
 afterEach(() => {
   vi.useRealTimers();
@@ -28,7 +28,7 @@ function watch(options: Partial<LcuClientOptions> = {}) {
     onTestFinished(() => league.close());
     return league;
   };
-  /** Looks until the client is in that state. */
+  /** Lets the client look for the lockfile until it has reached `state`. */
   const reach = (state: string) =>
     eventually(() => {
       if (client.status().state !== state) vi.advanceTimersByTime(POLL_MS);
@@ -41,7 +41,7 @@ function watch(options: Partial<LcuClientOptions> = {}) {
 const subscribed = (league: LeagueClient) => eventually(() => league.subscribers() === 1);
 const said = () => log.mock.calls.join('\n');
 
-test('every phase is told once, also the one that the match was in', async () => {
+test('every phase is reported once, also the phase that had already begun', async () => {
   const { status, open, reach, readings, told } = watch();
   expect(status()).toMatchObject({ state: 'waiting', reason: 'no_lockfile' });
   const league = await open('InProgress');
@@ -55,7 +55,7 @@ test('every phase is told once, also the one that the match was in', async () =>
   expect(status()).toMatchObject({ ...counts, present: true, lastPhase: 'None', certMode: 'fingerprint' });
 });
 
-test('a lost connection comes back without telling the end of the match again; a new client begins anew', async () => {
+test('after a lost connection the end of the match is not reported again, but after a restart of League it is', async () => {
   const { status, open, reach, told, readings } = watch();
   const league = await open('EndOfGame');
   await reach('live');
@@ -73,7 +73,7 @@ test('a lost connection comes back without telling the end of the match again; a
   expect(told()).toEqual(['post_match window_open', 'post_match', 'post_match window_open']);
 });
 
-test('another certificate in the middle of a session gets neither the password nor any other word', async () => {
+test('a peer that shows another certificate in the middle of a session gets neither the password nor any other byte', async () => {
   const { status, open, reach } = watch();
   const league = await open('Lobby');
   await reach('live');
@@ -87,13 +87,13 @@ test('another certificate in the middle of a session gets neither the password n
   league.showCertificate(certificates[0]);
   await reach('live');
   league.dropConnections();
-  await eventually(() => league.bytesHeard() > 0); // as it is when the certificate is right
+  await eventually(() => league.bytesHeard() > 0); // with the right certificate, the request is sent
   const shown = JSON.stringify(status()) + said();
   expect(shown).toContain('refused the client');
   expect(shown).not.toContain(league.password);
 });
 
-test('with a certificate that was verified before, only that one counts', async () => {
+test('if a verified certificate or fingerprint is known, no other is accepted', async () => {
   const trusted = watch({ caPem: certificates[0].cert });
   await trusted.open('Lobby');
   await trusted.reach('live');
@@ -106,7 +106,7 @@ test('with a certificate that was verified before, only that one counts', async 
   await pinned.reach('live');
 });
 
-test('messages of any other kind are dropped', async () => {
+test('messages that report no phase are dropped', async () => {
   const { status, open, reach, readings } = watch();
   const league = await open();
   await reach('live');
@@ -131,7 +131,7 @@ test('messages of any other kind are dropped', async () => {
   expect(status()).toMatchObject({ dropped: 11, readings: 1, lastPhase: 'None' });
 });
 
-test('after a stop it lets go', async () => {
+test('a stop closes the connection to League', async () => {
   const { client, status, open, reach } = watch();
   const league = await open();
   await reach('live');
@@ -146,6 +146,6 @@ test('after a stop it lets go', async () => {
   });
 });
 
-test('each failed attempt doubles the pause', () => {
+test('each failed attempt doubles the pause, up to 30 s', () => {
   expect([0, 1, 2, 3, 4, 2000].map(nextDelayMs)).toEqual([2000, 4000, 8000, 16_000, 30_000, 30_000]);
 });

@@ -1,4 +1,4 @@
-/** How the League client's local API is reached: over TLS to this PC alone, and only after its certificate was accepted. */
+/** Asks the League client's local API, over TLS on this PC and only after its certificate was accepted. */
 import { Agent, request } from 'node:https';
 import { createRequire } from 'node:module';
 import { connect, type ConnectionOptions, type TLSSocket } from 'node:tls';
@@ -15,13 +15,13 @@ const LCU_AUTH_USER = 'riot';
 export interface LocalApi {
   readonly port: number;
   readonly password: string;
-  /** The only authority that may have signed the certificate. Without one the chain isn't looked at. */
+  /** The only authority that may have signed the certificate. If empty, the signature isn't checked. */
   readonly caPem: string;
-  /** Why the certificate is refused, or nothing. Asked before a byte of the request is sent. */
+  /** Returns an error if the certificate is refused. Called before a byte of the request is sent. */
   readonly refuse: (connection: TLSSocket) => Error | undefined;
 }
 
-/** One connection, with the check that belongs to it. */
+/** Opens one connection to the League client and checks its certificate. */
 export class LocalApiAgent extends Agent {
   readonly #api: LocalApi;
 
@@ -32,12 +32,12 @@ export class LocalApiAgent extends Agent {
 
   override createConnection(): TLSSocket {
     const { port, caPem, refuse } = this.#api;
-    // The certificate isn't made out to an address: with one authority the chain alone tells who it is.
+    // The certificate names no address, so only the authority that signed it is checked.
     const trust: ConnectionOptions = caPem
       ? { ca: caPem, checkServerIdentity: () => undefined }
       : { rejectUnauthorized: false };
     const connection = connect({ host: LOOPBACK, port, ...trust });
-    // The first listener: the request, with the password in it, is sent only after this one.
+    // This listener is the first, so it runs before the request with the password is sent.
     connection.once('secureConnect', () => {
       const refusal = refuse(connection);
       if (refusal) connection.destroy(refusal);
@@ -52,11 +52,11 @@ export function authorization(password: string): string {
 
 export interface PhaseAnswer {
   readonly status: number;
-  /** One character longer than a phase can be when there was more. */
+  /** Cut off one character past the limit, which shows that the answer was too long. */
   readonly body: string;
 }
 
-/** Asks which phase the client is in now: it tells only changes by itself. */
+/** Asks for the current phase, since the client itself reports only changes. */
 export function askPhase(api: LocalApi): Promise<PhaseAnswer> {
   return new Promise((resolve, reject) => {
     const asking = request({
@@ -85,7 +85,7 @@ export function askPhase(api: LocalApi): Promise<PhaseAnswer> {
   });
 }
 
-/** The phase in that answer, or what was wrong with it. */
+/** Reads the phase from the client's answer, or names the problem with it. */
 export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string } | { readonly problem: string } {
   if (body.length > MAX_PRIME_BYTES) return { problem: 'a body too large to be a phase' };
   if (status !== 200) return { problem: `${status}; waiting for the next transition instead` };
@@ -94,7 +94,7 @@ export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string
   return { problem: phase === undefined ? 'something that is not json' : 'no phase' };
 }
 
-/** Looked up when it is needed: a build without it can do everything else. */
+/** Loads `ws` only when it's needed: a build without it can do everything else. */
 export function resolveWs(): typeof WebSocket | undefined {
   try {
     const ws: { readonly WebSocket: typeof WebSocket } = createRequire(import.meta.url)('ws');

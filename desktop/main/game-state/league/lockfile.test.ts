@@ -19,11 +19,11 @@ test.each([
   ['LeagueClient:12:443:ä:https', undefined],
   ['LeagueClient:12:443::https', undefined],
   ['LeagueClient:12:443:x:HTTPS', undefined],
-])('the line %j is the session %j', (text, identity) => {
+])('the lockfile line %j gives the identity %j', (text, identity) => {
   expect(parseLockfile(text)?.identity).toBe(identity);
 });
 
-test('a refused file leads to the next and is remembered; an empty one is just not ready', () => {
+test('after an unusable lockfile the next path is tried and the result says so, but an empty lockfile does not count as unusable', () => {
   const folder = temporaryFolder();
   const lay = (name: string, text: string) => {
     writeFileSync(join(folder, name), text);
@@ -49,7 +49,7 @@ test.each([
     [`D:${TAIL}`, `D:\\Programs${TAIL}`],
   ],
   [{ SystemDrive: 'C:' }, 'linux', []],
-])('with %j on %s it is looked for in %j', (env, platform, paths) => {
+])('with %j on %s, the lockfile is looked for at %j', (env, platform, paths) => {
   expect(lcuLockfileCandidates(env, platform)).toEqual(paths);
 });
 

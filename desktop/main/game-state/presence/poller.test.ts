@@ -41,7 +41,7 @@ function watch() {
 
 const running = (game: string) => ({ v: 1, game, state: 'running', confidence: 1, source: 'presence' });
 
-test('sees games come and go, and asks which is in front only where that counts', async () => {
+test('reports games that start and end, and asks which window is in front only for games where that counts', async () => {
   const { pc, poller, run, look } = watch();
   expect(await look()).toBeNull();
   const apex = run('r5apex_dx12.exe');
@@ -56,7 +56,7 @@ test('sees games come and go, and asks which is in front only where that counts'
   expect(poller.status()).toMatchObject({ polls: 5, failures: 0, fgProbes: 2, fgUnknown: 0, game: '', reading: null });
 });
 
-test('a run that failed says nothing of the games', async () => {
+test('a failed look at the processes does not count as a closed game', async () => {
   const { folder, pc, poller, readings, run, look } = watch();
   run('cs2');
   await look();
@@ -70,19 +70,19 @@ test('a run that failed says nothing of the games', async () => {
   }
   expect(readings).toEqual([running('cs2')]);
   expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
-  // A whole list counts with any exit code, and only its beginning is kept.
+  // A complete list counts whatever the exit code is, and only its beginning is kept.
   pc.breakPowershell(`yes process | head -c 200000; exit 1`);
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });
   expect(log).toHaveBeenLastCalledWith('[presence] poll exited 1 with a usable list');
-  // The interpreter gets the four arguments that the script needs.
+  // PowerShell gets the arguments that the script needs.
   pc.breakPowershell(`printf '%s\\n' "$@" >'${folder}/arguments'`);
   vi.advanceTimersByTime(POLL_MS);
   const given = () => readFileSync(join(folder, 'arguments'), 'utf8').split('\n');
   await eventually(() => expect(given().slice(0, 3)).toEqual(['-NoProfile', '-NonInteractive', '-Command']));
 });
 
-test('never two runs at once', async () => {
+test('no look at the processes starts while another is under way', async () => {
   const { pc, poller } = watch();
   pc.breakPowershell('sleep 0.3');
   poller.start();
@@ -90,7 +90,7 @@ test('never two runs at once', async () => {
   expect(poller.status()).toMatchObject({ polls: 0, skipped: 3 });
 });
 
-test('elsewhere than on Windows there is nothing to ask', () => {
+test('the processes are looked at only on Windows', () => {
   const poller = createPresencePoller({ onReading: () => {}, platform: 'linux', env: {} });
   expect(poller.start()).toEqual({ ok: false, reason: 'unsupported_platform' });
   poller.stop();

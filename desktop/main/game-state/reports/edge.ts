@@ -1,17 +1,17 @@
-/** Which readings the service is told, and which of them say the same again. */
+/** Decides which readings are sent to the service, and which of them say the same as the last one. */
 import { PRESENCE_FLOOR_GAMES } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { UNCONFIRMED_CAP } from '#shared/game-state/vision/vision-calibrate.ts';
 
-/** Sources that know more than that a game runs. */
+/** Sources that know more about a game than that it runs. */
 const EVENT_TIERS: readonly string[] = ['gsi', 'log', 'lcu', 'vision'];
 
-/** That a game runs is news only where nothing tells more. */
+/** A reading which only says that a game runs is sent only for games whose own data no detector reads. */
 export function isReportable({ source, game }: GameStateReport): boolean {
   return EVENT_TIERS.includes(source) || (source === 'presence' && PRESENCE_FLOOR_GAMES.includes(game));
 }
 
-/** Equal for two reports of the same news: a countdown or a slightly different confidence is none. */
+/** Gives the same text for readings that differ only in a countdown or slightly in confidence. */
 export function edgeOf({
   source,
   game,

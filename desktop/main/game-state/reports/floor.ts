@@ -1,8 +1,11 @@
-/** The least that the service learns of a game: that it runs. */
+/** The report which only says that a game runs. */
 import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
-/** Nothing while the service holds a better report: the last one wins there, and this one would erase a match. */
+/**
+ * Null if the last report came from a better source: the service keeps only the latest, and this one would erase a
+ * match.
+ */
 export function floorReport(
   game: string,
   focused: boolean | undefined,

@@ -50,7 +50,7 @@ test.each([
   expect([reports, door.status().refused]).toEqual([[], 2]);
 });
 
-test('a reading carries how well its pack did so far', () => {
+test('a report says how reliable its vision pack has been so far', () => {
   const { reports, shadow, see } = open();
   shadow.truth({ gameSlug: 'dbd', event: 'match_end', atMs: 0 }, 0);
   shadow.candidate({ gameSlug: 'dbd', event: 'match_end', atMs: 0, packVersion: 4 }, 0);
@@ -59,7 +59,7 @@ test('a reading carries how well its pack did so far', () => {
   expect(reports[0]?.shadow).toEqual({ hits: 1, misses: 0, phantoms: 0 });
 });
 
-test('the window is asked for and told its game at each look, and told once to stand down', () => {
+test('each look opens the vision window and tells it the game, and a look without a game tells it once to stop', () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const told: unknown[] = [];
   const { door } = open({
@@ -79,6 +79,6 @@ test.each([
   ['apex', true, { source: 'gsi' }, false],
   ['fortnite', undefined, null, false],
   ['', undefined, null, false],
-])('that %j runs is told while the service holds nothing better', (game, focused, held, isTold) => {
+])('a report that %j runs never replaces a better one', (game, focused, held, isTold) => {
   expect(floorReport(game, focused, held as GameStateReport | null) !== null).toBe(isTold);
 });

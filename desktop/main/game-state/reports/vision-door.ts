@@ -1,6 +1,6 @@
 /**
- * Four games are read from the screen, by a page in a hidden window. Here that window is asked for, told which game to
- * watch, and its readings become reports.
+ * Four games are read from the screen, by a page in a hidden window. This file opens the window, tells it which game to
+ * watch, and turns its readings into reports.
  */
 import type { VisionView, VisionWindowStatus } from '#protocol/game-state.ts';
 import type { AdGameWindow, GameStateReport } from '#shared/game-state/report.ts';
@@ -9,9 +9,9 @@ import type { Shadow } from '#shared/game-state/vision/vision-shadow.ts';
 import { filledText, isRecord } from '#shared/outside-data.ts';
 import type { OnReading } from '../detector.ts';
 
-/** The hidden window. A build without it can do everything else. */
+/** Functions of the hidden window. They're missing in a build without that window. */
 export interface VisionWindow {
-  /** Answers at once when it is there already. */
+  /** Does nothing if the window is already open. */
   readonly ensureVisionWindow?: () => { readonly ok: boolean; readonly error?: string };
   readonly visionWindowStatus?: () => VisionWindowStatus;
   readonly sendVisionStatus?: (message: { readonly slug: string; readonly standDown: boolean }) => void;
@@ -28,7 +28,7 @@ export type VisionAnswer =
 export type VisionFacts = Omit<VisionView, 'state' | 'message' | 'shadow'>;
 
 export interface VisionDoor {
-  /** Takes note of each look at the list of processes. */
+  /** Call after each look at the list of processes. */
   readonly notePresence: (games: readonly string[]) => void;
   readonly ingestVisionReading: (reading: unknown, isStarted: boolean) => VisionAnswer;
   readonly status: () => VisionFacts;
@@ -55,7 +55,7 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // Again at each look while a game runs: the page may have missed it while it loaded.
+      // Repeated at each look while a game runs, since a page that was still loading may have missed it.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {
@@ -84,7 +84,7 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
   };
 }
 
-/** The source is ours to say. The page's clock stays out, or no two readings would be alike. */
+/** The page can't choose the source. Its timestamp is left out, or no two readings would be alike. */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);
   const window = windowOf(reading);
@@ -108,7 +108,7 @@ function windowOf(reading: Readonly<Record<string, unknown>>): AdGameWindow<stri
   return windowClass ? { class: windowClass, ...(secondsLeft !== undefined && { secondsLeft }) } : undefined;
 }
 
-/** Finite numbers by JavaScript's own conversion, but no list or object counts as one. */
+/** Converts like `Number`, but a list, an object or an infinite value gives undefined. */
 function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
   return Number.isFinite(number) ? number : undefined;

@@ -11,7 +11,7 @@ const CS2 = 'steamapps/common/Counter-Strike Global Offensive/game/csgo/cfg';
 const DOTA2 = 'steamapps/common/dota 2 beta/game/dota/cfg';
 const FILE = 'gamestate_integration_vesk.cfg';
 
-/** A Steam folder with these games, which also names the other libraries. */
+/** Creates a Steam folder with `games`, whose list also names `libraries`. */
 function laySteam(games: readonly string[], libraries: readonly string[] = []): string {
   const root = temporaryFolder();
   for (const game of games) mkdirSync(join(root, game), { recursive: true });
@@ -21,7 +21,7 @@ function laySteam(games: readonly string[], libraries: readonly string[] = []): 
   return root;
 }
 
-test('the config is written wherever the game is, and once', () => {
+test('the config is written into every copy of the game, and only if it has changed', () => {
   const library = laySteam([CS2]);
   const steamRoot = laySteam([], [library]);
   const target = join(library, CS2, FILE);
@@ -46,7 +46,7 @@ test('the config is written wherever the game is, and once', () => {
   expect(writeCs2Cfg({ ...GSI, steamRoot, port: 30_600 })).toMatchObject({ written: [target], needsRestart: true });
 });
 
-test('a link where the config should be costs its target nothing', () => {
+test('a link in the place of the config is replaced, and its target stays as it was', () => {
   const steamRoot = laySteam([CS2]);
   const diary = join(steamRoot, 'diary');
   const target = join(steamRoot, CS2, FILE);
@@ -56,7 +56,7 @@ test('a link where the config should be costs its target nothing', () => {
   expect([readFileSync(diary, 'utf8'), readdirSync(join(steamRoot, CS2))]).toEqual(['dear diary', [FILE]]);
 });
 
-test('Dota 2 gets the one folder that it lacks, and a library without it gets none', () => {
+test('the missing config folder of Dota 2 is created, but not in a library without the game', () => {
   const library = laySteam([CS2]);
   const steamRoot = laySteam([DOTA2], [library]);
   const target = join(steamRoot, DOTA2, 'gamestate_integration', FILE);
@@ -65,9 +65,9 @@ test('Dota 2 gets the one folder that it lacks, and a library without it gets no
 });
 
 test.each([
-  ['one of two', [CS2], 'partial', true],
-  ['the only one', [], 'all_failed', false],
-])('%s folders that refuse the file', (_case, games, reason, ok) => {
+  ['one of two folders', [CS2], 'partial', true],
+  ['the only folder', [], 'all_failed', false],
+])('%s refuses the file', (_case, games, reason, ok) => {
   const library = laySteam([`${CS2}/${FILE}`]); // a folder where the file should be
   const steamRoot = laySteam(games, [library]);
   const lines: string[] = [];
@@ -77,7 +77,7 @@ test.each([
   expect(lines).toEqual([expect.stringContaining(`[gsi-cfg] cs2: ${target} failed: EISDIR`)]);
 });
 
-test('what can go wrong before a game is found', () => {
+test('a setup that fails before any game is found gives its reason', () => {
   const steamRoot = laySteam([]);
   expect(writeCs2Cfg({ ...GSI, steamRoot })).toMatchObject({ ok: false, reason: 'no_install', failed: [] });
   expect(writeCs2Cfg({ ...GSI, steamRoot: ' ' })).toMatchObject({ ok: false, reason: 'no_library', candidates: [] });
@@ -117,7 +117,7 @@ test.each([
   [[done, outcome('error')], true, 'error'],
   [[outcome('no_install'), outcome('all_failed', { failed })], false, 'all_failed'],
   [[outcome('bad_cfg'), outcome('no_install')], false, 'bad_cfg'],
-])('several Steam folders give one verdict', (results, ok, reason) => {
+])('the results for several Steam folders are merged into one', (results, ok, reason) => {
   const merged = mergeInstalls('cs2', results);
   expect(merged).toMatchObject({ ok, reason, title: 'cs2', needsRestart: ok, notice: ok ? 'Restart' : '' });
 });
@@ -130,11 +130,11 @@ test.each([
   ['    steampath    REG_EXPAND_SZ    C:\\Steam', 'C:\\Steam'],
   ['HKEY_CURRENT_USER\\Software\\Valve\\Steam\r\n', ''],
   [`${' '.repeat(8192)}\n    SteamPath    REG_SZ    C:\\Steam`, ''],
-])('the registry answers %j', (output, folder) => {
+])('reads the Steam folder from the registry output %j', (output, folder) => {
   expect(parseSteamRegistryOutput(output, 'SteamPath')).toBe(folder);
 });
 
-test('the registry is asked for this user, then for the PC, and may know neither', () => {
+test('the registry is asked for the Steam folder of this user, then of the PC, and may lack either', () => {
   const asked: string[] = [];
   const roots = readSteamRegistry((program, args, { timeout }) => {
     asked.push([program, ...args, timeout].join(' '));
@@ -148,7 +148,7 @@ test('the registry is asked for this user, then for the PC, and may know neither
   ]);
 });
 
-test('a folder in letters that the console lacks is read from an export', () => {
+test('a Steam folder with letters that the console cannot show is read from an export of the registry', () => {
   const roots = readSteamRegistry((_program, [order, , file = '']) => {
     if (order === 'query') return '    SteamPath    REG_SZ    c:/????/steam\r\n';
     writeFileSync(file, '\uFEFF[HKEY_CURRENT_USER]\r\n"SteamPath"="c:\\\\Игры\\\\steam"\r\n', 'utf16le');
@@ -157,7 +157,7 @@ test('a folder in letters that the console lacks is read from an export', () => 
   expect(roots[0]).toBe('c:\\Игры\\steam');
 });
 
-test('a disk that does not answer costs its own library alone, and is no failure of a game', async () => {
+test('a disk that does not answer is skipped: other libraries are set up, and no game counts as failed', async () => {
   const [asleep, awake] = [laySteam([CS2]), laySteam([CS2])];
   const home = temporaryFolder();
   mkdirSync(join(home, '.steam/steam/steamapps'), { recursive: true });

@@ -1,6 +1,6 @@
 /**
- * Puts the config file with which CS2 and Dota 2 report into every copy of them under one Steam folder, and says what
- * became of it: neither the games nor Steam would ever tell. It waits for disks, so it runs beside the main loop.
+ * Writes the config file that makes CS2 and Dota 2 report, for every copy of the games under one Steam folder. It waits
+ * for disks, so it runs in a process of its own.
  */
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { replaceFile } from '#platform/os/replace-file.ts';
@@ -41,13 +41,13 @@ export interface InstallerFiles {
   readonly writeFileSync: (path: string, content: Buffer) => void;
 }
 
-/** A file is replaced, not written to: it may be a link that somebody has put there. */
+/** An existing file is replaced, not overwritten: it may be a link to another file. */
 export const realFiles: InstallerFiles = { statSync, readFileSync, mkdirSync, writeFileSync: replaceFile };
 
 interface TitleSpec {
   readonly title: SteamTitle;
   readonly targetsOf: (libraryPaths: readonly string[]) => string[];
-  /** The one folder that may be missing in a fresh copy of the game. */
+  /** The folder for the config file, if a fresh copy of the game may lack it. */
   readonly createSegment?: string | undefined;
   readonly notice: string;
 }
@@ -120,7 +120,7 @@ export function nothingInstalled(title: SteamTitle): CfgInstallResult {
   };
 }
 
-/** The folder that comes with the game is there. Any other failure than "not found" is one, not an absence. */
+/** True if the folder of the game exists. An error other than "not found" is thrown: the game may still be there. */
 function isInstalled({ createSegment }: TitleSpec, folder: string, { statSync: stat }: InstallerFiles): boolean {
   const ownFolder = createSegment ? folder.slice(0, -1 - createSegment.length) : folder;
   try {
@@ -136,11 +136,11 @@ function holdsExactly(path: string, content: Buffer, files: InstallerFiles): boo
     const found = files.statSync(path);
     return found.isFile() && found.size === content.length && files.readFileSync(path).equals(content);
   } catch {
-    return false; // It is written then.
+    return false; // The file is then written again.
   }
 }
 
-/** The Steam folder itself, which the lists may not name, and the libraries that they do. */
+/** The Steam folder itself, which its lists may leave out, and the libraries that the lists name. */
 export function librariesOf(steamRoot: string, log: CfgInstallOptions['log'], files = realFiles): string[] {
   const root = steamRoot.trim();
   const isPath = root !== '' && !hasControlCharacter(root);
@@ -157,15 +157,15 @@ function readLibraryList(path: string, log: CfgInstallOptions['log'], files: Ins
     if (found.size <= MAX_VDF_LEN) return parseLibraryFolders(files.readFileSync(path).toString());
     log(`[gsi-cfg] ignoring an implausible ${found.size}-byte ${path}`);
   } catch {
-    // Most Steam folders lack one of the two.
+    // Most Steam folders have only one of the two lists.
   }
   return [];
 }
 
-/** From the least to the most telling. */
+/** The reasons, from the least to the most informative. */
 const RANKS: readonly CfgInstallReason[] = ['no_library', 'no_install', 'all_failed', 'bad_cfg', 'error'];
 
-/** One verdict for a title that was looked for under several Steam folders. */
+/** Merges the results for a game that was looked for under several Steam folders. */
 export function mergeInstalls(title: SteamTitle, results: readonly CfgInstallResult[]): CfgInstallResult {
   const ok = results.some((result) => result.ok);
   const failed = results.flatMap((result) => result.failed);

@@ -1,4 +1,7 @@
-/** Tells the streamer how to add the launch option without which Dota 2 doesn't report. Steam's settings are theirs. */
+/**
+ * Tells the streamer how to add the launch option without which Dota 2 doesn't report. The app leaves Steam's settings
+ * alone.
+ */
 import type { DotaLaunchOptionWizard } from '#protocol/game-state.ts';
 
 const DOTA_LAUNCH_OPTION = '-gamestateintegration';

@@ -45,7 +45,7 @@ function post(port: number, body: string | Buffer, { path = '/gsi', method = 'PO
   });
 }
 
-test('a game that knows the token is heard, and keeps its connection', async () => {
+test('a report with the right token is accepted, and its connection stays open', async () => {
   const { listener, readings, port } = await listen();
   const startedAt = Date.now();
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
@@ -55,7 +55,7 @@ test('a game that knows the token is heard, and keeps its connection', async () 
   agent.destroy();
   expect(readings).toMatchObject([{ game: 'cs2', state: 'in_match' }, { sessionId: 'de_dust2' }]);
   expect(listener.status().lastBeatAt).toBeGreaterThanOrEqual(startedAt);
-  // Another game of the same maker is a sign of life, but no reading.
+  // A report of an unknown game counts as a heartbeat, but gives no reading.
   expect(await post(port, signed(TOKEN, { provider: { appid: 440 } }))).toMatchObject({ status: 200 });
   expect(readings).toHaveLength(2);
 });
@@ -77,20 +77,20 @@ test.each<[string, string, Parameters<typeof post>[2] | undefined, number]>([
   const log = vi.spyOn(console, 'log');
   const { listener, readings, port } = await listen();
   const answer = await post(port, body, how);
-  // Whoever still sends a large body may see its connection end before the answer.
+  // A client that is still sending a large body may lose its connection before it gets the answer.
   if (status !== 413 || answer.status) expect(answer).toEqual({ status, isKept: false, body: '' });
   expect([readings, listener.status().lastBeatAt, log.mock.calls]).toEqual([[], 0, []]);
   expect(await post(port, padded(MAX_BODY_BYTES))).toMatchObject({ status: 200 });
 });
 
-test('a token that JSON may write in another way is still the token', async () => {
+test('a token that is written with JSON escapes is accepted', async () => {
   const { port, readings } = await listen({ token: 'a/b~!' });
   const text = signed('a/b~!').replace('a/b', '\\u0061\\/b');
   expect(await post(port, `{"other":{"token":7},${text.slice(1)}`)).toMatchObject({ status: 200 });
   expect(readings).toHaveLength(1);
 });
 
-test('a receiver that fails costs a line in the log, and the game nothing', async () => {
+test('if the receiver of a reading fails, that is logged and the game still gets its answer', async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const onReading = () => {
     throw new Error('full');
@@ -118,7 +118,7 @@ test.each([
   expect(listener.status()).toMatchObject({ listening: false, reason });
 });
 
-test('a port that another program has can be had later', async () => {
+test('a port that another program uses can be opened once it is free', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const other = createServer().listen(0, '127.0.0.1');
   await once(other, 'listening');
@@ -143,7 +143,7 @@ test('a stop while the port is being opened leaves it closed', async () => {
   next.close();
 });
 
-test('a page that holds connections, or posts over them, leaves room for the game', async () => {
+test('a web page that opens many connections cannot shut the game out', async () => {
   const { port } = await listen();
   const silent = Array.from({ length: 2 * MAX_CONNECTIONS }, () => connect(port, '127.0.0.1').on('error', () => {}));
   const game = new Agent({ keepAlive: true, maxSockets: 1 });

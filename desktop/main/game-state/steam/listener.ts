@@ -1,6 +1,6 @@
 /**
- * Hears CS2 and Dota 2, which post their state to this address as their config file says. Any web page can post here
- * too, so whoever doesn't know the token gets nothing but the end of its connection.
+ * Receives the reports of CS2 and Dota 2, whose config file names this port. Web pages can post here too, so a request
+ * without the token is refused and its connection closed.
  */
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
@@ -16,9 +16,9 @@ import { guarded, type GameDetector, type OnReading, type StartAnswer } from '..
 export const DEFAULT_PORT = 30_599;
 const GSI_PATH = '/gsi';
 export const MAX_BODY_BYTES = 262_144;
-/** Of those that have yet to show the token. */
+/** The most connections that may be open without having shown the token. */
 export const MAX_CONNECTIONS = 64;
-/** Must stay above the heartbeat of the games, their longest silence. */
+/** Must be longer than the pause between two heartbeats of a game. */
 const REAPER_MS = 45_000;
 
 export interface GsiListenerOptions {
@@ -52,7 +52,7 @@ export function createGsiListener({
     if (!payload) return answer(response, 403);
     if (response.socket) strangers.delete(response.socket);
     lastBeatAt = Date.now();
-    // The game waits for the answer, so it comes before everything else.
+    // The game waits for the answer, so it's sent before the report is read.
     answer(response, 200);
     const reading = parseGsi(payload);
     if (reading) deliver(reading);
@@ -74,7 +74,7 @@ export function createGsiListener({
     opened.on('connection', (connection: Socket) => {
       strangers.add(connection);
       connection.once('close', () => strangers.delete(connection));
-      // The oldest goes, not the new one: a page that holds them all would shut the game out.
+      // The oldest connection is closed, not the new one: otherwise a page that opens many would shut the game out.
       const [oldest] = strangers;
       if (strangers.size > MAX_CONNECTIONS) oldest?.destroy();
     });
@@ -82,7 +82,7 @@ export function createGsiListener({
     opened.keepAliveTimeout = 0;
     opened.setTimeout(reaperMs);
     try {
-      // By number: a name could lead elsewhere, and on Windows a bind to all addresses hides that the port is taken.
+      // A name could resolve to another address, and on Windows a bind to all addresses hides that the port is taken.
       await once(opened.listen(port, '127.0.0.1'), 'listening');
     } catch (error) {
       if (server === opened) server = undefined;
@@ -104,7 +104,7 @@ export function createGsiListener({
     async stop() {
       const closing = server;
       server = undefined;
-      // A port that is being bound can only be closed afterwards.
+      // A port that is still being opened can only be closed afterwards.
       await binding;
       reason = 'stopped';
       if (!closing?.listening) return;
@@ -122,7 +122,7 @@ export function newToken(): string {
   return randomBytes(24).toString('base64url');
 }
 
-/** A refusal also ends the connection: pages could otherwise hold all of them, and the game would find none. */
+/** A refusal also closes the connection, or web pages could use up all connections. */
 function answer(response: ServerResponse, status: number): void {
   if (response.writableEnded) return;
   response.statusCode = status;
@@ -149,10 +149,10 @@ function readBody(
   request.on('end', () => response.writableEnded || onBody(Buffer.concat(chunks), response));
 }
 
-/** The text behind the first "token". */
+/** Finds the text behind the first "token" in a body. */
 const SHOWN_TOKEN = /"token"\s*:\s*("(?:[^"\\]|\\.){0,768}")/;
 
-/** Only a body that shows the token is parsed: a page could keep this process busy with nested lists. */
+/** Only a body that shows the token is parsed: otherwise a web page could keep this process busy with nested lists. */
 function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown>> | undefined {
   const shown = SHOWN_TOKEN.exec(body.toString('latin1'))?.[1] ?? '';
   if (!tokenMatches(parseJson(shown), token)) return undefined;
@@ -160,7 +160,7 @@ function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown
   return tokenMatches(recordOf(payload.auth).token, token) ? payload : undefined;
 }
 
-/** Takes as long for any text, so that its time tells nothing of the token. */
+/** Takes equally long for every text, so that the time reveals nothing about the token. */
 function tokenMatches(sent: unknown, token: string): boolean {
   if (typeof sent !== 'string') return false;
   const texts = [sent.slice(0, MAX_TOKEN_LEN), token].map((text) => Buffer.from(text));

@@ -21,22 +21,22 @@ const HOW: ExecFileSyncOptionsWithStringEncoding = {
   windowsHide: true,
 };
 
-/** Runs a program to its end and answers what it printed. */
+/** Runs a program to its end and returns its output. */
 export type RunSync = (
   program: string,
   args: readonly string[],
   options: ExecFileSyncOptionsWithStringEncoding,
 ) => string;
 
-/** A bare name could start a program of that name in the current folder. */
+/** Uses the full path: by name alone, Windows could start a program from the current folder. */
 const runReg: RunSync = (name, args, options) => execFileSync(windowsProgram(`${name}.exe`), args, options);
 
-/** The folders it names, the user's first. A question without an answer is normal: Steam may not be there. */
+/** The Steam folders in the registry, the user's own first. Missing entries are normal: Steam may not be installed. */
 export function readSteamRegistry(run: RunSync = runReg): string[] {
   return PLACES.flatMap(({ key, value }) => {
     try {
       const folder = parseSteamRegistryOutput(run('reg', ['query', key, '/v', value], HOW), value);
-      // It answers in the old letters of the console, and writes "?" for all others, which no folder has in its name.
+      // `reg` prints "?" for letters that the console can't show. No folder has a "?" in its name.
       return (/[?\uFFFD]/.test(folder) ? readExport(run, key, value) : folder) || [];
     } catch {
       return [];
@@ -44,7 +44,7 @@ export function readSteamRegistry(run: RunSync = runReg): string[] {
   });
 }
 
-/** The same value from a file, which can hold any letter. */
+/** Reads the value from an exported file, which can hold any letter. */
 function readExport(run: RunSync, key: string, valueName: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-registry-'));
   try {

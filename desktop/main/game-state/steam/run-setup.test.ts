@@ -4,10 +4,10 @@ import type { UtilityProcess } from '#platform/shell/shell.ts';
 import { nothingInstalled } from './cfg-installer.ts';
 import { createSteamSetup } from './run-setup.ts';
 
-/** As Windows' `taskkill` can. */
+/** Hangs, as `taskkill` on Windows can. */
 vi.mock('#platform/os/process-tree.ts', () => ({ killProcessTree: () => new Promise(() => {}) }));
 
-test('a process that can’t be ended keeps nobody waiting once it has answered', async () => {
+test('the result counts as soon as the process has answered, even if the process cannot be ended', async () => {
   const installs = { cs2: nothingInstalled('cs2'), dota2: nothingInstalled('dota2') };
   const child: UtilityProcess = {
     pid: () => 7,

@@ -1,4 +1,4 @@
-/** Sets up the Steam games beside the main loop, and never for long. */
+/** Sets up the Steam games in a process of its own, and gives up after 45 s. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { Shell, UtilityProcess } from '#platform/shell/shell.ts';
 import type { SteamTitle } from '#protocol/game-state.ts';
@@ -7,7 +7,7 @@ import { STEAM_SETUP } from '../../app/files.ts';
 import { nothingInstalled } from './cfg-installer.ts';
 import type { Installs, SteamSetup } from './setup.ts';
 
-/** Longer than the registry and the disks may take one after the other. */
+/** Longer than the registry and all disks may take together. */
 const LIMIT_MS = 45_000;
 
 /** Never fails; ends early when `until` is aborted. */
@@ -20,10 +20,10 @@ export function createSteamSetup(
 ): RunSteamSetup {
   return async (setup, until) => {
     try {
-      // Threads for all folders: each one on a disk that doesn't answer blocks its own.
+      // Enough threads for all folders, since each folder on a disk that doesn't answer blocks a thread.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // Nobody waits for its end: what ends processes can hang too.
+      // The result doesn't wait for the end of the process: ending a process can hang too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
@@ -47,7 +47,7 @@ function answerOf(child: UtilityProcess, setup: SteamSetup, until: AbortSignal):
   });
 }
 
-/** With a question to the registry that may still wait for its answer. */
+/** Ends the process, and with it a `reg` that may still hang. */
 async function end(child: UtilityProcess): Promise<void> {
   const pid = child.pid();
   if (pid !== undefined) await killProcessTree(pid);

@@ -25,7 +25,7 @@ export type Installs = Readonly<Record<SteamTitle, CfgInstallResult>>;
 
 export interface SteamSetupWorld {
   readonly env: NodeJS.ProcessEnv;
-  /** Settles, either way, once the disk of that path answers. */
+  /** Settles once the disk of the path answers, even with an error. */
   readonly touch: (path: string) => Promise<unknown>;
   /** A disk that slept needs some seconds. */
   readonly diskLimitMs: number;
@@ -52,8 +52,8 @@ export async function setUpSteamGames(
 }
 
 /**
- * The files of this PC, but folders on a disk that doesn't answer are not there, so that the others get their turn. They
- * tell nothing of a game: Steam also lists a library on a NAS that is off.
+ * The files of this PC, but folders on a disk that doesn't answer count as missing. That is no failure: Steam also
+ * lists a library on a NAS that is switched off.
  */
 async function withoutSilentDisks(
   roots: readonly string[],
