@@ -50,7 +50,7 @@ test.each([
   }
 });
 
-test('more mixes than OBS has tracks leave the first tracks right', () => {
+test('with more mixes than OBS has tracks, the six tracks still have the right buses', () => {
   const many = Array.from({ length: 40 }, (_, index) => `bus${10 + index}`);
   const cells = many.flatMap((bus) => without(`dest:${bus}`, bus));
   const { obsTrackAssignments, destAudioPlans } = compileAudioMatrix(
@@ -59,13 +59,13 @@ test('more mixes than OBS has tracks leave the first tracks right', () => {
     cells,
   );
   expect(destAudioPlans.get('bus15')).toEqual({ trackIndex: 6, reencode: false, codec: 'copy' });
-  // Bus 10 is missing on track 2 only, and bus 49, whose own mix has no track in OBS, on none.
+  // Bus 10 is missing on track 2 only. Bus 49 is on every track: OBS has no track for the mix without it.
   const [first, ...others] = obsTrackAssignmentsToInputTracks(many, obsTrackAssignments);
   expect(first?.inputAudioTracks).toEqual({ 1: true, 2: false, 3: true, 4: true, 5: true, 6: true });
   expect(others.at(-1)?.inputAudioTracks).toEqual({ 1: true, 2: true, 3: true, 4: true, 5: true, 6: true });
 });
 
-test('a bus is told to OBS by its name, and one without a track not at all', () => {
+test('each bus goes to OBS under its name, and a bus without a track is left out', () => {
   const named = [{ id: 'a', name: 'Mic/Aux' }, { id: 'b' }, 'c'];
   const assignments = new Map([
     ['a', 2],
@@ -97,7 +97,7 @@ test.each([
   expect(compileObsVodSplit(someBuses, someOutputs, cells)).toMatchObject({ ...split, streamTrack: 1 });
 });
 
-test('the matrix is read from the service without what cannot be understood', () => {
+test('unreadable parts of the service’s matrix are left out', () => {
   expect(
     parseAudioMatrix({
       buses: ['mic', { id: 'm', name: 'Music' }, { name: 'no id' }, 5],

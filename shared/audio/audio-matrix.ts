@@ -1,19 +1,19 @@
 /**
- * The streamer's audio matrix says which audio buses are heard in which outputs; every bus is in every
- * output until a cell takes it out. Here it becomes the OBS tracks that each bus feeds and the track
- * that each output takes. The order of the lists never matters, so a mix keeps its track.
+ * Turns the streamer's audio matrix (which audio bus is heard in which output) into OBS audio tracks: the tracks that
+ * each bus feeds, and the track that each output takes.
  */
 import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 
 /** OBS numbers its audio tracks from 1 to 6. */
 export const MAX_TRACKS = 6;
-/** The recording among the outputs; every other output is `DEST_PREFIX` and a destination's id. */
+/** The recording's name as an output. Every other output is named `DEST_PREFIX` and a destination's id. */
 export const VOD = 'vod';
 export const DEST_PREFIX = 'dest:';
 
-/** A bus stands for one OBS audio input and bears its name; a bare text is both id and name. */
+/** A bus is one OBS audio input, under that input's name. A plain text is both id and name. */
 export type AudioBus = string | { readonly id: string; readonly name?: string };
 
+/** Every bus is in every output until a cell with `included: false` takes it out. */
 export interface AudioMatrixCell {
   readonly busId: string;
   readonly outputRef: string;
@@ -26,7 +26,7 @@ export interface AudioMatrixConfig {
   readonly destinations: readonly { readonly id: string | number }[];
 }
 
-/** What one output takes of the program's sound. */
+/** The audio track that one output gets from the program. */
 export interface AudioPlan {
   /** Counts from 0, as ffmpeg's "0:a:N" does (OBS track minus 1); 0 is the full mix. */
   readonly trackIndex: number;
@@ -46,7 +46,7 @@ export interface TrackAssignment {
   readonly inputAudioTracks: Readonly<Record<string, boolean>>;
 }
 
-/** The recording gets a mix of its own while the stream keeps the full one. */
+/** The OBS tracks for a recording with a mix of its own, while the stream keeps the full mix. */
 export interface ObsTrackRouting {
   readonly inputTracks: readonly TrackAssignment[];
   /** The tracks that the recording captures, as bits. */
@@ -55,7 +55,7 @@ export interface ObsTrackRouting {
   readonly applies: boolean;
 }
 
-/** Reads the service's answer; without buses there is no matrix. */
+/** Reads the matrix from the service's answer; null if it has no buses. */
 export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
   const matrix = recordOf(answer);
   const buses = readBuses(matrix.buses);
@@ -95,6 +95,7 @@ interface TrackLayout {
   readonly tracks: readonly Mix[];
 }
 
+/** Sorts buses and outputs, so that a mix keeps its track when the service sends them in another order. */
 function layOutTracks(buses: unknown, outputs: unknown, cells: unknown): TrackLayout {
   const busIds = [...new Set(readBuses(buses).map(({ id }) => id))].sort();
   const fullMix: Mix = (1n << BigInt(busIds.length)) - 1n;
@@ -152,7 +153,7 @@ export function compileObsVodSplit(buses: unknown, outputs: unknown, cells: unkn
   if (layout.busIds.length === 0 || vodMix === undefined) {
     return { inputTracks: [], recTracksMask: 0, streamTrack: 1, applies: false };
   }
-  // Nobody feeds the track of an empty mix: rather than silence, the recording then gets the full mix.
+  // An empty mix would make the recording silent, so the recording gets the full mix instead.
   const recTrack = vodMix === 0n ? 1 : layout.tracks.indexOf(vodMix) + 1;
   return {
     inputTracks: obsTrackAssignmentsToInputTracks(buses, tracksOfBuses(layout)),

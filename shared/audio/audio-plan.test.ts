@@ -14,12 +14,15 @@ test.each([
   [1, { 1: 0, two: 0, 3: 0 }],
   [0, { 1: 0, two: 0, 3: 0 }],
   [2.5, { 1: 0, two: 0, 3: 0 }],
-])('a program with %d tracks serves no destination a track it lacks', (audioTrackCount, tracks) => {
+])('with %d audio tracks in the program, no destination gets a missing track', (audioTrackCount, tracks) => {
   const plans = resolveDestAudioPlans({ buses, cells, destinations, audioTrackCount });
   expect(Object.fromEntries([...plans].map(([id, { trackIndex }]) => [id, trackIndex]))).toEqual(tracks);
 });
 
-test.each([[undefined], [[]], [{ not: 'a list' }]])('with the buses %j everyone gets the full mix', (noBuses) => {
-  const plans = resolveDestAudioPlans({ buses: noBuses, cells, destinations, audioTrackCount: 6 });
-  expect([...plans.values()]).toEqual([DEFAULT_PLAN, DEFAULT_PLAN, DEFAULT_PLAN]);
-});
+test.each([[undefined], [[]], [{ not: 'a list' }]])(
+  'with the buses %j every destination gets the full mix',
+  (noBuses) => {
+    const plans = resolveDestAudioPlans({ buses: noBuses, cells, destinations, audioTrackCount: 6 });
+    expect([...plans.values()]).toEqual([DEFAULT_PLAN, DEFAULT_PLAN, DEFAULT_PLAN]);
+  },
+);

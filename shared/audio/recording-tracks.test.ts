@@ -4,7 +4,7 @@ import { computeRecordingTracks } from './recording-tracks.ts';
 
 const sources = [{ name: 'Mic' }, ' Music ', 'Mic', { name: '' }, 5];
 
-test('the recording leaves the music source out, and the stream keeps all', () => {
+test('the recording leaves the music source out, and the stream keeps every source', () => {
   expect(computeRecordingTracks({ splitEnabled: true, musicSourceName: ' Music', sources })).toEqual({
     splitEnabled: true,
     applies: true,
@@ -33,7 +33,7 @@ test.each([
     { splitEnabled: true, musicSourceName: 'Music' },
   ],
   [undefined, { splitEnabled: false, musicSourceName: '' }],
-])('%j touches nothing', (wish, plan) => {
+])('%j changes no tracks', (wish, plan) => {
   expect(computeRecordingTracks(wish)).toEqual({
     ...plan,
     applies: false,

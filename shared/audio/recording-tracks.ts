@@ -13,7 +13,7 @@ export const REC_TRACK = 2;
 
 export interface RecordingTrackPlan {
   readonly splitEnabled: boolean;
-  /** The split is on and OBS has the named music source; otherwise nothing in OBS is touched. */
+  /** True if the split is on and OBS has the named music source. Otherwise nothing in OBS is changed. */
   readonly applies: boolean;
   readonly streamTrack: number;
   readonly recTrack: number;

@@ -26,7 +26,7 @@ test.each([
   ['rtmp', { multiTrack: true, bonded: true }, { multiTrack: true, bonded: false }],
   ['srt', { multiTrack: 'no' }, { multiTrack: true, bonded: false }],
   ['srtla', { multiTrack: false }, { multiTrack: false, bonded: true }],
-])('%s with %j carries %j', (transport, override, caps) => {
+])('the transport %s with %j carries %j', (transport, override, caps) => {
   expect(ingestCaps(transport, override)).toEqual(caps);
 });
 

@@ -11,7 +11,7 @@ export interface StreamId {
   readonly audioTracks?: number;
 }
 
-/** None for anything malformed: the caller then refuses the publish. */
+/** Null if the id is malformed. The caller then refuses the publish. */
 export function classifyStreamId(streamid: unknown): StreamId | null {
   if (typeof streamid !== 'string') return null;
   const [prefix, key, role, tracks, ...rest] = streamid.trim().split(':');

@@ -1,8 +1,8 @@
-/** What each transport that an ingest accepts can carry. */
+/** The abilities of a transport that an ingest accepts. */
 export interface IngestCaps {
-  /** Several audio tracks in one publish. */
+  /** Whether one publish can carry several audio tracks. */
   readonly multiTrack: boolean;
-  /** Sent over several links at once. */
+  /** Whether a publish is sent over several network links at once. */
   readonly bonded: boolean;
 }
 

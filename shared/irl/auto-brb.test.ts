@@ -5,12 +5,12 @@ const ready = { brbEnabled: true, brbSceneId: 7 };
 
 test.each([
   ['a short gap keeps the live scene', 'live', false, 3999, {}, 'live'],
-  ['a long one brings the break scene', 'live', false, 4000, {}, 'brb'],
-  ['a healthy source never does', 'live', true, 1e9, {}, 'live'],
+  ['a long gap brings the break scene', 'live', false, 4000, {}, 'brb'],
+  ['a healthy source keeps the live scene', 'live', true, 1e9, {}, 'live'],
   ['a source just back keeps the break scene', 'brb', true, 1999, {}, 'brb'],
-  ['a steady one ends it', 'brb', true, 2000, {}, 'live'],
-  ['without a source it stays', 'brb', false, 1e9, {}, 'brb'],
-  ['an unknown scene is the live one', 'intro', false, 4000, {}, 'brb'],
+  ['a source that stays back ends the break scene', 'brb', true, 2000, {}, 'live'],
+  ['without a source the break scene stays', 'brb', false, 1e9, {}, 'brb'],
+  ['an unknown scene counts as the live scene', 'intro', false, 4000, {}, 'brb'],
   ['timing can be set', 'live', false, undefined, { enterMs: 0 }, 'brb'],
   ['timing that is no number is ignored', 'live', false, 200, { enterMs: '100' }, 'live'],
 ])('%s', (_name, current, activeHealthy, sinceMs, timing, target) => {

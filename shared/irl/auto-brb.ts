@@ -1,15 +1,15 @@
 /**
- * Decides when the program turns to the streamer's "be right back" scene and back. The Connection Lost card covers a
- * gap at once; this is for a studio that still composes while its live source has been gone for some seconds.
+ * Decides when the program goes to the streamer's "be right back" scene and back. This is for a studio that still sends
+ * a picture while its live source has been gone for some seconds.
  */
 
 export type BrbTarget = 'live' | 'brb';
 
 export interface BrbState {
-  /** The program now; whatever is not "brb" is the live scene. */
+  /** The scene on air now. Anything but "brb" counts as the live scene. */
   readonly current: unknown;
   readonly brbEnabled: unknown;
-  /** None while the streamer has chosen no scene. */
+  /** Undefined or null while the streamer has chosen no scene. */
   readonly brbSceneId?: string | number | null | undefined;
   readonly activeHealthy: boolean;
   /** How long `activeHealthy` has had its present value. */

@@ -34,7 +34,7 @@ test.each([
 });
 
 describe('the decoder configuration', () => {
-  test('matches only in profile, level and parameter set', () => {
+  test('matches another one only if profile, level and parameter set are the same', () => {
     const config = parseAvcConfig(videoHeader(1280, 720));
     expect(config).toMatchObject({ profile: 66, level: 31 });
     expect(avcConfigsMatch(config, parseAvcConfig(videoHeader(1280, 720)))).toBe(true);
@@ -43,7 +43,7 @@ describe('the decoder configuration', () => {
     expect(avcConfigsMatch(config, undefined)).toBe(false);
   });
 
-  test('of a header that was cut off can not be read, or holds what is there', () => {
+  test('of a header that was cut off is refused, or read as far as it goes', () => {
     const header = videoHeader(1280, 720);
     expect(() => parseAvcConfig(header.subarray(0, 12))).toThrow(RangeError);
     expect(parseAvcConfig(header.subarray(0, 15)).sps).toHaveLength(2);
@@ -51,7 +51,7 @@ describe('the decoder configuration', () => {
 });
 
 describe('a file', () => {
-  test('gives back the tags that were written, past the 24 bits of the first time field too', () => {
+  test('gives back the tags that were written, even those with a time above 24 bits', () => {
     const tags = [
       tag('audio', 0, SOUND_HEADER),
       frame(33),
@@ -81,14 +81,14 @@ describe('a file', () => {
     expect(parseFlvFile(file)).toEqual([frame(1), sound(2)]);
   });
 
-  test('does not keep the bytes it was read from', () => {
+  test('is read into tags with copies of its bytes', () => {
     const file = Buffer.from(fileOf(frame(1)));
     const [read] = parseFlvFile(file);
     file.fill(0xff);
     expect(read).toEqual(frame(1));
   });
 
-  test.each(['', 'FLV', 'RIFF....AVI '])('does not start as %j', (text) => {
+  test.each(['', 'FLV', 'RIFF....AVI '])('that starts with %j is refused', (text) => {
     expect(() => parseFlvFile(Buffer.from(text))).toThrow('not an FLV file');
   });
 });

@@ -3,7 +3,7 @@ import { parseSpsDimensions, parseSpsFrameRate, type PictureSize } from './h264-
 
 export { parseSpsDimensions };
 
-/** One video or audio tag: the unit that the switcher, the delay and every card clip carry. */
+/** A video or audio tag: the unit in which the switcher, the delay and the card clips handle a program. */
 export interface FlvTag {
   readonly kind: 'video' | 'audio';
   /** The tag's body, exactly as an RTMP video or audio message carries it. */
@@ -61,7 +61,7 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
   return { codec: codec === AAC ? 'aac' : `id${codec}`, sequenceHeader: codec === AAC && payload[1] === 0 };
 }
 
-/** The sequence header of the sound once this tag has come. A codec that has none, as MP3, leaves that of AAC behind. */
+/** The sound's sequence header after this tag. It's undefined after a codec that has no such header, as MP3. */
 export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
   const { codec, sequenceHeader } = classifyAudio(payload);
   if (sequenceHeader) return payload;
@@ -76,12 +76,12 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   return { profile: view.getUint8(6), level: view.getUint8(8), sps: copyOf(payload.subarray(spsAt, spsEnd)) };
 }
 
-/** The size of the pictures that follow this sequence header; none when it can't be read or isn't H.264. */
+/** The size of the pictures that follow this sequence header; undefined if it can't be read or isn't H.264. */
 export function pictureSizeIn(videoHeader: Uint8Array): PictureSize | undefined {
   return parseSpsDimensions(spsIn(videoHeader));
 }
 
-/** The pictures per second that this sequence header promises, if it does. */
+/** The pictures per second that this sequence header names; undefined if it names none. */
 export function frameRateIn(videoHeader: Uint8Array): number | undefined {
   return parseSpsFrameRate(spsIn(videoHeader));
 }
@@ -91,7 +91,7 @@ function spsIn(videoHeader: Uint8Array): Uint8Array | undefined {
   try {
     return parseAvcConfig(videoHeader).sps;
   } catch {
-    return undefined; // cut off before its parameter set
+    return undefined; // The header was cut off before its parameter set.
   }
 }
 
@@ -106,7 +106,7 @@ export function parseFlvFile(bytes: Uint8Array): FlvTag[] {
   return parseFlvTags(bytes, firstTagAt(bytes)).map((tag) => ({ ...tag, payload: copyOf(tag.payload) }));
 }
 
-/** The same without copies: each tag keeps the whole file in memory. */
+/** Like `parseFlvFile`, but without copies: each tag keeps the whole file in memory. */
 export function readFlvFile(bytes: Uint8Array): FlvTag[] {
   return parseFlvTags(bytes, firstTagAt(bytes));
 }
@@ -138,7 +138,7 @@ export function writeFlvHeader(): Uint8Array {
   return Uint8Array.of(...SIGNATURE, 1, HAS_AUDIO_AND_VIDEO, 0, 0, 0, FILE_HEADER_BYTES, 0, 0, 0, 0);
 }
 
-/** One complete tag of a file. Throws on what the format can't hold. */
+/** The bytes of one tag in a file. Throws if the format can't hold the tag. */
 export function writeFlvTag({ kind, payload, timestamp }: FlvTag): Uint8Array {
   if (!Object.hasOwn(TAG_TYPE, kind)) throw new Error(`writeFlvTag: unsupported kind ${String(kind)}`);
   if (!(payload instanceof Uint8Array)) throw new Error('writeFlvTag: payload must be a Buffer');
@@ -155,7 +155,7 @@ export function writeFlvTag({ kind, payload, timestamp }: FlvTag): Uint8Array {
   return tag;
 }
 
-/** The low 24 bits come first, then the high 8. */
+/** FLV stores the low 24 bits of a time first, then the high 8. */
 function readTimestamp(view: DataView, at: number): number {
   return (view.getUint8(at + 3) << 24) | (view.getUint32(at) >>> 8);
 }
@@ -168,7 +168,7 @@ function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
-/** Node's Buffer overrides `slice` with a view, so that would keep the whole file in memory. */
+/** `slice` won't do: on Node's Buffer it gives a view, which would keep the whole file in memory. */
 function copyOf(bytes: Uint8Array): Uint8Array {
   return new Uint8Array(bytes);
 }

@@ -24,7 +24,7 @@ test.each([
   expect(parseSpsFrameRate(sps)).toBe(fps);
 });
 
-test('scaling lists and the reference offsets of picture order 1 are walked past', () => {
+test('scaling lists and the reference offsets of picture order 1 are skipped', () => {
   const scalingList = `1 ${golomb(2)} ${golomb(14)}`; // down by 1, then by 7 to 0, which ends the list
   const chroma = `${golomb(1)} ${golomb(0)} ${golomb(0)} 0 1 ${scalingList} 0000000`;
   const order = `${golomb(1)} 0 ${golomb(0)} ${golomb(3)} ${golomb(2)} ${golomb(5)} ${golomb(6)}`;
@@ -33,7 +33,7 @@ test('scaling lists and the reference offsets of picture order 1 are walked past
   expect(parseSpsDimensions(sps)).toEqual({ width: 640, height: 368 });
 });
 
-test('a 3 that was put between zeros and a small byte is no data', () => {
+test('a 3 that an encoder has inserted after two zeros is no data', () => {
   const size = `${golomb(39)} ${golomb(22)} 1 1 0`;
   const sps = bytesOf(`01100111 01000010 00000000 00000000 00000011 ${golomb(63)} 1 ${golomb(2)} 1 0 ${size} 1`);
   expect(parseSpsDimensions(sps)).toEqual({ width: 640, height: 368 });

@@ -6,18 +6,18 @@ export interface PictureSize {
 }
 
 const MAX_SIDE = 8192;
-/** Some encoders count in ticks that have nothing to do with their pictures. */
+/** Other rates are ignored: some encoders write a clock rate that has nothing to do with their pictures. */
 const USUAL_FPS = { least: 5, most: 120 };
 const OWN_PIXEL_SHAPE = 255;
 const PROFILES_WITH_CHROMA = new Set([100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135]);
 
-/** The size in luma pixels, or nothing when the set (with its NAL header) can't be read. */
+/** The picture's size in pixels; undefined if the set can't be read. The set begins with its NAL header. */
 export function parseSpsDimensions(sps: Uint8Array | undefined): PictureSize | undefined {
   const size = read(sps, readSize);
   return size && [size.width, size.height].every((side) => side > 0 && side <= MAX_SIDE) ? size : undefined;
 }
 
-/** Pictures per second, or nothing when the encoder doesn't tell. */
+/** Pictures per second; undefined if the encoder doesn't say. */
 export function parseSpsFrameRate(sps: Uint8Array | undefined): number | undefined {
   const fps = read(sps, (bits) => {
     readSize(bits);
@@ -36,7 +36,7 @@ function read<T>(sps: Uint8Array | undefined, readFrom: (bits: BitReader) => T):
   }
 }
 
-/** Walks the fields in the order of ITU-T H.264, 7.3.2.1.1; what the size doesn't need is read and dropped. */
+/** Reads the fields in the order of ITU-T H.264, 7.3.2.1.1, and skips the fields that the size doesn't need. */
 function readSize(bits: BitReader): PictureSize {
   const profile = bits.unsigned(8);
   bits.unsigned(16); // constraint flags, level
@@ -60,7 +60,7 @@ function readSize(bits: BitReader): PictureSize {
   };
 }
 
-/** What may follow the size, in the order of E.1.1. */
+/** Reads the optional fields after the size, in the order of ITU-T H.264, E.1.1. */
 function readFrameRate(bits: BitReader): number | undefined {
   if (!bits.flag()) return undefined;
   if (bits.flag() && bits.unsigned(8) === OWN_PIXEL_SHAPE) bits.unsigned(32);
@@ -109,7 +109,7 @@ function skipPictureOrder(bits: BitReader): void {
   for (let left = bits.golomb(); left > 0; left--) bits.golomb(); // offset_for_ref_frame
 }
 
-/** Encoders put a 3 behind two zeros wherever the data would otherwise look like a start code. */
+/** Encoders insert a 3 after two zeros wherever the data would otherwise look like a start code. */
 function withoutEmulationPrevention(data: Uint8Array): Uint8Array {
   return data.filter((byte, at) => {
     const next = data[at + 1];

@@ -3,10 +3,10 @@
 export interface HealthSample {
   /** Wall clock in ms of the slot's latest video or audio tag. */
   readonly lastTagAt: number;
-  /** Over the last 2 s. */
+  /** The bitrate of the last 2 s. */
   readonly bitrateKbps: number;
   readonly keyframeIntervalMs: number;
-  /** The highest rate seen. */
+  /** The highest bitrate that was seen. */
   readonly declaredBitrate?: number | undefined;
   /** The key frame interval at the slot's first key frame. */
   readonly declaredIntervalMs?: number | undefined;

@@ -5,7 +5,7 @@ import { SOUND_HEADER, body, tag, videoHeader } from './testing/tags.ts';
 
 const START = 1_000_000;
 const HD = videoHeader(1280, 720);
-/** Pictures are marked with who sent them. */
+/** `mark` names the source that sent the picture, or "-" for the card. */
 const picture = (isKeyframe: boolean, mark: string): Uint8Array =>
   body([isKeyframe ? 0x17 : 0x27, 1, mark.charCodeAt(0)]);
 const CARD = [0, 33, 66].map((at) => tag('video', at, picture(at === 0, '-')));
@@ -68,7 +68,7 @@ function publish(slot: string, { header = HD, keyframeMs = 2000, timestamp = 0 }
   return () => clearInterval(timer);
 }
 
-/** Who was seen, and from when on. */
+/** The sources and cards that viewers saw, each with the time at which it appeared. */
 function seen(): string[] {
   const changes = published.filter(({ mark }, at) => mark !== published[at - 1]?.mark);
   return changes.map(({ mark, at }) => `${at} ${mark}`);
@@ -121,7 +121,7 @@ describe('the Connection Lost card', () => {
     expect(published).toHaveLength(31);
   });
 
-  test('can be switched off and on; it never rushes through the time in which it was off', () => {
+  test('can be switched off and on, and then plays at its normal speed', () => {
     begin({ reconnectCardEnabled: false });
     session.forceFallback();
     vi.advanceTimersByTime(600_000);
@@ -136,7 +136,7 @@ describe('the Connection Lost card', () => {
 describe('a source in another size', () => {
   const FULL_HD = videoHeader(1920, 1080);
 
-  test('takes the program with it when it is the one that was on air', () => {
+  test('changes the size of the program if it was the last one on air', () => {
     begin();
     const end = publish('B');
     vi.advanceTimersByTime(5000);
@@ -148,7 +148,7 @@ describe('a source in another size', () => {
     expect([session.lockedCanvas(), publishes]).toEqual([{ width: 1920, height: 1080 }, 2]);
   });
 
-  test('is seen once a delay has played out what it holds', () => {
+  test('is seen once the delay has played all that it held', () => {
     begin({ delaySpool: new MemoryDelaySpool(), delayCardTags: CARD });
     const end = publish('A');
     vi.advanceTimersByTime(5000);
@@ -162,7 +162,7 @@ describe('a source in another size', () => {
     expect([publishes, session.delayState().phase]).toEqual([2, 'live']);
   });
 
-  test('makes way for one that is left in the size of the program', () => {
+  test('makes way for another source that has the size of the program', () => {
     begin();
     const end = publish('A');
     publish('B');
@@ -174,7 +174,7 @@ describe('a source in another size', () => {
     expect([session.incompatibleSlots(), publishes]).toEqual([['A'], 1]);
   });
 
-  test('waits for the end of the grace, or until it sends the right size', () => {
+  test('waits for the end of the grace if it was not on air before, or until it sends the right size', () => {
     begin({ reconnectGraceSec: 30 });
     const unplug = publish('A');
     vi.advanceTimersByTime(5000);
@@ -211,7 +211,7 @@ test('a switch to a source without key frames is given up and asked for again', 
 });
 
 describe('a source whose picture is missing makes way for another', () => {
-  /** Signs of life without a picture, such as sound, or the feed of a phone that a studio shows. */
+  /** Sends signs of life but no picture, as a source with only sound does, or the phone's own feed beside a studio. */
   const showLife = (slot: string) => setInterval(() => session.recordHealthVideo(slot, 100, true), 50);
 
   test('from the start', () => {
@@ -224,7 +224,7 @@ describe('a source whose picture is missing makes way for another', () => {
     expect(seen()).toEqual(['2050 B']);
   });
 
-  test('and when it stops', () => {
+  test('when its picture stops', () => {
     begin();
     const stopPicture = publish('A');
     showLife('A');
@@ -236,7 +236,7 @@ describe('a source whose picture is missing makes way for another', () => {
   });
 });
 
-test('a stall of this process is held against no source', () => {
+test('a stall of this process does not count as silence of a source', () => {
   begin();
   publish('A');
   vi.advanceTimersByTime(5000);
@@ -246,7 +246,7 @@ test('a stall of this process is held against no source', () => {
   expect(events).toHaveLength(1);
 });
 
-test('the sleep of a night, told a moment after it, counts for no source that is back', () => {
+test('a night’s sleep of the PC that is reported late hides neither that a source is back nor that it goes dark again', () => {
   const night = 9 * 3_600_000;
   begin();
   const unplug = publish('A');
@@ -288,7 +288,7 @@ describe('the delay', () => {
     expect(session.delayState()).toMatchObject({ phase: 'off', host: 'none', unavailableReason: reason });
   });
 
-  test('runs no timer of its own while it is off, and then covers a dark source with what it holds', () => {
+  test('runs no timer while it is off, and covers a dark source with the pictures it holds once it is on', () => {
     const drained: number[] = [];
     begin({
       delaySpool: new MemoryDelaySpool(),
@@ -297,7 +297,7 @@ describe('the delay', () => {
     });
     const unplug = publish('A');
     vi.advanceTimersByTime(5000);
-    expect(vi.getTimerCount()).toBe(2); // the session's decisions and the source
+    expect(vi.getTimerCount()).toBe(2); // The session's own timer and that of the test's source.
     expect(session.setDelay(20).ok).toBe(true);
     vi.advanceTimersByTime(25_000);
     published = [];

@@ -1,7 +1,6 @@
 /**
- * Makes one program of a broadcast's sources and publishes it to the local ingest. It measures every slot, asks the
- * policy four times a second where the program should be, has the switcher carry that out, and keeps the Connection
- * Lost card or the delay running. Its owner feeds it and ends it.
+ * Makes one program of a broadcast's sources and publishes it to the local ingest. Four times a second, the
+ * `SourcePolicy` decides what should be on air, and the `SourceSwitcher` carries that out.
  */
 import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from './cards/connection-card.ts';
@@ -29,8 +28,8 @@ import { DELAY_MAX_SEC } from './switcher-mode.ts';
 export type { ProgramPublisher };
 
 /**
- * One decision of the session. An event to "FB" tells of a cut to the Connection Lost card that has happened; an event
- * to a slot tells of a switch that was requested and waits for that slot's next key frame.
+ * One decision of the session. If `to` is "FB", the Connection Lost card is already on air; if it's a slot, the switch
+ * was requested and waits for the slot's next key frame.
  */
 export interface SwitchEvent {
   /** Wall clock in ms. */
@@ -51,21 +50,24 @@ export interface IrlSessionOptions extends Pick<
   /** Whether the program may go to this slot now. */
   readonly mayShow?: (slot: string) => boolean;
   readonly onSwitch?: (event: SwitchEvent) => void;
-  /** The slot's key frame has gone out: from here on the program shows this source. */
+  /** Called when the slot's key frame was sent: from here on the program shows this source. */
   readonly onCommit?: (slot: string) => void;
   /** The Connection Lost card. */
   readonly fbTags?: readonly FlvTag[];
-  /** The source on air has another size than the card: `setFallbackTags` has to bring one that fits. */
+  /**
+   * The source on air has another size than the card, so the owner has to pass a card in this size to
+   * `setFallbackTags`.
+   */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly reconnectCardEnabled?: boolean;
   readonly reconnectGraceSec?: number;
-  /** Without one the program can't be delayed. */
+  /** Without a spool the program can't be delayed. */
   readonly delaySpool?: DelaySpool | undefined;
   readonly delayCardTags?: readonly FlvTag[];
   readonly delayCountdownTags?: readonly FlvTag[];
   readonly delayHost?: DelayState['host'];
   readonly delayMaxSec?: number;
-  /** A drain or a cut has emptied the delay. */
+  /** Called when a drain or a cut has emptied the delay. */
   readonly onDelayDrained?: (notice: { at: number }) => void;
   /** Wall clock in ms. */
   readonly now?: () => number;
@@ -91,14 +93,14 @@ export class IrlSession {
   readonly mixedPath: string;
   readonly mixedUrl: string;
   readonly switcher: SourceSwitcher;
-  /** Both follow the streamer's settings while the session runs. The owner ends the session after the grace. */
+  /** The owner sets both again when the streamer changes the settings. It also ends the session after the grace. */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
   readonly #options: IrlSessionOptions;
   readonly #now: () => number;
   readonly #log: Pick<Console, 'log' | 'warn'>;
   readonly #program: ProgramPublish;
-  /** Between the switcher and the program. */
+  /** Holds back the switcher's output before it goes to the program. */
   readonly delay: DelayPipe | undefined;
   readonly #policy: SourcePolicy;
   readonly #slots = new Map<string, SlotHealth>();
@@ -106,7 +108,7 @@ export class IrlSession {
   readonly #cardPump: RepeatingTimer;
   readonly #delayPump: RepeatingTimer;
   #pendingSince: number | undefined;
-  /** Since when every source has been dark; counts while the card is on air. */
+  /** Since when every source has been dark. Only valid while the card is on air. */
   #darkSince = 0;
 
   constructor(options: IrlSessionOptions) {
@@ -153,22 +155,22 @@ export class IrlSession {
     this.#policy.markEnded(slot, kind);
   }
 
-  /** This process stood still for `stallMs` and saw no media: no source is to blame. */
+  /** For when this process stood still for `stallMs` and saw no media, which is no source's fault. */
   forgiveStall(stallMs: number): void {
     const now = this.#now();
     for (const slot of this.#slots.values()) slot.forgiveStall(stallMs, now);
     this.#policy.forgiveStall(stallMs, now);
   }
 
-  /** A publish with the slot's picture begins. Only an attached slot can go on air. */
+  /** For the start of a publish with the slot's picture. Only an attached slot can go on air. */
   attach(slot: string): void {
     this.#healthOf(slot).forgetPicture();
     this.switcher.attachSource(slot);
   }
 
-  /** Tells what a publish sent before it was attached. */
+  /** Passes on the headers that a publish sent before it was attached. */
   seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
-    // Its next picture shows that it is live; another wait for a key frame would only cost time.
+    // This counts as the publish's first key frame, so that the slot can be chosen without waiting for another one.
     if (video) this.#healthOf(slot).recordPicture(this.#now(), true);
     this.switcher.seedSeqHeaders(slot, video, audio);
   }
@@ -181,7 +183,7 @@ export class IrlSession {
     return this.switcher.lockedCanvas;
   }
 
-  /** A source sends pictures that could be shown, if not in the size of the program. */
+  /** Whether any source sends pictures, even if their size isn't that of the program. */
   get hasPicture(): boolean {
     return [...this.#slots.values()].some(({ pictureSample }) => isHealthy(pictureSample, this.#now()));
   }
@@ -194,7 +196,7 @@ export class IrlSession {
     return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
   }
 
-  /** For a slot without a health feed of its own: its picture also shows that it is live. */
+  /** For a slot without a health feed of its own, whose picture also shows that the source is live. */
   onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
     this.recordHealthVideo(slot, payload.length, isKeyframe);
     this.feedContentVideo(slot, payload, timestamp);
@@ -222,7 +224,7 @@ export class IrlSession {
     this.switcher.feedAudio(slot, { payload, timestamp });
   }
 
-  /** Every source is known to be gone: cuts to the card now instead of some seconds later. */
+  /** For when every source is known to be gone: cuts to the card now instead of some seconds later. */
   forceFallback(): void {
     if (this.switcher.active === FALLBACK) return;
     this.#log.log(`[irl ${this.sessionId}] both inputs gone — cutting to Connection Lost card now`);
@@ -268,7 +270,7 @@ export class IrlSession {
     return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** The delay decides what viewers see. */
+  /** Whether viewers see the delay's output and not the live program. */
   delayActive(): boolean {
     return this.delay?.isActive() ?? false;
   }
@@ -312,14 +314,14 @@ export class IrlSession {
     const now = this.#now();
     this.#policy.active = this.switcher.active;
     const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
-    // The policy names the first source as active, not as a switch: it is requested until it is on air.
+    // For the first source the policy sets `active` and not `pendingSwitchTo`. It's requested until it is on air.
     const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
     if (target !== undefined) this.#goTo(target, reason, now);
     this.#endLateSwitch(now);
     this.#updatePumps();
   }
 
-  /** A slot that can't go on air, for want of a picture, for its size or because it may not, counts as dark. */
+  /** A slot that can't go on air (it has no picture, the wrong size, or isn't allowed to) counts as dark. */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
     for (const [slot, { pictureSample }] of this.#slots) {
@@ -330,8 +332,8 @@ export class IrlSession {
   }
 
   /**
-   * A source that comes back in another size takes the program with it when no other is left in the old one. Another
-   * source has to wait until the grace is over: a phone in a tunnel would find itself shut out.
+   * The last source on air may change the program's size if no live source has the old size. Other sources must wait
+   * for the end of the grace, or a phone that returns from a tunnel would be shut out.
    */
   #mayResizeTo(slot: string): boolean {
     const isOtherLeft = [...this.#slots.keys()].some(
@@ -358,7 +360,7 @@ export class IrlSession {
     this.#options.onSwitch?.({ at, from, to: target, reason });
   }
 
-  /** The policy asks again if it still wants the slot. */
+  /** Gives up a switch that waited too long for a key frame. The policy asks again if it still wants the slot. */
   #endLateSwitch(now: number): void {
     const slot = this.switcher.pendingSwitchTo;
     if (slot === undefined || this.#pendingSince === undefined) return;
@@ -372,7 +374,7 @@ export class IrlSession {
     this.#updatePumps();
   }
 
-  /** An active delay covers a dark source with what it holds; the card is for a program without a delay. */
+  /** An active delay covers a dark source with the pictures it holds, so the card plays only without a delay. */
   #updatePumps(): void {
     if (this.delayActive()) this.#delayPump.start();
     else this.#delayPump.stop();
@@ -380,7 +382,7 @@ export class IrlSession {
     if (!showsCard) {
       this.#cardPump.stop();
     } else if (!this.#cardPump.isRunning) {
-      this.switcher.goFallback(); // from its start, or it would rush through the time in which it was off
+      this.switcher.goFallback(); // Restarts the card, which would otherwise rush through the time in which it was off.
       this.#cardPump.start();
     }
   }

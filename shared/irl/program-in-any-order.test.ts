@@ -1,8 +1,6 @@
 /**
- * Plays all that can happen to a program's sources, in any order, and checks after each step what viewers rely on: time
- * only goes on, every picture can be decoded and has the size of its publish, and a source that can be shown is shown.
- *
- * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
+ * Lets random things happen to a program's sources, and checks after each step that viewers can play the program. A
+ * failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again.
  */
 import { test } from 'vitest';
 import { seededRandom } from '../testing/random.ts';
@@ -18,9 +16,9 @@ const EVENTS = 25;
 const START = 1_000_000;
 const STEP_MS = 100;
 const HANG_MS = 5000;
-/** The longest wait until a source that sends steadily is on air, whatever was tried before it. */
+/** The longest time that a source may send steadily without being on air. */
 const SHOWN_AFTER_MS = 25_000;
-/** A source in another size than the program waits for so much longer, unless it is the one that was on air. */
+/** A source in another size than the program may wait this much longer, unless it was the last source on air. */
 const GRACE_SEC = 20;
 
 const SLOTS = ['A', 'B', 'C'] as const;
@@ -53,7 +51,7 @@ function cardIn(size: CompositeCanvas): FlvTag[] {
   return [tag('video', 0, encoder.header), tag('audio', 0, SOUND_HEADER), ...pictures];
 }
 
-/** Takes the program as a player does, and tells what it could not play. */
+/** Reads the program as a player does, and notes in `trouble` what can't be played. */
 class Viewer {
   trouble: string | undefined;
   size: CompositeCanvas | undefined;
@@ -180,7 +178,7 @@ function createScenario(seed: number) {
     Object.assign(source, { encoder: newEncoder(), isHeaderDue: true, steadySince: now });
   const sendOnly = (source: Source, sends: Source['sends']) => Object.assign(source, { sends, steadySince: now });
 
-  /** Speaks for the picture of slot A, as a phone does for that of the studio. */
+  /** A phone whose own feed tells whether slot A is live, as it does for the studio's picture. */
   const phone = { isThere: false, isSilent: false, changedAt: now };
   const changePhone = (isThere: boolean, isSilent: boolean) =>
     Object.assign(phone, { isThere, isSilent, changedAt: now });
@@ -225,7 +223,7 @@ function createScenario(seed: number) {
   /** The time at which viewers last saw a source or a delay's card. */
   let missingSince = now;
 
-  /** This process stands still, and then gets at once what was sent meanwhile. */
+  /** This process stands still, and then gets everything at once that was sent meanwhile. */
   function hang(): void {
     now += HANG_MS;
     missingSince += HANG_MS;
@@ -252,7 +250,7 @@ function createScenario(seed: number) {
     ['a source stalls', 3, (slot) => change(slot, (source) => sendOnly(source, 'nothing'))],
     ['a source sends only sound', 2, (slot) => change(slot, (source) => sendOnly(source, 'sound'))],
     ['a source goes on', 4, (slot) => change(slot, (source) => sendOnly(source, 'all'))],
-    ['a phone speaks for slot A', 2, () => changePhone(true, false)],
+    ['a phone tells whether slot A is live', 2, () => changePhone(true, false)],
     ['the phone falls silent', 1, () => changePhone(true, true)],
     ['the phone is gone', 1, () => changePhone(false, false)],
     ['a source changes its size', 2, (slot) => change(slot, resize)],
@@ -283,7 +281,7 @@ function createScenario(seed: number) {
     },
     stop() {
       session.stop();
-      missingSince = Infinity; // nothing is to be seen any more
+      missingSince = Infinity; // From now on nothing has to be shown.
       if (timers.size > 0) fail('a timer runs after the end');
       pass(1000);
     },

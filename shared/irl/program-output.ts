@@ -1,6 +1,6 @@
 /**
- * The one continuous program that sources and cards are spliced into. Picture and sound have a clock each, and whatever
- * comes in, the time stamps on both only rise.
+ * Joins sources and cards into one continuous program. Whatever the sources send, the time stamps of the pictures only
+ * rise, and so do the time stamps of the sound.
  */
 import { classifyVideo, type FlvTag } from './flv.ts';
 
@@ -15,11 +15,11 @@ export interface SequenceHeaders {
 /** An encoder that stops sends a few last bytes that are marked as a key frame but hold no picture. */
 const NO_PICTURE_BYTES = 32;
 
-/** Sound and picture of one source never lie further apart. */
+/** The sound and the picture of one source are never further apart than this. */
 const MAX_LAG_MS = 3000;
-/** A source on air is never silent for longer: the program has left it by then. */
+/** A source on air is never silent for longer than this, since the program leaves it earlier. */
 const MAX_LEAP_MS = 10_000;
-/** Once the picture has gone on for so long, its sound alone has set its clock anew. */
+/** If the sound's time stamps jump and the picture's go on for this long, only the sound has changed its clock. */
 const PICTURE_GOES_ON_MS = 1000;
 
 /** Whether a decoder can start with this video tag. The program is H.264 from beginning to end. */
@@ -31,9 +31,12 @@ export function isRealKeyframe(payload: Uint8Array): boolean {
 export class ProgramOutput {
   readonly #emit: (tag: FlvTag) => void;
   readonly #last = { video: -1, audio: -1 };
-  /** Added to a source's time stamps to get the program's. One for both kinds keeps sound and picture in step. */
+  /**
+   * Added to a source's time stamps to get the program's. Sound and picture share one offset, so that they stay in
+   * step.
+   */
   #offset: number | undefined = 0;
-  /** Sound that has left the clock of its picture: since when, and what is added to its time stamps instead. */
+  /** Set while the sound's time stamps don't fit the picture's: since when, and the sound's own offset. */
   #strayed: { readonly since: number; offset: number } | undefined;
 
   constructor(emit: (tag: FlvTag) => void) {
@@ -45,7 +48,10 @@ export class ProgramOutput {
     return Math.max(this.#last.video, this.#last.audio);
   }
 
-  /** Goes on with a source right after what has gone out: its headers, then what it stamps `timestamp` or later. */
+  /**
+   * Continues the program with a source: the source's headers come right after the last tag, then its tags from
+   * `timestamp` on.
+   */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
     this.#strayed = undefined;
@@ -53,12 +59,12 @@ export class ProgramOutput {
     if (headers.audio) this.send('audio', headers.audio, timestamp);
   }
 
-  /** Goes on with a source right after what has gone out, whatever tag of it comes first. */
+  /** Continues the program with a source whose next tag comes right after the last one, whatever its time stamp. */
   spliceAtNextTag(): void {
     this.#offset = undefined;
   }
 
-  /** A tag of the source on air, with the source's own time stamp. */
+  /** Sends a tag of the source on air, with the source's own time stamp. */
   send(kind: TagKind, payload: Uint8Array, timestamp: number): void {
     this.#offset ??= this.clock + 1 - timestamp;
     const isStray = kind === 'audio' && !this.#isContinuedAt(kind, timestamp + this.#offset);
@@ -73,14 +79,14 @@ export class ProgramOutput {
     this.sendAt('audio', payload, timestamp + sound.offset);
   }
 
-  /** A tag for this time of the program, or the first free one after it. */
+  /** Sends a tag at this time of the program, or right after the last tag of its kind if that tag is later. */
   sendAt(kind: TagKind, payload: Uint8Array, programTime: number): void {
     const timestamp = Math.max(programTime, this.#last[kind] + 1);
     this.#last[kind] = timestamp;
     this.#emit({ kind, payload, timestamp });
   }
 
-  /** Whether a picture of the source on air goes on from what went out. If not, the source has set its clock anew. */
+  /** Whether a picture with this time stamp follows the last ones. If not, the source has changed its clock. */
   isContinuedBy(timestamp: number): boolean {
     return this.#offset === undefined || this.#isContinuedAt('video', timestamp + this.#offset);
   }

@@ -21,7 +21,7 @@ function createProgram() {
   return { publishes, send: (...tags: readonly FlvTag[]) => tags.forEach((each) => program.send(each)) };
 }
 
-test('sound of another codec begins a new publish at a key frame, with all that a decoder needs', () => {
+test('sound of another codec begins a new publish at a key frame, with the headers that a decoder needs', () => {
   const { publishes, send } = createProgram();
   send(tag('video', 0, videoHeader(1280, 720)), tag('audio', 0, SOUND_HEADER));
   send(keyframe(0), sound(10), mp3(20), keyframe(2000), mp3(2010), frame(2020), keyframe(4000));
@@ -35,7 +35,7 @@ test('sound of another codec begins a new publish at a key frame, with all that 
 
 test.each([
   ['a little later than its picture belongs to the same publish', 2000, ['header@0']],
-  ['when readers have given it up begins a new one, once', 9000, ['header@0', 'header@10000']],
+  ['when readers already take the publish for silent begins a new one, once', 9000, ['header@0', 'header@10000']],
 ])('sound that comes %s', (_when, soundAt, firstOfEach) => {
   const { publishes, send } = createProgram();
   send(tag('video', 0, videoHeader(1280, 720)), keyframe(0), frame(1000));

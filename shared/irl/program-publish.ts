@@ -6,7 +6,7 @@ import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type Flv
 import { isRealKeyframe } from './program-output.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 
-/** Publishes to the URL it was made with. */
+/** Sends one publish to the URL that its constructor was given. */
 export interface ProgramPublisher {
   startPush(): void;
   pushVideo(payload: Uint8Array, timestamp: number): void;
@@ -14,7 +14,9 @@ export interface ProgramPublisher {
   stop(): void;
 }
 
-/** Those who read the publish from its beginning soon take it for a silent one. */
+/**
+ * If the first sound comes later than this after the first picture, readers already take the publish for a silent one.
+ */
 const SOUND_DUE_MS = 3000;
 
 export class ProgramPublish {
@@ -23,11 +25,14 @@ export class ProgramPublish {
   #size: CompositeCanvas | undefined;
   #videoHeader: Uint8Array | undefined;
   #audioHeader: Uint8Array | undefined;
-  /** The time of its first picture. */
+  /** The time of this publish's first picture. */
   #beganAt: number | undefined;
   /** The codec of the sound that this publish has begun with, or "none". */
   #codec: string | undefined;
-  /** Those since the last key frame. An encoder's goodbye, or a splice, may have brought a second one. */
+  /**
+   * The sound codecs since the last key frame. There can be two if a source was switched or an encoder has just
+   * stopped.
+   */
   readonly #latestCodecs = new Set<string>();
 
   constructor(open: () => ProgramPublisher) {

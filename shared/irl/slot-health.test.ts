@@ -8,7 +8,7 @@ function record(health: SlotHealth, fromMs: number, toMs: number, bytes = 1000):
   for (let at = fromMs; at < toMs; at += 10) health.record(START + at, bytes, at % 1000 === 0);
 }
 
-test('the rate is that of the last two seconds, the highest one is remembered', () => {
+test('the rate is that of the last two seconds, and the highest rate is remembered', () => {
   const health = new SlotHealth();
   record(health, 0, 1000);
   expect(health.sample).toMatchObject({ bitrateKbps: 400, declaredBitrate: undefined });
@@ -28,7 +28,7 @@ test('a forgiven stall leaves no hole in the rate', () => {
   expect(health.sample).toMatchObject({ bitrateKbps: 804, keyframeIntervalMs: 1000 });
 });
 
-test('a slot that is gone has no sample and starts its measure anew', () => {
+test('a slot that is gone has no sample, and its rate is measured anew when it is back', () => {
   const health = new SlotHealth();
   record(health, 0, 5000);
   health.forget();

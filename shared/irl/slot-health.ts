@@ -3,14 +3,17 @@ import type { HealthSample } from './health.ts';
 import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
 
 const WINDOW_MS = 2000;
-/** A window that is this full tells the slot's real rate. */
+/** The window's rate counts as the slot's real rate once the window covers this much time. */
 const FULL_WINDOW_MS = 1500;
 const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
 
 export class SlotHealth {
-  /** None until the slot has sent, and after it is known to be gone. */
+  /** Undefined until the slot has sent something, and again after it is known to be gone. */
   sample: HealthSample | undefined;
-  /** Wall clock in ms of the latest picture; none before the first key frame, since nothing can be shown until then. */
+  /**
+   * Wall clock in ms of the latest picture; undefined before the first key frame, since nothing can be shown until
+   * then.
+   */
   #pictureAt: number | undefined;
   #window: { at: number; bytes: number }[] = [];
   #windowBytes = 0;
@@ -32,18 +35,18 @@ export class SlotHealth {
     };
   }
 
-  /** The picture to be shown, which may come from elsewhere than the slot's signs of life. */
+  /** Notes a picture for the program. The slot's signs of life, which `record` notes, may come from another feed. */
   recordPicture(now: number, isKeyframe: boolean): void {
     if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;
   }
 
-  /** The sample that shows whether the slot can be on air: it is as old as the latest picture, if that is older. */
+  /** Shows whether the slot can be on air: the latest sample, but no newer than the latest picture. */
   get pictureSample(): HealthSample | undefined {
     if (!this.sample || this.#pictureAt === undefined) return undefined;
     return { ...this.sample, lastTagAt: Math.min(this.sample.lastTagAt, this.#pictureAt) };
   }
 
-  /** Another encoder sends the picture from now on. */
+  /** For the start of a new publish: nothing can be shown before its first key frame. */
   forgetPicture(): void {
     this.#pictureAt = undefined;
   }
@@ -57,7 +60,7 @@ export class SlotHealth {
     this.#lastKeyframeAt = 0;
   }
 
-  /** Nothing could be recorded for `stallMs`. */
+  /** This process stood still for `stallMs` and could record nothing, which isn't the slot's fault. */
   forgiveStall(stallMs: number, now = Infinity): void {
     this.sample = forgiveSample(this.sample, stallMs, now);
     this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs, now);

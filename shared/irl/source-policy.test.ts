@@ -12,10 +12,13 @@ const timing = {
 const START = 1_000_000;
 const TICK_MS = 250;
 
-/** When each slot sends, in seconds: "0-10 20-" is the first ten, and from 20 on. */
+/** The seconds in which each slot sends: "0-10 20-" means the first ten, and from 20 on. */
 type Feeds = Record<string, string>;
 
-/** Lets the slots send, asks every 250 ms and commits each answer at once. Tells each change with its time in ms. */
+/**
+ * Lets the slots send, asks the policy every 250 ms and follows each answer at once. Returns each change with its time
+ * in ms.
+ */
 function play(policy: SourcePolicy, feeds: Feeds, untilMs: number, during?: (at: number) => void): string[] {
   const changes: string[] = [];
   for (let at = 0; at <= untilMs; at += TICK_MS) {
@@ -59,7 +62,7 @@ const cases: Case[] = [
     changes: ['0 cold_start A'],
   },
   {
-    name: 'a slot that comes and goes is not returned to',
+    name: 'the program does not return to a slot that comes and goes',
     feeds: { A: '0-1 6-12 14-20 22-28', B: '0-' },
     changes: ['0 cold_start A', '4000 mobile_unhealthy B'],
   },
@@ -94,7 +97,7 @@ test.each(cases)('$name', ({ config, feeds, changes }) => {
   expect(play(new SourcePolicy({ ...timing, ...config }), feeds, 45_000)).toEqual(changes);
 });
 
-describe('what the owner tells', () => {
+describe('the owner’s orders', () => {
   test('a slot that was ended on purpose does not take the program back, but can be pinned', () => {
     const policy = new SourcePolicy(timing);
     const changes = play(policy, { A: '0-1 6-', B: '0-' }, 30_000, (at) => {
@@ -104,7 +107,7 @@ describe('what the owner tells', () => {
     expect(changes).toEqual(['0 cold_start A', '4000 mobile_unhealthy B', '25000 manual_promote A']);
   });
 
-  test('a slot known to be gone has to prove itself again, however fresh its last sample is', () => {
+  test('a slot known to be gone counts as live only after it has sent steadily again', () => {
     const policy = new SourcePolicy(timing);
     const changes = play(policy, { A: '0-' }, 5000, (at) => {
       if (at !== 2000) return;
@@ -136,7 +139,7 @@ describe('what the owner tells', () => {
   });
 });
 
-test('the decider for two slots prefers A whatever it is given', () => {
+test('the decider for two slots prefers A, whatever priority or pin it is given', () => {
   const decider = new SwitchDecider({ ...timing, priority: ['B'], manualActive: 'B', autoPreemptOnRecovery: false });
   const changes = play(decider, { A: '5-', B: '0-' }, 20_000);
   expect(changes).toEqual(['0 cold_start B', '13000 mobile_recovered A']);

@@ -11,7 +11,10 @@ export { TAG_STALE_MS, isHealthy } from './health.ts';
 export const FALLBACK = 'FB';
 
 interface PolicyTiming {
-  /** How long the active slot must have been silent before a failover, and a pinned one live before its promotion. */
+  /**
+   * How long the active slot must have been silent before a failover, and how long a pinned slot must have been live
+   * before the program goes to it.
+   */
   readonly failoverDebounceMs: number;
   /** How long the top slot must have been live without a break before the program returns to it. */
   readonly failbackHysteresisMs: number;
@@ -24,11 +27,11 @@ interface PolicyTiming {
 }
 
 export interface SourcePolicyConfig extends PolicyTiming {
-  /** Most wanted first. It orders the slots; a live slot that it doesn't name can still carry the program. */
+  /** The slots in the order in which they are wanted. A live slot that isn't in the list can still be on air. */
   readonly priority?: readonly string[] | undefined;
   /** The slot that the streamer pinned. */
   readonly manualActive?: string | undefined;
-  /** The program returns to the top slot by itself. */
+  /** Whether the program returns to the top slot by itself. */
   readonly autoPreemptOnRecovery?: boolean | undefined;
 }
 
@@ -46,22 +49,22 @@ export type SwitchReason =
 
 export interface SwitchDecision {
   readonly active: string | undefined;
-  /** A slot, the card ("FB"), or nothing when the program is where it should be. */
+  /** The slot to switch to, or "FB" for the card; undefined if the program is where it should be. */
   readonly pendingSwitchTo: string | undefined;
   readonly reason: SwitchReason;
 }
 
 interface SlotState {
-  /** Since when the slot has been silent, or sending, without a break. One of them at most is set. */
+  /** Since when the slot has been silent, or has been sending, without a break. At most one of the two is set. */
   unhealthySince?: number | undefined;
   healthySince?: number | undefined;
-  /** The slot counts as live. Short breaks and bursts don't change it. */
+  /** Whether the slot counts as live. Short breaks and bursts don't change this. */
   stableLive?: boolean;
   endedGracefully?: boolean;
 }
 
 export class SourcePolicy {
-  /** The slot or card that the program is on, or nothing yet. The owner keeps it up to date. */
+  /** The slot or card on air; undefined before the first. The owner keeps this up to date. */
   active: string | undefined;
   readonly #timing: Required<PolicyTiming>;
   readonly #autoPreemptOnRecovery: boolean;
@@ -95,17 +98,20 @@ export class SourcePolicy {
     this.#stateOf(slot).endedGracefully = kind === 'graceful';
   }
 
-  /** The slot is known to be gone: whatever its last sample says, it has to prove itself again. */
+  /**
+   * For a slot that is known to be gone: whatever its last sample says, it counts as live only after it has sent
+   * steadily again.
+   */
   markAbsent(slot: string): void {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
-  /** The slot counted as live at the last evaluation. */
+  /** Whether the slot counted as live at the last evaluation. */
   isLive(slot: string | undefined): boolean {
     return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
   }
 
-  /** The owner stood still for `stallMs` and saw no media: no source is to blame. */
+  /** For when the owner stood still for `stallMs` and saw no media, which is no source's fault. */
   forgiveStall(stallMs: number, now = Infinity): void {
     const stall = stallLength(stallMs);
     const later = (since: number | undefined) => (since === undefined ? since : laterBy(stall, since, now));
@@ -161,7 +167,9 @@ export class SourcePolicy {
     return this.#decide(active === this.#preferred() ? 'mobile_unhealthy' : 'failover', best);
   }
 
-  /** Moves to the slot that the streamer pinned, or back to the top one, once it has been steady for long enough. */
+  /**
+   * Moves to the slot that the streamer pinned, or back to the top slot, once that slot has been live for long enough.
+   */
   #promote(now: number, active: string): SwitchDecision | undefined {
     const preferred = this.#preferred();
     if (preferred === undefined || preferred === active || !this.isLive(preferred)) return undefined;

@@ -5,7 +5,7 @@ import { SOUND_HEADER, frame, keyframe, sound, tag, videoHeader } from './testin
 
 const HD = videoHeader(1280, 720);
 const FULL_HD = videoHeader(1920, 1080);
-/** One second: headers, a key frame, a frame and sound. */
+/** A card of one second: headers, a key frame, a frame and sound. */
 const card = (header: Uint8Array): FlvTag[] => [
   tag('video', 0, header),
   tag('audio', 0, SOUND_HEADER),
@@ -45,7 +45,7 @@ function switcherWith(sources: Record<string, Uint8Array>, fbTags = card(HD)): S
   return switcher;
 }
 
-/** What has gone out since the last call, such as "header@0 key@1 frame@34 sound@40". */
+/** The tags that were sent since the last call, such as "header@0 key@1 frame@34 sound@40". */
 function aired(): string {
   const names = out.splice(0).map(({ kind, payload, timestamp }) => `${nameOf(kind, payload)}@${timestamp}`);
   return names.join(' ');
@@ -63,7 +63,7 @@ function goTo(switcher: SourceSwitcher, slot: string, at: number): void {
 }
 
 describe('a switch', () => {
-  test('comes on air with its next key frame, headers first, right after what has gone out', () => {
+  test('comes on air with the next key frame, headers first, right after the last tag', () => {
     const switcher = switcherWith({ A: HD, B: HD });
     switcher.requestSwitch('A');
     switcher.feedAudio('A', sound(490));
@@ -79,7 +79,7 @@ describe('a switch', () => {
     switcher.feedVideo('A', frame(600));
     switcher.feedVideo('B', keyframe(90_033));
     switcher.feedVideo('A', frame(633));
-    switcher.feedAudio('B', sound(90_020)); // sound behind the picture: its time stamps still only rise
+    switcher.feedAudio('B', sound(90_020)); // This sound is late, and its time stamps still only rise.
     switcher.feedAudio('B', sound(90_050));
     expect(aired()).toBe('frame@67 header@68 sound-header@68 key@69 sound@69 sound@85');
   });
@@ -143,7 +143,7 @@ describe('a source on air', () => {
   test.each([
     ['behind', -30_000],
     ['ahead', 4_000_000],
-  ])('whose sound alone has set its clock %s is heard again, and does not hold up its picture', (_name, byMs) => {
+  ])('whose sound alone has time stamps far %s is heard again, and does not hold up its picture', (_name, byMs) => {
     const switcher = switcherWith({ A: HD });
     goTo(switcher, 'A', 60_000);
     aired();
@@ -168,7 +168,7 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    expect(rejected).toBe(1); // a repeated report would keep the owner from ever switching away
+    expect(rejected).toBe(1); // A repeated report would keep the owner from ever switching away.
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));
     expect(aired()).toBe('header@2 sound-header@2 key@3');
@@ -176,7 +176,7 @@ describe('a source on air', () => {
 });
 
 describe('the size of the program', () => {
-  test('is that of its first source; another is refused until it sends the same', () => {
+  test('is that of its first source; a source in another size is refused until it sends the same', () => {
     const switcher = switcherWith({ A: HD, B: FULL_HD });
     goTo(switcher, 'A', 0);
     aired();
@@ -243,7 +243,7 @@ describe('the card', () => {
     expect(aired()).toBe('header@11 key@12');
   });
 
-  test('of another size than the program is only heard until one in the right size comes', () => {
+  test('of another size than the program is only heard until a card in the right size comes', () => {
     const switcher = switcherWith({ A: FULL_HD });
     goTo(switcher, 'A', 0);
     expect(cardsNeeded).toEqual([{ width: 1920, height: 1080 }]);

@@ -1,7 +1,6 @@
 /**
- * Makes one continuous program of several sources. It moves to another source only on that source's next key frame,
- * keeps out pictures of another size, and loops the Connection Lost card while no source can carry the program. It
- * decides nothing: its owner says where to go, feeds every source's tags and drives the card.
+ * Makes one continuous program of several sources. It moves to another source only on that source's next key frame, and
+ * loops the Connection Lost card between sources. Its owner decides what goes on air.
  */
 import { CardLoop } from './cards/card-loop.ts';
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
@@ -21,12 +20,15 @@ export interface SourceSwitcherOptions {
   readonly fbTags?: readonly FlvTag[] | undefined;
   /** Wall clock in ms; paces the card. */
   readonly now?: () => number;
-  /** The slot's key frame has gone out: from here on the program shows this source. */
+  /** Called when the slot's key frame was sent: from here on the program shows this source. */
   readonly onCommit?: (slot: string) => void;
-  /** The source on air has another size than the card: `setFallbackTags` has to bring one that fits. */
+  /**
+   * The source on air has another size than the card, so the owner has to pass a card in this size to
+   * `setFallbackTags`.
+   */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
-  /** Whether the program may take the size of this slot. Without an answer it keeps the one it has. */
+  /** Whether the program may change to the size of this slot. If this option is missing, the program keeps its size. */
   readonly mayResizeTo?: (slot: string) => boolean;
   readonly log?: Pick<Console, 'log' | 'warn'>;
 }
@@ -37,22 +39,22 @@ type SourceTag = Pick<FlvTag, 'payload' | 'timestamp'>;
 interface Source {
   videoHeader?: Uint8Array;
   audioHeader?: Uint8Array | undefined;
-  /** In another codec than the card's, which is AAC. */
+  /** Whether the source's sound has another codec than the card's, which is AAC. */
   hasOtherSound?: boolean;
-  /** Read from the video header; none when that can't be read. */
+  /** The picture size in the video header; undefined if the header can't be read. */
   canvas?: CompositeCanvas | undefined;
 }
 
 export class SourceSwitcher {
-  /** What is on air: a slot, the card ("FB"), or nothing yet. */
+  /** The slot on air, or "FB" for the card; undefined before the first. */
   active: string | undefined;
   /** The slot that the program showed last, also while the card is on air. */
   lastOnAir: string | undefined;
-  /** The slot whose next key frame is waited for. */
+  /** The slot that goes on air with its next key frame. */
   pendingSwitchTo: string | undefined;
-  /** The size of the program: that of its first source, until it may take the size of another. */
+  /** The size of the program. It's the size of the first source until `mayResizeTo` allows another. */
   lockedCanvas: CompositeCanvas | undefined;
-  /** The slots that were refused, with the size that each had then. */
+  /** The slots that were refused for the size of their picture, each with that size. */
   readonly incompatibleSources = new Map<string, CompositeCanvas>();
   readonly #options: SourceSwitcherOptions;
   readonly #now: () => number;
@@ -61,8 +63,8 @@ export class SourceSwitcher {
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
   /**
-   * The source on air can't simply go on: it publishes anew, with a clock that starts again, or its picture has another
-   * size. Nothing more of it goes out until a key frame brings it back or the owner switches to another source.
+   * The source on air has reset its clock or changed the size of its picture. Nothing of it is sent until a key frame
+   * brings it back or the owner switches to another source.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];
@@ -81,7 +83,7 @@ export class SourceSwitcher {
     if (!this.#sources.has(slot)) this.#sources.set(slot, {});
   }
 
-  /** The headers that a publish began with, before its tags were fed here. */
+  /** Takes the headers that a publish began with, before its tags were fed here. */
   seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
     const source = this.#sources.get(slot);
     if (!source) return;
@@ -89,7 +91,7 @@ export class SourceSwitcher {
       source.videoHeader = new Uint8Array(video);
       this.#learnCanvas(slot, source, pictureSizeIn(video) ?? source.canvas);
     }
-    // None is news too: an earlier publish may have had another codec.
+    // A missing header also counts, since the slot's earlier publish may have had sound of another codec.
     source.audioHeader = audio?.length ? new Uint8Array(audio) : undefined;
   }
 
@@ -118,7 +120,7 @@ export class SourceSwitcher {
     this.pendingSwitchTo = slot === this.active ? undefined : slot;
   }
 
-  /** Puts a slot on air at once, even between key frames; `requestSwitch` waits for the next one. */
+  /** Puts a slot on air at once, even between key frames; `requestSwitch` waits for the slot's next key frame. */
   setActive(slot: string): void {
     this.active = slot;
     this.#isInterrupted = false;
@@ -133,25 +135,25 @@ export class SourceSwitcher {
   }
 
   #cardFor(source: Source | undefined): readonly FlvTag[] {
-    // A card of another size would corrupt every copy of the program. Its sound alone keeps the publish alive.
+    // A card of another size would corrupt every copy of the program. The card's sound alone keeps the publish alive.
     if (!this.#cardFits()) return this.#fbTags.filter(({ kind }) => kind === 'audio');
-    // Its silence in another codec would begin the publish anew, and again once the source is back.
+    // The card's silent AAC track would start a new publish, and so would the other codec once the source is back.
     return source?.hasOtherSound ? this.#fbTags.filter(({ kind }) => kind === 'video') : this.#fbTags;
   }
 
-  /** Brings another card. It goes on air with the next cut, or now when the old one could not be shown. */
+  /** Replaces the card. The new card goes on air with the next cut, or now if the old card didn't fit the program. */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();
     this.#fbTags = tags;
     if (isMissed) this.goFallback();
   }
 
-  /** The slot was refused for its size, and still would be. */
+  /** Whether the slot was refused for the size of its picture, and would be refused again. */
   isShutOut(slot: string): boolean {
     return this.incompatibleSources.has(slot) && !this.#options.mayResizeTo?.(slot);
   }
 
-  /** The slot's picture has the size of the program, or a size that can't be read. */
+  /** Whether the slot's picture has the size of the program. A size that can't be read counts as the same. */
   hasProgramSize(slot: string): boolean {
     const canvas = this.#sources.get(slot)?.canvas;
     return !canvas || !this.lockedCanvas || isSameSize(canvas, this.lockedCanvas);
@@ -195,7 +197,10 @@ export class SourceSwitcher {
     if (this.lockedCanvas && !this.#cardFits()) this.#options.onCardNeeded?.(this.lockedCanvas);
   }
 
-  /** A source of unreadable size gets the benefit of the doubt. */
+  /**
+   * Makes program and source agree on a size, or refuses the source and returns false. A source whose size can't be
+   * read is accepted.
+   */
   #takesCanvasOf(slot: string, canvas: CompositeCanvas | undefined): boolean {
     if (this.lockedCanvas && canvas && !this.hasProgramSize(slot)) {
       if (!this.#options.mayResizeTo?.(slot)) {

@@ -15,14 +15,14 @@ test.each([
   expect(forgiveTimestamp(ts, stall)).toBe(expected);
 });
 
-test('a sample moves as a new record', () => {
+test('a forgiven sample is a new record, and the old one stays as it was', () => {
   expect(forgiveSample(sample, 1000)).toEqual({ ...sample, lastTagAt: 6000 });
   expect(sample.lastTagAt).toBe(5000);
   expect(forgiveSample(sample, 0)).toBe(sample);
   expect(forgiveSample(undefined, 1000)).toBeUndefined();
 });
 
-test('slots that were never seen stay so', () => {
+test('a slot that was never seen keeps the time 0', () => {
   expect(forgiveSampleTimes({ A: 5000, B: 0 }, 1000)).toEqual({ A: 6000, B: 0 });
   expect(forgiveSampleTimes(undefined, 1000)).toEqual({});
 });

@@ -1,6 +1,6 @@
 /**
- * Shifts wall clock times by the length of a stall. A process that stood still took no media and made no decisions, so
- * the times it kept look older than they are. A source that died during the stall still ages out, just as much later.
+ * Moves recorded times by the length of a stall: a process that stood still recorded nothing, so its times look older
+ * than they are. A source that died during the stall is noticed just as much later.
  */
 import type { HealthSample } from './health.ts';
 
@@ -10,7 +10,7 @@ export function stallLength(stallMs: unknown): number {
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
-/** A stall is told of only after its end, when sources may be back already: nothing has happened later than `now`. */
+/** No time is moved beyond `now`: a stall is reported only after its end, when a source may already have sent again. */
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
 /** 0 and undefined mean "never seen" and stay as they are. */

@@ -7,7 +7,7 @@ test.each<[MergeState | undefined, ...unknown[]]>([
   [{ cloudEnabled: true }, null, false, false, 'forward'],
   [{ studioActive: true }, 'studio', false, true, 'irl-session'],
   [{ studioActive: true, cloudEnabled: true }, 'studio', false, true, 'irl-session'],
-])('%j is mode %s', (state, mode, isLocal, isMerged, seam) => {
+])('the state %j gives the mode %s', (state, mode, isLocal, isMerged, seam) => {
   const answers = [desktopSwitcherMode(state), runsLocalSwitcher(state), desktopMerges(state), delaySeam(state)];
   expect(answers).toEqual([mode, isLocal, isMerged, seam]);
 });

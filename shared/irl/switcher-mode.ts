@@ -1,8 +1,8 @@
 /** Tells where the streamer's sources are merged into one program, and what follows from that. */
 
 /**
- * "studio" and "2b" are the switcher on this PC, with and without the managed OBS; null is the cloud relay, to which
- * the streamer's OBS goes as it is.
+ * "studio" and "2b" are the switcher on this PC, with and without the managed OBS. Null is the cloud relay, which
+ * merges the sources in place of this PC.
  */
 export type SwitcherMode = 'studio' | '2b' | null;
 
@@ -19,17 +19,17 @@ export function desktopSwitcherMode({ studioActive, cloudEnabled }: MergeState =
   return cloudEnabled ? null : '2b';
 }
 
-/** The switcher runs without the studio. */
+/** Whether the switcher runs on this PC without the studio. */
 export function runsLocalSwitcher(state?: MergeState): boolean {
   return desktopSwitcherMode(state) === '2b';
 }
 
-/** The phone's picture is merged on this PC, not by the cloud relay. */
+/** Whether the phone's picture is merged on this PC and not by the cloud relay. */
 export function desktopMerges(state?: MergeState): boolean {
   return desktopSwitcherMode(state) !== null;
 }
 
-/** Where the stream delay is held: behind the switcher, or on the way of the streamer's OBS to the relay. */
+/** Where the stream delay is held: after the switcher, or on the way from the streamer's OBS to the relay. */
 export function delaySeam(state?: MergeState): 'irl-session' | 'forward' {
   return desktopMerges(state) ? 'irl-session' : 'forward';
 }

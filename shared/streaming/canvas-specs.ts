@@ -35,7 +35,7 @@ export function parseResolution(res: unknown): Size | null {
   return isCount(size.width) && isCount(size.height) ? size : null;
 }
 
-/** `registry` holds the user's own canvases as they are stored; one with a built-in id replaces that preset. */
+/** `registry` holds the user's own canvases as they are stored. A canvas with a built-in id replaces that preset. */
 export function listCanvasSpecs(registry?: unknown): CanvasSpec[] {
   const specs = new Map(CANVAS_PRESETS.map((preset) => [preset.id, { ...preset }]));
   for (const row of listOf(registry)) {

@@ -17,7 +17,7 @@ export interface CanvasSpec extends Size {
   readonly cropAnchor: string;
 }
 
-/** The height that platforms mean: a 1080x1920 portrait canvas is a 1080p stream. */
+/** The size by which platforms name a stream: a 1080x1920 portrait canvas is a 1080p stream. */
 export function shortEdge({ width, height }: Size): number {
   return Math.min(width, height);
 }

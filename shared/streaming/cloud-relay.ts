@@ -11,7 +11,7 @@ export interface CloudRelayConfig {
   readonly key?: string;
   readonly irl?: {
     readonly enabled?: boolean;
-    /** The relay key of switcher role B: a credential. When there is one, this PC publishes under it. */
+    /** The relay key of switcher role B: a credential. If it's set, this PC publishes under it. */
     readonly fallbackKey?: string;
   };
   readonly pod?: boolean;
@@ -22,7 +22,7 @@ export interface CloudRelayConfig {
   readonly shared?: { readonly studioDesired?: boolean; readonly cloudEnabled?: boolean };
 }
 
-/** The streamer has ended the broadcast at the service, so that nothing may take over from the relay. */
+/** Whether the streamer has ended the broadcast at the service. Then nothing may go on in the relay's place. */
 export function endsBroadcast({ enabled, shared }: CloudRelayConfig): boolean {
   return !enabled && shared?.studioDesired === false && shared.cloudEnabled === false;
 }
@@ -55,7 +55,7 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   };
 }
 
-/** False and missing mean different things here. */
+/** Undefined if the value is missing, which doesn't mean the same as false here. */
 function flag(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }

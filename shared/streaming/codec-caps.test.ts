@@ -9,11 +9,11 @@ test.each([
   ['custom', undefined, ['h264', 'hevc', 'av1']],
   ['constructor', undefined, ['h264']],
   [null, undefined, ['h264']],
-])('%s with %j takes %j', (platform, options, codecs) => {
+])('the platform %s with %j takes the codecs %j', (platform, options, codecs) => {
   expect(allowedCodecs(platform, options)).toEqual(codecs);
 });
 
-test('a codec is compared letter by letter', () => {
+test('a codec in another letter case is not allowed', () => {
   expect(isCodecAllowed('kick', 'h264')).toBe(true);
   expect(isCodecAllowed('kick', 'H264')).toBe(false);
 });
@@ -67,7 +67,7 @@ test.each([
     destinations: [{ id: 1, platform: 'custom', video_codec: 'vp9' }],
     unsupported: [{ destinationId: 1, platform: 'custom', codec: 'vp9' }],
   },
-])('a canvas is in conflict by $why', ({ destinations, unsupported }) => {
+])('a canvas is in conflict because of $why', ({ destinations, unsupported }) => {
   expect(resolveOutputEncode(destinations)).toMatchObject({
     hasConflict: true,
     canvases: [{ conflict: true, encode: null, unsupported }],

@@ -4,7 +4,7 @@ export const DEFAULT_CANVAS_ID = 'landscape';
 
 export type VideoCodec = 'h264' | 'hevc' | 'av1';
 
-/** In order of preference. */
+/** The codecs in order of preference. */
 export const ALL_CODECS: readonly VideoCodec[] = ['h264', 'hevc', 'av1'];
 
 /** Twitch takes HEVC from invited accounts only. */
@@ -14,7 +14,7 @@ export interface CodecOptions {
   readonly hevcPilot?: boolean;
 }
 
-/** A destination in the field names under which the service stores it. */
+/** A destination with the field names under which the service stores it. */
 export interface StoredDestination {
   readonly id: string | number;
   readonly platform?: string | null;
@@ -43,7 +43,10 @@ export interface CanvasEncode {
   readonly canvasId: string;
   readonly destinationIds: readonly (string | number)[];
   readonly codecs: readonly string[];
-  /** No single encode serves this canvas: the user has to pick a codec that all accept. */
+  /**
+   * True if no single encode suits all destinations of this canvas. The user then has to pick a codec that all of them
+   * accept.
+   */
   readonly conflict: boolean;
   readonly encode: EncodeSetting | null;
   readonly unsupported: readonly UnsupportedDecl[];

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { parseDestinationKey, parseDestinations } from './destination.ts';
 
-test('the destination list is read row by row, and what is not ours to read stays as it came', () => {
+test('the destination list is read row by row, and unknown fields stay as they came', () => {
   const rows = parseDestinations([
     { id: 7, isEnabled: true, platform: 'kick', label: 'Main', resolution: '1280x720', fps: '60', color: 'red' },
     { id: 'b', isEnabled: 'yes', platform: 5, canvasId: 'portrait' },
-    // Nested so deep, no process can pass it on to another.
+    // A value that is nested as deeply as `theme` can't be sent to another process.
     { id: 3, isEnabled: true, colors: ['red'], theme: JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)) },
     { id: '', isEnabled: true },
     { isEnabled: true },

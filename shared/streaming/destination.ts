@@ -1,4 +1,4 @@
-/** A place the program is sent to: how the service lists it, and what the fan-out adds to it. */
+/** A destination is a place that the program is sent to: how the service lists it, and what the fan-out adds. */
 import type { AudioPlan } from '../audio/audio-matrix.ts';
 import { filledText, isDeeperThan, isRecord, listOf } from '../outside-data.ts';
 
@@ -9,7 +9,7 @@ export interface DestinationRecord extends PictureWishes {
   /** "twitch", "youtube", "kick", "tiktok" or "custom"; "cloud-relay" for the forward to the relay. */
   readonly platform?: string;
   readonly label?: string;
-  /** None and "landscape" both mean the main canvas. */
+  /** No value and "landscape" both mean the main canvas. */
   readonly canvasId?: string | null;
 }
 
@@ -17,7 +17,7 @@ export interface DestinationRecord extends PictureWishes {
 interface PictureWishes {
   /** "WxH"; the canvas's size when absent. */
   readonly resolution?: unknown;
-  /** The platform lets this account send 1440p. */
+  /** Whether the platform lets this account send 1440p. */
   readonly hiResApproved?: unknown;
   readonly hi_res_approved?: unknown;
   readonly videoCodec?: unknown;
@@ -40,14 +40,16 @@ export type DestinationAnswer = DestinationRecord[] | DestinationKey | null;
 export interface ResolvedDestination extends DestinationRecord {
   readonly resolvedKey: DestinationKey;
   readonly audioPlan?: AudioPlan;
-  /** The local copy in this destination's own size or codec; without one it gets the program itself. */
+  /**
+   * The local publish in this destination's own size or codec. When absent, the destination gets the program itself.
+   */
   readonly renditionSourceUrl?: string;
 }
 
-/** Far more than any real row has. What is nested in thousands can't be sent from one process to another. */
+/** More levels of nesting than any real row has. A value with thousands of levels can't be sent to another process. */
 const MOST_LEVELS = 100;
 
-/** Reads the service's destination list. A row without an id can't be asked for its key and is left out. */
+/** Reads the service's destination list. A row without an id is left out, since nobody can ask for its key. */
 export function parseDestinations(list: unknown): DestinationRecord[] {
   return listOf(list).flatMap((row) => {
     if (!isRecord(row) || !isDestinationId(row.id)) return [];
@@ -67,7 +69,10 @@ function isDestinationId(id: unknown): id is string | number {
   return typeof id === 'number' || Boolean(filledText(id));
 }
 
-/** Publishing takes both parts, so half a key counts as none. Blanks were pasted with it, and platforms refuse them. */
+/**
+ * Null unless both parts are there, since publishing needs both. Blanks that were pasted with them are removed, since
+ * platforms refuse them.
+ */
 export function parseDestinationKey(answer: unknown): DestinationKey | null {
   if (!isRecord(answer)) return null;
   const serverUrl = filledText(answer.serverUrl)?.trim();

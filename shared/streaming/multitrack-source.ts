@@ -1,6 +1,6 @@
 /**
- * The managed OBS's program with every audio track, as a multicast that never leaves this PC: each destination's ffmpeg
- * reads it by itself and picks its track. OBS sends it in place of a recording.
+ * The managed OBS sends its program with every audio track as a multicast that never leaves this PC, in place of a
+ * recording. Each destination's ffmpeg reads the multicast and picks its track.
  */
 import { isCount } from '../outside-data.ts';
 
@@ -8,7 +8,7 @@ const MULTICAST_GROUP = '239.255.42.99';
 const MULTICAST_PORT = 9000;
 const MULTICAST_ADDRESS = `${MULTICAST_GROUP}:${MULTICAST_PORT}`;
 
-/** A setting in OBS's profile, as its remote control takes it. */
+/** A setting in OBS's profile, in the form that obs-websocket takes. */
 export interface ProfileParameter {
   readonly parameterCategory: string;
   readonly parameterName: string;
@@ -16,7 +16,7 @@ export interface ProfileParameter {
 }
 
 export interface MulticastOutput {
-  /** How many of OBS's audio tracks it carries. */
+  /** How many of OBS's audio tracks are sent. */
   readonly trackCount?: unknown;
   readonly url?: string | undefined;
   readonly videoBitrate?: unknown;
@@ -38,7 +38,7 @@ export function tracksMask(trackCount: unknown): number {
   return 2 ** (isCount(trackCount) ? trackCount : 1) - 1;
 }
 
-/** The codecs are named, because MPEG-TS would otherwise get some that RTMP can't carry. */
+/** The codecs are set explicitly, since OBS would otherwise choose codecs for MPEG-TS that RTMP can't carry. */
 export function buildMulticastOutputParams(output: MulticastOutput = {}): ProfileParameter[] {
   const { trackCount, url, videoBitrate, audioBitrate } = output;
   const mask = tracksMask(trackCount);
@@ -57,7 +57,7 @@ export function buildMulticastOutputParams(output: MulticastOutput = {}): Profil
     profileParameter('AdvOut', 'FFAEncoderId', 86018),
     profileParameter('AdvOut', 'FFABitrate', kbps(audioBitrate, 160)),
     profileParameter('AdvOut', 'RecTracks', mask),
-    // Versions of OBS differ in which of the two they read.
+    // Some versions of OBS read `FFAudioMixes`, others `FFAudioTracks`.
     profileParameter('AdvOut', 'FFAudioMixes', mask),
     profileParameter('AdvOut', 'FFAudioTracks', mask),
   ];

@@ -9,7 +9,7 @@ const shared = (destinations: unknown, canvas?: Parameters<typeof renditionPlan>
     bitrateKbps,
   ]);
 
-test('a smaller picture is one encode for all who want it, beside a master that is always there', () => {
+test('destinations that want the same smaller picture share one encode, and there is always a master', () => {
   const plan = renditionPlan([
     { id: 1, resolution: '1280x720' },
     { destinationId: 2, id: 'x', resolution: '1280 X 720' },
@@ -49,7 +49,7 @@ test.each([
   ['no destinations', [], undefined, [['master 1920x1080', [], null]]],
   ['no list', 'nonsense', undefined, [['master 1920x1080', [], null]]],
   [
-    'all follow the canvas',
+    'all destinations follow the canvas',
     [{ id: 1 }, { id: 2, resolution: null }, 5],
     undefined,
     [['master 1920x1080', [1, 2], null]],
@@ -61,13 +61,18 @@ test.each([
     [['master 2560x1440', [1, 2], null]],
   ],
   [
-    'a wish above the given canvas follows it',
+    'a destination that wants more than the given canvas gets the canvas',
     [{ id: 1, resolution: '2560x1440' }],
     fullHd,
     [['master 1920x1080', [1], null]],
   ],
-  ['a canvas without a height counts for nothing', [{ id: 1 }], { width: 1280 }, [['master 1920x1080', [1], null]]],
-  ['a canvas is whole pixels', [{ id: 1 }], { width: 1280.4, height: 720.6 }, [['master 1280x721', [1], null]]],
+  ['a canvas without a height is ignored', [{ id: 1 }], { width: 1280 }, [['master 1920x1080', [1], null]]],
+  [
+    'a canvas is rounded to whole pixels',
+    [{ id: 1 }],
+    { width: 1280.4, height: 720.6 },
+    [['master 1280x721', [1], null]],
+  ],
 ])('%s', (_, destinations, canvas, renditions) => {
   expect(shared(destinations, canvas)).toEqual(renditions);
 });

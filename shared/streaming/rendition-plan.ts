@@ -1,6 +1,6 @@
 /**
- * Groups destinations by the picture they ask for. The master is the canvas as it is composed and goes out as
- * a plain copy; every other group is one encode, shared by all who want the same. Nothing is ever scaled up.
+ * Groups destinations by the picture that they ask for. The master is the composed canvas and is sent as a plain copy;
+ * every other group shares one encode. No picture is ever scaled up.
  */
 import { filledText, finiteNumber, isCount, isRecord, listOf, recordOf } from '../outside-data.ts';
 import { maxCanvasResolution, parseResolution } from './canvas-specs.ts';
@@ -8,12 +8,12 @@ import type { Size } from './canvas.ts';
 
 export const DEFAULT_CODEC = 'h264';
 const DEFAULT_CANVAS_FPS = 30;
-/** A destination may pin its frame rate to one of these; any other follows the canvas. */
+/** The frame rates that a destination may choose. With any other value it gets the frame rate of the canvas. */
 export const ALLOWED_DEST_FPS: readonly number[] = [30, 60];
 
 /** Destinations with the same shape share one encode. */
 interface Shape extends Size {
-  /** As the destination spells it. */
+  /** The codec, as the destination spells it. */
   readonly codec: string;
   readonly fps: number;
   /** 0 is the full mix. */
@@ -110,7 +110,7 @@ function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: numb
   return `${width}x${height}${codecPart}${fpsPart}${audioPart}`;
 }
 
-/** Goes by the height itself, so that an upright picture gets the bits its long edge needs. */
+/** The height counts and not the short edge, so that an upright picture gets the bits that its long edge needs. */
 export function defaultBitrateKbps(height: number, fps = DEFAULT_CANVAS_FPS): number {
   const kbps = height >= 1440 ? 9000 : height >= 1080 ? 6000 : height >= 720 ? 3500 : 1500;
   return Number.isFinite(fps) && fps > 30 ? Math.round((kbps * 1.5) / 100) * 100 : kbps;

@@ -20,7 +20,7 @@ test.each([
   expect(activeIs1440p(height)).toBe(expected);
 });
 
-test('each platform has the cap that its ingest has', () => {
+test('each platform has the largest height that its ingest takes', () => {
   const caps = EXPLICIT_CAP_PLATFORMS.map((platform) => [platform, maxIngestHeight(platform)]);
   expect(Object.fromEntries(caps)).toEqual({
     twitch: 1080,
@@ -33,7 +33,7 @@ test('each platform has the cap that its ingest has', () => {
   expect(is1440pCapable('Twitch', true)).toBe(false);
 });
 
-test('at 1440p only destinations that can take it stay, and below everyone does', () => {
+test('at 1440p only destinations that can take it stay, and below that all of them stay', () => {
   const destinations = [
     { id: 1, platform: 'youtube' },
     { id: 2, platform: 'twitch' },
@@ -53,7 +53,7 @@ test.each([
   [{ platform: 'twitch' }, 'mismatch', 1080],
   [{ platform: 'kick', resolution: '1920x1080' }, 'ok-rendition', 1080],
   [{ platform: 'kick', resolution: '2560x1440' }, 'mismatch', 1080],
-  // Taller than the canvas, so it would never be planned although its short edge fits.
+  // This size is taller than the canvas, so it would never be planned, although its short edge fits.
   [{ platform: 'kick', resolution: '1080x1920' }, 'mismatch', 1080],
   [{ platform: 'custom' }, 'ok', Infinity],
   [{}, 'ok', Infinity],
@@ -86,7 +86,10 @@ test('the report names the reason and the height that would suit all', () => {
   expect(resolutionMismatch(canvas1440, [{ platform: 'custom' }])).toMatchObject(unlimited);
 });
 
-test.each([[{ width: 1080, height: 1920 }], [{ width: 1920 }], [null]])('the canvas %j suits everyone', (canvas) => {
-  const destinations = [{ platform: 'kick' }, { platform: 'tiktok' }, { platform: 'twitch' }];
-  expect(resolutionMismatch(canvas, destinations).hasMismatch).toBe(false);
-});
+test.each([[{ width: 1080, height: 1920 }], [{ width: 1920 }], [null]])(
+  'the canvas %j suits every destination',
+  (canvas) => {
+    const destinations = [{ platform: 'kick' }, { platform: 'tiktok' }, { platform: 'twitch' }];
+    expect(resolutionMismatch(canvas, destinations).hasMismatch).toBe(false);
+  },
+);

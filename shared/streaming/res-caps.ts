@@ -16,18 +16,18 @@ interface Approval {
 export interface ResolutionVerdict {
   readonly id: unknown;
   readonly platform: string;
-  /** "ok-rendition": too large a canvas, but the destination asks for a size of its own that fits. */
+  /** "ok-rendition": the canvas is too large, but the destination asks for a size of its own that fits. */
   readonly verdict: 'ok' | 'ok-rendition' | 'mismatch';
   /** The largest short edge the platform takes; Infinity where it has no limit. */
   readonly capHeight: number;
-  /** Told to the streamer when it's a mismatch. */
+  /** Tells the streamer why it's a mismatch; otherwise null. */
   readonly reason: string | null;
 }
 
 export interface ResolutionReport {
   readonly destinations: readonly ResolutionVerdict[];
   readonly hasMismatch: boolean;
-  /** The canvas height that would suit every destination; none when nobody has a limit. */
+  /** The canvas height that would suit every destination; null if none of them has a limit. */
   readonly lowestCommonHeight: number | null;
 }
 
@@ -51,7 +51,7 @@ function isApproved({ hiResApproved, hi_res_approved }: Approval): boolean {
   return Boolean(hiResApproved ?? hi_res_approved);
 }
 
-/** Infinity for a platform without a known limit, so that nobody is cut off on a guess. */
+/** Infinity for a platform without a known limit, so that no destination is refused on a guess. */
 export function maxIngestHeight(platform: string, opts: { readonly hiResApproved?: boolean } = {}): number {
   switch (platform.toLowerCase()) {
     case 'youtube':

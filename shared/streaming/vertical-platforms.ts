@@ -1,4 +1,4 @@
-/** Which platforms take a vertical (9:16) stream. One that isn't listed takes none. */
+/** Which platforms take a vertical (9:16) stream. A platform that isn't listed doesn't. */
 export const PLATFORM_VERTICAL: Readonly<Record<string, boolean>> = Object.freeze({
   tiktok: true,
   youtube: true,

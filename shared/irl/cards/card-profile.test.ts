@@ -26,7 +26,7 @@ test.each([
   ['card.gif', 'image'],
   ['card', 'image'],
   [undefined, 'image'],
-])('%s is a %s', (url, kind) => {
+])('the file %s is a %s', (url, kind) => {
   expect(kindFromUrl(url)).toBe(kind);
 });
 
@@ -46,7 +46,7 @@ describe('the arguments', () => {
     'scale=1920:1080:force_original_aspect_ratio=decrease,pad=1920:1080:(ow-iw)/2:(oh-ih)/2:color=0x141110,setsar=1,fps=30,format=yuv420p';
   const sound = 'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo';
 
-  /** The arguments as one text, without those that never differ and with the long filters named. */
+  /** The arguments as one text. Arguments that never differ are left out, and long filters get a short name. */
   function argsOf(render: Partial<CardRender>): string {
     const text = buildCardArgs({ items: [], files: ['a', 'b'], outPath: 'out', ...render }).join(' ');
     return text
@@ -88,7 +88,7 @@ describe('the arguments', () => {
         '-map [v] -map [a] ENCODE -t 60 -f flv out',
     ],
     [
-      'more than the longest card',
+      'items that are longer than the longest card',
       { items: [clip, clip, clip], files: ['a', 'b', 'c'], videoFilterSuffix: ' ' },
       '-t 300 -i a -t 300 -i b -t 300 -i c -f lavfi -i SILENCE -filter_complex [0:v]PICTURE[v0];[1:v]PICTURE[v1];' +
         '[2:v]PICTURE[v2];[v0][v1][v2]concat=n=3:v=1:a=0[v] -map [v] -map 3:a ENCODE -t 600 -f flv out',

@@ -1,12 +1,11 @@
 /**
- * The shape of every card clip and the ffmpeg arguments that render it. A card is spliced into the program that the
- * platforms already receive, so it has the program's own size and rate, a key frame every 2 s, no B-frames and one AAC
- * track: wherever it loops or gives way to another card, decoders just go on.
+ * The format of every card clip, and the ffmpeg arguments that render it. A card is spliced into the running program,
+ * so it has the program's size and rate, a key frame every 2 s, no B-frames and one AAC track.
  */
 import type { CompositeCanvas } from '../source-switcher.ts';
 
 export interface CardProfile {
-  /** Whole and even, as the encoder wants them. */
+  /** Width and height are whole, even numbers, as the encoder needs them. */
   readonly width: number;
   readonly height: number;
   readonly fps: number;
@@ -29,7 +28,7 @@ export interface CardItem {
   readonly loop?: boolean;
   /** A video without a sound track; in a card with sound it gets silence. */
   readonly isSilent?: boolean;
-  /** A larger picture is refused, not decoded. */
+  /** ffmpeg refuses a larger picture instead of decoding it. */
   readonly maxPixels?: number;
 }
 
@@ -37,7 +36,7 @@ export interface CardRender {
   readonly items: readonly CardItem[];
   /** The file of each item. */
   readonly files: readonly string[];
-  /** The card has its items' own sound; else it is silent. */
+  /** True if the card has the sound of its items; otherwise it's silent. */
   readonly audio?: boolean;
   readonly outPath: string;
   readonly canvas?: CardCanvas | undefined;
@@ -119,12 +118,12 @@ export function clampDurationSec(value: unknown, kind: CardKind): number {
   return Math.min(MAX_ITEM_SEC, toHundredths(seconds));
 }
 
-/** As large as the picture allows, in its own shape. */
+/** The filter that makes an image or video as large as fits into the card, without distorting it. */
 export function fitInto({ width, height }: CardProfile): string {
   return `scale=${width}:${height}:force_original_aspect_ratio=decrease`;
 }
 
-/** Art is centred between bars. */
+/** The filters that centre an image or video in the card, between bars. */
 export function videoChain(profile: CardProfile): string {
   const { width, height, padColor, fps } = profile;
   return [
@@ -189,8 +188,8 @@ function inputArgs({ kind, loop, seconds, file, maxPixels }: CardInput): string[
 }
 
 /**
- * A card always has sound, because a platform may end a publish without any. A silent card has one silent input behind
- * its items; one with sound takes each video's own (`sounds` tells the input of each item) and silence for what has none.
+ * A card always has a sound track, since a platform may end a publish without one. `sounds` says which input each
+ * item's sound comes from: the item itself, or a silent input.
  */
 function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSound: boolean) {
   const silence = ['-i', anullsrc(profile)];
@@ -202,7 +201,9 @@ function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSoun
   };
 }
 
-/** Ends in [v] and, for a card with sound, [a]. The suffix stands in a chain of its own. */
+/**
+ * The filters of all items. Their outputs are [v] and, for a card with sound, [a]; the suffix is a chain of its own.
+ */
 function filterGraph(count: number, sounds: readonly number[], profile: CardProfile, suffix: string): string {
   const video = suffix === '' ? '[v]' : '[vmid]';
   const isSingle = count === 1;

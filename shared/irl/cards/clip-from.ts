@@ -1,8 +1,8 @@
-/** Enters a clip in its middle. */
+/** Starts a clip in its middle. */
 import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
 import { isRealKeyframe } from '../program-output.ts';
 
-/** The clip from the key frame that is nearest to this time, behind the headers that decoders need first. */
+/** The clip from the key frame nearest to `ms` on. The headers that a decoder needs come first. */
 export function clipFrom(clip: readonly FlvTag[], ms: number): readonly FlvTag[] {
   const keyframes = clip.filter(({ kind, payload }) => kind === 'video' && isRealKeyframe(payload));
   const distance = ({ timestamp }: FlvTag) => Math.abs(timestamp - ms);

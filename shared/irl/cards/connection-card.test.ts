@@ -4,7 +4,7 @@ import { CONNECTION_CARD_SEC } from './connection-card.ts';
 import { classifyVideo, parseAvcConfig, parseFlvFile, parseSpsDimensions } from '../flv.ts';
 import { isRealKeyframe } from '../program-output.ts';
 
-test('the card that ships can be spliced into a program and loops without a seam', () => {
+test('the built-in card can be spliced into a program, and loops without a break', () => {
   const tags = parseFlvFile(readFileSync(new URL('assets/connection-lost.flv', import.meta.url)));
   expect(tags.slice(0, 2).map(({ kind, payload }) => [kind, payload[1]])).toEqual([
     ['video', 0],

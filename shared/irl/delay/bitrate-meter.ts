@@ -1,11 +1,11 @@
 /** Measures the bitrate of a program by its own time stamps. */
 import type { FlvTag } from '../flv.ts';
 
-/** Long enough to even out key frames. */
+/** Long enough for the size of key frames to even out. */
 const WINDOW_MS = 5000;
 
 export class BitrateMeter {
-  /** Of the last whole window. */
+  /** The bitrate of the last full window. */
   kbps: number | undefined;
   #since: number | undefined;
   #bytes = 0;

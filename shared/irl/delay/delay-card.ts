@@ -7,9 +7,9 @@ import { clipFrom } from '../cards/clip-from.ts';
 import type { FlvTag } from '../flv.ts';
 import type { ProgramOutput } from '../program-output.ts';
 
-/** The countdown that comes with the card counts down this last part of the build. */
+/** The countdown that comes with the card starts when this much time is left until the delayed program. */
 export const COUNTDOWN_LEAD_SEC = 60;
-/** Each waiting segment is a whole clip in memory. */
+/** The most segments that may wait, since each is a whole clip in memory. */
 export const MAX_PENDING_CARD = 4;
 
 type Clip = readonly FlvTag[];
@@ -21,13 +21,13 @@ export interface DelayReply {
 }
 
 export interface AppendReply extends DelayReply {
-  /** Segments that wait now. */
+  /** How many segments wait now. */
   readonly pending: number;
 }
 
 export interface AppendOptions {
   readonly countdown?: boolean;
-  /** What a countdown shows at its start. It is entered where it shows what is left by then. */
+  /** The seconds that a countdown shows at its start. It's played from the point at which it shows the right time. */
   readonly leftSec?: number;
 }
 
@@ -36,7 +36,7 @@ export interface DelayCardOptions {
   readonly card: Clip;
   readonly countdown: Clip;
   readonly frameMs: number;
-  /** Until the delayed program takes over; 0 when it is not on its way. */
+  /** Seconds until the delayed program takes over from the card; 0 if no delay is being built. */
   readonly resumeInSec: () => number;
 }
 
@@ -84,7 +84,7 @@ export class DelayCard {
     return this.#segments.length;
   }
 
-  /** A card that is on air already goes on as it is. */
+  /** Puts the card on air. A card that is already on air just goes on. */
   start(now: number): void {
     if (this.#isOnAir || !this.isInstalled) return;
     this.#isOnAir = true;
@@ -96,7 +96,7 @@ export class DelayCard {
     if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
   }
 
-  /** Waiting clips are dropped: they count down to a moment that has passed. */
+  /** Takes the card off the air. Waiting clips are dropped, since they count down to a moment that has passed. */
   leaveAir(): void {
     this.#isOnAir = false;
     this.#showsCountdown = false;
@@ -110,12 +110,12 @@ export class DelayCard {
     return this.pending < MAX_PENDING_CARD ? '' : 'append-queue-full';
   }
 
-  /** Of a countdown, what a long round has covered: the part behind it is due already. */
+  /** Drops the parts of a countdown whose time has passed, because the part after them is already due. */
   #dropPassed(): void {
     while ((this.#segments[1]?.leftSec ?? -1) >= this.#resumeInSec()) this.#segments.shift();
   }
 
-  /** Without a next clip the same one plays again. */
+  /** Chooses the clip for the next round. Without a new clip, the present clip plays again. */
   #chooseNext(now: number): void {
     this.#dropPassed();
     const segment = this.#segments.shift();

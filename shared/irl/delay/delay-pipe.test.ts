@@ -4,11 +4,11 @@ import { MemoryDelaySpool } from './delay-spool-memory.ts';
 import type { FlvTag } from '../flv.ts';
 import { body, frame, keyframe, sound, tag } from '../testing/tags.ts';
 
-/** The pictures of a program and of clips carry a number, so that it can be told what went out. */
+/** Each picture carries a number that tells where it comes from: one of these clips, or a second of the program. */
 const CARD = 200;
 const COUNTDOWN = 201;
 const SEGMENT = 202;
-/** One second, ten pictures. */
+/** A clip of one second with ten pictures. */
 const clip = (mark: number): FlvTag[] =>
   secondsFrom(0, 10).map((at) => tag('video', at === 9 ? 967 : at * 100, picture(at === 0, mark)));
 
@@ -30,7 +30,7 @@ let now: number;
 let aired: Aired[];
 let emptied: number;
 let pipe: DelayPipe;
-/** ms since the program began, and what its next pictures are marked with. */
+/** ms since the program began, and the number that its next pictures carry. */
 let programTime: number;
 let mark: number;
 
@@ -60,7 +60,10 @@ function read([first = 0, type = 0, value = 0]: Uint8Array): Pick<Aired, 'mark' 
   return { mark: value, isKeyframe: first === 0x17 };
 }
 
-/** Ten pictures a second, usually a key frame every 2 s; the mark is the second of the program. The pipe ticks along. */
+/**
+ * Runs the program and the pipe: ten pictures a second, and a key frame every `groupMs`. Each picture carries the
+ * second of the program that it belongs to.
+ */
 function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   for (let step = 0; step < seconds * 10; step++, programTime += 100, now += 100) {
     mark = Math.floor(programTime / 1000);
@@ -69,7 +72,7 @@ function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   }
 }
 
-/** What viewers saw, without repeats: [mark, ...]. */
+/** The marks that viewers saw, without repeats. */
 function seen(): (number | string)[] {
   const marks = aired.splice(0).map((picture) => picture.mark);
   return marks.filter((value, at) => value !== marks[at - 1]);
@@ -135,7 +138,7 @@ describe('a delay of 10 s', () => {
     expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000); // every splice drops the time of one picture
   });
 
-  test('is raised behind the card, which comes and goes at one and the same key frame', () => {
+  test('is raised while viewers see the card, and the program goes on from the key frame at which it stopped', () => {
     run(20);
     aired = [];
     pipe.setTarget(15);
@@ -172,7 +175,7 @@ describe('a delay of 10 s', () => {
     expect(activeSec).toBeLessThanOrEqual(10);
   });
 
-  test('of which a dropout has left less than a lower one skips nothing', () => {
+  test('that a dropout has made shorter than a new, lower target skips nothing', () => {
     run(21);
     run(8, { isLive: false });
     aired = [];
@@ -182,7 +185,7 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', targetSec: 5 });
   });
 
-  test('is raised to the latest target, also when that is corrected at once', () => {
+  test('is raised to the latest target, even if the target changes at once', () => {
     run(20);
     pipe.setTarget(40);
     pipe.setTarget(20, { jumpCutConfirmed: true });
@@ -190,7 +193,7 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 20 });
   });
 
-  test('is removed behind the card until the next key frame', () => {
+  test('is removed at the next key frame, and the card covers the wait', () => {
     run(20);
     aired = [];
     pipe.setTarget(0, { jumpCutConfirmed: true });
@@ -207,7 +210,7 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 5 });
   });
 
-  test('hides a dropout that is shorter, and brings the card for a longer one', () => {
+  test('hides a dropout that is shorter than the delay, and shows the card in a longer dropout', () => {
     run(20);
     aired = [];
     run(6, { isLive: false });
@@ -220,7 +223,7 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 10 });
   });
 
-  test('still hides the program after the PC has slept', () => {
+  test('still delays the program after the PC has slept', () => {
     run(20);
     aired = [];
     now += 15_000;
@@ -248,7 +251,7 @@ describe('a delay of 10 s', () => {
     expect([emptied, pipe.isActive(), pipe.state().bufferedBytes]).toEqual([2, false, 0]);
   });
 
-  test('that is drained while it builds shows what there is', () => {
+  test('shows what it holds when it is drained while it builds', () => {
     run(5);
     aired = [];
     pipe.drain();
@@ -262,27 +265,30 @@ test.each([
   [30, 5],
   [10, 5],
   [30, 20],
-])('a delay of %s s is lowered to %s s, and never to less than half, however rarely key frames come', (from, to) => {
-  for (const waitSec of secondsFrom(0, 8)) {
-    pipe = build();
-    programTime = 0;
-    const watch = (seconds: number) => run(seconds, { groupMs: 8000 });
-    watch(8 + waitSec);
-    pipe.setTarget(from);
-    watch(from + 16);
-    aired = [];
-    pipe.setTarget(to, { jumpCutConfirmed: true });
-    watch(1);
-    const { phase, activeSec } = pipe.state();
-    expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
-    expect(activeSec).toBeGreaterThanOrEqual(to / 2);
-    expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
-    // Viewers who are that late already need no card.
-    pipe.setTarget(Math.max(to, activeSec - 1));
-    watch(16);
-    expect(seen()).not.toContain(CARD);
-  }
-});
+])(
+  'a delay of %s s is lowered to %s s, and never to less than half of that, however rarely key frames come',
+  (from, to) => {
+    for (const waitSec of secondsFrom(0, 8)) {
+      pipe = build();
+      programTime = 0;
+      const watch = (seconds: number) => run(seconds, { groupMs: 8000 });
+      watch(8 + waitSec);
+      pipe.setTarget(from);
+      watch(from + 16);
+      aired = [];
+      pipe.setTarget(to, { jumpCutConfirmed: true });
+      watch(1);
+      const { phase, activeSec } = pipe.state();
+      expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
+      expect(activeSec).toBeGreaterThanOrEqual(to / 2);
+      expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
+      // Viewers who are already late enough need no card.
+      pipe.setTarget(Math.max(to, activeSec - 1));
+      watch(16);
+      expect(seen()).not.toContain(CARD);
+    }
+  },
+);
 
 describe('limits and failures', () => {
   test.each([
@@ -360,9 +366,9 @@ describe('the card', () => {
 
   test.each([
     ['the countdown that comes with it', 30],
-    ['one that was handed in', 90],
-  ])('enters %s where that shows the seconds that are left', (_, targetSec) => {
-    // Each second is marked with what is left at its start.
+    ['a countdown that was handed in', 90],
+  ])('plays %s from the point that shows the seconds that are left', (_, targetSec) => {
+    // Each picture carries the seconds that are left at its start.
     const countdown = secondsFrom(0, 60).map((at) => tag('video', at * 1000, picture(at % 2 === 0, 60 - at)));
     pipe = build({ countdownTags: targetSec === 30 ? countdown : [] });
     pipe.setTarget(targetSec);
@@ -373,10 +379,10 @@ describe('the card', () => {
     expect(Math.abs(shown - pipe.state().resumeInSec)).toBeLessThanOrEqual(2);
   });
 
-  test('that plays for long lets the parts of a countdown pass by which it has covered', () => {
+  test('that plays for long makes a countdown skip the parts whose time has passed', () => {
     pipe = build({ cardTags: secondsFrom(0, 75).map((at) => tag('video', at * 1000, picture(at === 0, CARD))) });
     pipe.setTarget(100);
-    // Each part is handed in while the one before it is due.
+    // Each part of the countdown is handed in while the part before it is due.
     for (let leftSec = 90; leftSec > 0; leftSec -= 10) {
       const part = secondsFrom(0, 10).map((at) => tag('video', at * 1000, picture(at % 2 === 0, leftSec - at)));
       expect(pipe.appendCardTags(part, { countdown: true, leftSec })).toMatchObject({ ok: true });
@@ -391,7 +397,8 @@ test('after a lost chunk viewers go on at once with the next key frame that is l
   class LossySpool extends MemoryDelaySpool {
     override readInto(ms: number): FlvTag[] {
       const tags = super.readInto(ms);
-      // The seconds 4 and 5 are gone; both begin in the middle of what one key frame leads.
+      // The spool loses the time from 4.5 s to 6.5 s. Key frames come every 2 s, so the loss begins and ends between
+      // two of them.
       return tags.filter(({ timestamp }) => timestamp < 4500 || timestamp >= 6500);
     }
   }

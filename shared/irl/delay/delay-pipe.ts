@@ -1,7 +1,6 @@
 /**
- * Sends the program to its viewers some time late. Every tag comes in through `push` and the publish never pauses: with
- * no delay set a tag goes straight on; while a delay builds viewers see a card; then they see what was held, at the
- * pace of the clock. Whatever fails, the program goes on without a delay.
+ * Sends the program to its viewers some time late. While a delay builds, viewers see a card, then the held program at
+ * the pace of the clock. If anything fails, the program goes on without a delay.
  */
 import {
   COUNTDOWN_LEAD_SEC,
@@ -21,7 +20,7 @@ import { DELAY_MAX_SEC } from '../switcher-mode.ts';
 export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendReply, type DelayReply };
 
 export const PHASE = {
-  /** Tags pass through. */
+  /** There is no delay: tags pass through. */
   OFF: 'off',
   /** The card is on air. */
   BUILDING: 'building',
@@ -35,37 +34,40 @@ export const PHASE = {
 
 export type DelayPhase = (typeof PHASE)[keyof typeof PHASE];
 
-/** What the delay is doing now, as the streamer's pages show it. */
+/** The present state of the delay, as the streamer's pages show it. */
 export interface DelayState {
   /** How late the viewers see the program. */
   readonly activeSec: number;
   readonly targetSec: number;
   readonly phase: DelayPhase;
-  /** Until the card gives way to the delayed program. */
+  /** Seconds until the delayed program takes over from the card. */
   readonly resumeInSec: number;
   readonly host: 'desktop' | 'pod' | 'none';
   readonly maxSec: number;
   readonly bufferedBytes: number;
-  /** The part of the delay that a dropout has used up. */
+  /** The seconds of the delay that a dropout of the source has used up. */
   readonly absorbedSec: number;
   readonly countdownOnAir: boolean;
-  /** Empty while the delay can be used. */
+  /** Why the delay can't be used; empty if it can. */
   readonly unavailableReason: string;
 }
 
 /** The answer to a request for another delay. */
 export interface DelayVerdict extends DelayReply {
-  /** The accepted target, or on a refusal the one in force. */
+  /** The accepted target; after a refusal, the target that is still in force. */
   readonly targetSec: number;
-  /** More was asked for than the longest delay. */
+  /** Whether more than the longest delay was asked for. */
   readonly clamped: boolean;
-  /** For the streamer, where the reason alone doesn't tell what to do. */
+  /** A text for the streamer, if the reason alone doesn't tell what to do. */
   readonly message?: string;
 }
 
 /** The answer of a host whose program has no delay pipe. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
-/** The program isn't there, or about to end. A delay that was refused for that is for the next one. */
+/**
+ * Whether the delay was refused because there is no program, or because the program is about to end. Such a delay is
+ * meant for the next program.
+ */
 export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_STUDIO.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {
   activeSec: 0,
@@ -90,19 +92,22 @@ export interface DelayPipeOptions {
   /** How often the owner calls `tick`. */
   readonly frameMs?: number;
   readonly maxSec?: number;
-  /** A larger step in the program's time stamps is a gap, and no content. */
+  /** A step in the program's time stamps that is larger than this is a gap, and doesn't count as held program. */
   readonly gapMs?: number;
-  /** A drain or a cut is done. */
+  /** Called when a drain or a cut is done. */
   readonly onEmpty?: () => void;
   readonly host?: DelayState['host'];
   readonly unavailableReason?: string;
 }
 
 const DEFAULT_GAP_MS = 1000;
-/** A jump to a key frame can leave up to one group of pictures less than the target; that is no absorbed delay. */
+/**
+ * If less than this is missing, no dropout has used it up: a jump to a key frame can leave the delay a few seconds
+ * short.
+ */
 export const ABSORB_MIN_SEC = 3;
 
-/** The owner's timer is never so late while the PC is awake and able to play. */
+/** If the owner's timer is later than this, the PC has slept or could not keep up. */
 const OVERDUE_MS = 1000;
 
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
@@ -117,8 +122,8 @@ export class DelayPipe {
   readonly #held: HeldProgram;
   #phase: DelayPhase = PHASE.OFF;
   /**
-   * While the card is on air: "armed" waits for a key frame to begin the buffer with, "filling" holds what comes, and
-   * "returning" waits for a key frame to pass the program on undelayed, also when there is no card to cover the wait.
+   * "armed" waits for a key frame from which to hold the program, "filling" holds it, and "returning" waits for a key
+   * frame from which the program goes on without a delay.
    */
   #build: 'armed' | 'filling' | 'returning' = 'filling';
   #isStopped = false;
@@ -127,12 +132,12 @@ export class DelayPipe {
   #targetMs = 0;
   #unavailableReason: string;
   #headers: SequenceHeaders = {};
-  /** The output's position in the held program. */
+  /** How far the held program has been played. */
   #position = 0;
   /** The replay was at `position` at the wall clock time `at`. */
   #pace = { position: 0, at: 0 };
   #steppedAt = 0;
-  /** The target was raised: at this key frame the replay gives way to the card. */
+  /** Set after the target was raised: at this key frame the card takes over from the held program. */
   #holdAt: number | undefined;
 
   constructor(options: DelayPipeOptions) {
@@ -152,14 +157,14 @@ export class DelayPipe {
     this.#rememberHeader(tag);
     this.#rate.add(tag);
     if (this.#isHeldBack) return;
-    // After the PC has slept, what comes in now must not count as due with what was held before.
+    // After the PC has slept, everything that was held is sent first. Otherwise the new tag would count as due with it.
     if (this.#phase === PHASE.LIVE && this.#now() - this.#steppedAt > OVERDUE_MS) this.tick();
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
   }
 
-  /** One step of the playout. All that has come due goes out, however late the step is. */
+  /** One step of the playout: sends everything that is due, however late this call comes. */
   tick(): void {
     const now = this.#now();
     this.#steppedAt = now;
@@ -167,7 +172,10 @@ export class DelayPipe {
     else if (this.#phase === PHASE.BUILDING && !this.#resume(now, this.#targetMs)) this.#card.pump(now);
   }
 
-  /** Sets, raises, lowers or (with 0) removes the delay. Viewers miss what a lower one skips, so it is confirmed. */
+  /**
+   * Sets, raises, lowers or (with 0) removes the delay. With a lower delay viewers miss a part of the program, so it
+   * has to be confirmed.
+   */
   setTarget(sec: number, { jumpCutConfirmed = false }: { jumpCutConfirmed?: boolean } = {}): DelayVerdict {
     const asked = Math.max(0, Math.round(sec) || 0);
     const wanted = Math.min(asked, this.#maxSec);
@@ -176,7 +184,7 @@ export class DelayPipe {
     return { ok: reason === '', targetSec, clamped: wanted !== asked, reason };
   }
 
-  /** Takes nothing more, plays out what is held, then calls `onEmpty`. */
+  /** Takes no more tags, plays out the held program, then calls `onEmpty`. */
   drain(): DelayReply {
     if (this.#isStopped) return STOPPED;
     if (this.#phase === PHASE.OFF) this.#finish();
@@ -184,7 +192,7 @@ export class DelayPipe {
     return DONE;
   }
 
-  /** Drops what is held, then calls `onEmpty`. */
+  /** Drops the held program, then calls `onEmpty`. */
   cutNow(): DelayReply {
     if (this.#isStopped) return STOPPED;
     this.#finish();
@@ -206,24 +214,24 @@ export class DelayPipe {
     return this.#card.append(tags, options);
   }
 
-  /** Takes nothing of the program while this holds; later it goes on from a key frame. */
+  /** While this is on, the program's tags are dropped. Afterwards the program goes on from a key frame. */
   holdBack(isHeldBack: boolean): void {
     if (isHeldBack === this.#isHeldBack) return;
     this.#isHeldBack = isHeldBack;
     if (this.#phase === PHASE.OFF) this.#build = 'returning';
   }
 
-  /** The program's bitrate as it comes in; none before it has been measured. */
+  /** The bitrate of the incoming program; undefined before it has been measured. */
   get programKbps(): number | undefined {
     return this.#rate.kbps;
   }
 
-  /** None when its encoder doesn't tell. */
+  /** The program's frame rate; undefined if its encoder doesn't say. */
   get programFps(): number | undefined {
     return this.#headers.video && frameRateIn(this.#headers.video);
   }
 
-  /** The pipe, not its owner, decides what viewers see. */
+  /** Whether viewers see the card or the delayed program, and not the program as it comes in. */
   isActive(): boolean {
     return this.#phase !== PHASE.OFF;
   }
@@ -283,7 +291,7 @@ export class DelayPipe {
     this.#program.send(kind, payload, timestamp);
   }
 
-  /** The reason for a refusal, or an empty text. */
+  /** Returns the reason for a refusal, or an empty text. */
   #changeTarget(targetMs: number, isConfirmed: boolean): string {
     if (this.#isStopped) return 'stopped';
     if (this.#phase === PHASE.DRAINING) return 'draining';
@@ -298,7 +306,7 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // For want of a key frame to skip to, viewers may be later than was asked.
+    // Viewers may already be late enough, if an earlier jump found no key frame that was nearer to its target.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
@@ -314,14 +322,17 @@ export class DelayPipe {
     if (this.#holdAt === undefined) this.#buildFrom(playhead, now);
   }
 
-  /** Jumps over what is held beyond the new target. The card stays, or comes, only until that much is held. */
+  /**
+   * Skips the part of the held program that is beyond the new target. If less than the target is held, the card stays
+   * on air until enough is held.
+   */
   #lower(targetMs: number, now: number): void {
     const isLive = this.#phase === PHASE.LIVE;
     const position = isLive ? this.#playhead(now) : this.#position;
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // There is nothing to skip. A raise that has not reached its card yet goes on, to the lower target.
+      // There is nothing to skip. A raise that still waits for its key frame goes on with the lower target.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -333,7 +344,10 @@ export class DelayPipe {
     if (!this.#resume(now, keyframe ? 0 : targetMs)) this.#card.start(now);
   }
 
-  /** Key frames may lie so far apart that the next one would leave viewers next to no delay. */
+  /**
+   * The key frame to jump to: the first one after the target, or the one before it if the first would leave viewers
+   * less than half of the delay.
+   */
   #landingFor(targetMs: number, position: number): HeldKeyframe | undefined {
     const { end } = this.#held;
     const next = this.#held.keyframeFrom(end - targetMs);
@@ -342,7 +356,7 @@ export class DelayPipe {
     return previous && previous.at >= position ? previous : undefined;
   }
 
-  /** The delay can't be kept. What was held is lost. */
+  /** Ends a delay that has failed. The held program is lost. */
   #degrade(reason: string): void {
     this.#unavailableReason = reason;
     if (this.#card.isInstalled) this.#beginBuild('returning', this.#now());
@@ -365,7 +379,7 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /** Goes over from the card to the held program once `depthMs` of it follow a key frame. */
+  /** Switches from the card to the held program, once `depthMs` of the program are held from a key frame on. */
   #resume(now: number, depthMs: number): boolean {
     const keyframe = this.#build === 'filling' ? this.#held.keyframeFrom(this.#position) : undefined;
     if (!keyframe || this.#held.end - keyframe.at < depthMs) return false;
@@ -387,14 +401,14 @@ export class DelayPipe {
     if (this.#phase === PHASE.BUILDING) {
       const keyframe = this.#held.keyframeFrom(this.#position);
       if (keyframe) this.#playFrom(keyframe, now);
-      else this.#held.clear(); // nothing that a decoder could show
+      else this.#held.clear(); // Nothing is held that a decoder could show.
       this.#card.leaveAir();
     }
     this.#holdAt = undefined;
     this.#phase = PHASE.DRAINING;
   }
 
-  /** Sends what the replay has reached. */
+  /** Sends the held tags that are due. */
   #release(now: number): void {
     const playhead = this.#playhead(now);
     const holdAt = this.#holdAt !== undefined && playhead >= this.#holdAt ? this.#holdAt : undefined;
@@ -406,7 +420,7 @@ export class DelayPipe {
     else if (this.#held.bytes === 0) this.#ranDry(now);
   }
 
-  /** Part of what was held is gone. Goes on at once with the next key frame that is still there. */
+  /** Part of the held program is lost. Goes on at once with the next key frame that is still there. */
   #goOnAfterLoss(now: number): void {
     for (let keyframe; (keyframe = this.#held.keyframeFrom(this.#position));) {
       const { at, headers } = keyframe;
@@ -432,18 +446,21 @@ export class DelayPipe {
     else this.#degrade('no-card');
   }
 
-  /** `onEmpty` comes last, so that it may call the pipe. */
+  /** Calls `onEmpty` last, so that it may call the pipe. */
   #finish(): void {
     this.#endDelay();
     this.#card.leaveAir();
     try {
       this.#options.onEmpty?.();
     } catch {
-      // the owner's failure must not reach the publish
+      // A failure of the owner must not reach the publish.
     }
   }
 
-  /** Passes the program through again, from a key frame on: the dropped part may have held another source's headers. */
+  /**
+   * Passes the program through again from a key frame on, since the dropped part may have held another source's
+   * headers.
+   */
   #endDelay(): void {
     const build = this.#phase === PHASE.OFF ? this.#build : 'returning';
     this.#clear();

@@ -3,7 +3,7 @@ import { MemoryDelaySpool } from './delay-spool-memory.ts';
 import { writeFlvTag } from '../flv.ts';
 import { frame, keyframe, sound } from '../testing/tags.ts';
 
-test('what is due leaves from the front, in the order it came', () => {
+test('tags that are due leave the spool in the order in which they came', () => {
   const spool = new MemoryDelaySpool();
   const tags = [keyframe(100), sound(90), frame(133), frame(0x1000000)];
   for (const tag of tags) expect(spool.append(writeFlvTag(tag))).toBe(true);
@@ -14,7 +14,7 @@ test('what is due leaves from the front, in the order it came', () => {
   expect(spool.bytes()).toBe(0);
 });
 
-test('it takes up to its limit and goes on when there is room again', () => {
+test('a full spool refuses records, and accepts them again when there is room', () => {
   const record = writeFlvTag(frame(0));
   const spool = new MemoryDelaySpool({ maxBytes: 2 * record.length });
   const append = (): boolean => spool.append(record);
@@ -25,7 +25,7 @@ test('it takes up to its limit and goes on when there is room again', () => {
   expect([spool.bytes(), append()]).toEqual([0, true]);
 });
 
-test('a record that could not be given back is refused', () => {
+test('a record that could not be read back is refused', () => {
   const spool = new MemoryDelaySpool();
   const record = writeFlvTag(frame(0));
   const script = Uint8Array.of(18, ...record.subarray(1));

@@ -4,7 +4,7 @@ import { parseFlvTags, type FlvTag } from '../flv.ts';
 export interface DelaySpool {
   /** Adds one complete FLV tag (`writeFlvTag`) at the end; false when it doesn't fit or can't be kept. */
   append(record: Uint8Array): boolean;
-  /** Takes out the leading run of tags that are due at `ms`, in the order they came in. */
+  /** Takes out the tags at the front that are due at `ms`, in the order in which they came. */
   readInto(ms: number): FlvTag[];
   /** Drops what `readInto` would take out, without reading it. */
   dropUpTo?(ms: number): void;
@@ -21,7 +21,7 @@ export function tagBytes({ payload }: Pick<FlvTag, 'payload'>): number {
   return payload.length + 15;
 }
 
-/** The tag in a record, whose memory it shares; none when the record is damaged. */
+/** The tag in a record; undefined if the record is damaged. The tag shares the record's memory. */
 export function readRecord(record: Uint8Array): FlvTag | undefined {
   return parseFlvTags(record)[0];
 }
