@@ -42,12 +42,12 @@ test.each([0, 65_536, 30_599.5, NaN])('the port %s is refused, whatever the toke
   expect(() => buildGsiCfg({ port, token: '' })).toThrow(`got ${port}`);
 });
 
-test.each(['!~'.repeat(64), '#[]'])('the token %s is taken', (token) => {
+test.each(['!~'.repeat(64), '#[]'])('the token %s is accepted', (token) => {
   expect(buildGsiCfg({ port: 65_535, token })).toContain(`"token" "${token}"`);
 });
 
 test.each(['', 'x'.repeat(129), 'a b', 'a"b', 'a\\b', 'a\tb', 'a\n', 'ä'])('the token %j is refused', (token) => {
-  // To the letter: the message is logged, and must not show the token.
+  // The whole message is compared, since it's logged and must not show the token.
   const message =
     'buildGsiCfg: token must be 1..128 printable ASCII characters with no space, quote or backslash — ' +
     'it has to reach the listener byte-identically';

@@ -1,16 +1,19 @@
-/** The file that makes CS2 and Dota 2 report. They never say what is wrong with it, so it is exact or not made at all. */
+/**
+ * The config file that makes CS2 and Dota 2 report their state. The games ignore a faulty file without any message, so
+ * no file is made from a bad port or token.
+ */
 import { isBindablePort } from '../outside-data.ts';
 
-/** The games load only files that begin "gamestate_integration_". */
+/** The games load only files whose name begins with "gamestate_integration_". */
 export const CFG_FILENAME = 'gamestate_integration_vesk.cfg';
 export const GSI_HEARTBEAT_SEC = 30;
 export const MIN_HEARTBEAT_SEC = 5;
 /** The heartbeat may be shortened, never lengthened: the listener ends a connection that is silent for longer. */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;
-/** Printable ASCII without space, quote and backslash: it comes back from the game byte for byte. */
+/** Printable ASCII without space, quote and backslash: the game sends such a token back unchanged. */
 export const GSI_TOKEN_RE = /^[!#-[\]-~]{1,128}$/;
-/** Without any player's data: a report stays at one or two kilobytes. */
+/** No data about players is asked for, which keeps a report at one or two kilobytes. */
 export const GSI_DATA_KEYS = ['provider', 'map', 'round', 'phase_countdowns'] as const;
 
 export interface GsiCfg {

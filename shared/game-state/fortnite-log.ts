@@ -1,13 +1,12 @@
 /**
- * Reads single lines of Fortnite's log. An entry begins with a time and a frame in brackets, then its category: only
- * there does a marker count, since what players type or call themselves can stand anywhere else. The lobby is a map as
- * well and logs like a match, so the two are told apart by name.
+ * Reads single lines of Fortnite's log. Only the category at the start of a line tells what the line is about, since
+ * names and messages of players can stand anywhere after it.
  */
 import type { AdGameState, AdGameStateEvent, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface FortnitePattern {
   readonly id: string;
-  /** Its group, if it has one, is the game mode. */
+  /** If the pattern has a group, the group holds the game mode. */
   readonly re: RegExp;
   readonly state: AdGameState;
   readonly event?: AdGameStateEvent;
@@ -16,18 +15,21 @@ export interface FortnitePattern {
 
 export const MAX_PLAYLIST_TOKEN_LEN = 64;
 
-/** What somebody types into the game's console is repeated under these categories. */
+/** Under these categories the log repeats any text that is typed into the game's console. */
 export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
 
-/** The brackets that begin a line. Later ones may be a player's own. */
+/** The time and the frame in brackets at the start of a line. Later brackets may come from a player's name. */
 const HEAD = '^(?:\\[[^\\]]*\\])*';
-/** Most lines of a busy log are done with after one look for these. */
+/** Most lines of a busy log have none of these categories, so that one test is enough for them. */
 const HAS_CATEGORY = new RegExp(
   `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
   'i',
 );
 
-/** A blank stands for any white space. Gaps are bounded, which keeps the search linear in the length of the line. */
+/**
+ * A blank in `message` matches any white space. Gaps in it have a limit, so that a long line takes no longer than its
+ * length.
+ */
 function entry(category: string, message: string): RegExp {
   return new RegExp(`${HEAD}${category}:${message.replaceAll(' ', '\\s+')}`, 'is');
 }
@@ -35,7 +37,7 @@ function entry(category: string, message: string): RegExp {
 const snapshot = (text: string) => entry('LogHealthSnapshot', `.{0,80}?\\bSnapshot:\\s*${text}\\b`);
 const playlist = (value: string) => entry('LogCsvProfiler', `.{0,80}?\\bplaylistid\\s*=\\s*"${value}`);
 
-/** The first that matches counts: those of the lobby come before those of a match. */
+/** The first matching pattern counts. The lobby is a map too and logs like a match, so its patterns come first. */
 export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   { id: 'lobby_playlist', re: playlist('(Playlist_FrontEnd)"'), state: 'menu' },
   {
@@ -84,7 +86,7 @@ export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   },
 ];
 
-/** Nothing when the line says nothing of the match. The same line always gives the same reading. */
+/** Undefined if the line says nothing about a match. The same line always gives the same reading. */
 export function parseFortniteLine(line: string): GameStateReport | undefined {
   if (!HAS_CATEGORY.test(line) || IGNORED_LINE_RE.test(line)) return undefined;
   for (const { id, re, state, event, windowClass } of FORTNITE_PATTERNS) {

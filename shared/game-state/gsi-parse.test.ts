@@ -33,7 +33,7 @@ test.each([
   [deep('"gameover"'), opening('post_match', 'match_end')],
   ['intermission', opening('halftime', 'halftime')],
 ])('the phase opens a break', (phase, read) => {
-  // While such a phase lasts, every post says the same again.
+  // The game posts again and again during a phase, and each post must give the same reading.
   for (const _ of [1, 2]) {
     expect(parseGsi({ provider: { appid: 730 }, map: { phase } })).toStrictEqual({ ...READ, game: 'cs2', ...read });
   }
@@ -81,7 +81,7 @@ test.each([
   [440, undefined],
   [{ valueOf: 1 }, undefined],
   [undefined, undefined],
-])('the app id is the game', (appid, game) => {
+])('the app id tells which game it is', (appid, game) => {
   expect(parseGsi({ provider: { appid } })?.game).toBe(game);
 });
 

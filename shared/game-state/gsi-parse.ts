@@ -1,6 +1,6 @@
 /**
- * Reads what CS2 and Dota 2 post about their game. Every post is judged alone, and a phase that stands in no table
- * travels as the game spelled it.
+ * Reads the reports that CS2 and Dota 2 post to the app, each by itself. An unknown phase is passed on as the game
+ * spelled it.
  */
 import { joinedText, recordOf } from '../outside-data.ts';
 import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
@@ -11,13 +11,13 @@ export interface GsiPhase {
   readonly windowClass?: AdWindowClass;
 }
 
-/** By the number under which Steam knows the game. */
+/** The games by their Steam app ids. */
 export const GSI_APPIDS: ReadonlyMap<number, 'cs2' | 'dota2'> = new Map([
   [730, 'cs2'],
   [570, 'dota2'],
 ]);
 
-/** By `map.phase` in lower case. */
+/** The phases of CS2 by `map.phase` in lower case. */
 export const CS2_PHASES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhase>([
   ['gameover', { state: 'post_match', windowClass: 'match_end' }],
   ['intermission', { state: 'halftime', windowClass: 'halftime' }],
@@ -25,7 +25,7 @@ export const CS2_PHASES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhas
   ['live', { state: 'in_match' }],
 ]);
 
-/** By `map.game_state` in upper case. */
+/** The phases of Dota 2 by `map.game_state` in upper case. */
 export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhase>([
   ['DOTA_GAMERULES_STATE_POST_GAME', { state: 'post_match', windowClass: 'match_end' }],
   ['DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', { state: 'in_match' }],
@@ -38,7 +38,7 @@ export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPha
 ]);
 
 export const MAX_PHASE_TOKEN_LEN = 64;
-/** The state when there is a map but no phase, which must not pass for a menu. */
+/** The state if a report has a map but no phase. It must not count as the menu. */
 export const UNREADABLE_STATE = 'unreadable';
 
 const MAX_SESSION_ID_LEN = 64;
@@ -57,13 +57,13 @@ export function parseGsi(payload: unknown): GameStateReport | null {
     state: phase?.state ?? (map == null ? 'menu' : token || UNREADABLE_STATE),
     confidence: 1,
     source: 'gsi',
-    // CS2 names no match: its map tells one from the next.
+    // CS2 gives its matches no id, so the map's name stands for the match.
     sessionId: joinedText(matchid || name || '', MAX_SESSION_ID_LEN),
     ...(phase?.windowClass && openWindow(phase.windowClass, countdowns)),
   };
 }
 
-/** The break before a match opens only against a countdown. */
+/** The break before a match is reported only if the game says how long it still lasts. */
 function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameStateReport, 'event' | 'window'> {
   if (windowClass !== 'pre_match') return { event: 'window_open', window: { class: windowClass } };
   const secondsLeft = Math.floor(numberOf(recordOf(countdowns).phase_ends_in));
@@ -71,11 +71,11 @@ function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameS
   return { event: 'window_open', window: { class: windowClass, secondsLeft } };
 }
 
-/** JavaScript's own conversion, but 0 for what is no number, and without its failures on odd objects and deep lists. */
+/** Like `Number`, but 0 if the value isn't a number, and without throwing on odd objects and deep lists. */
 function numberOf(value: unknown): number {
   let only = value;
   while (Array.isArray(only) && only.length === 1) only = only[0];
-  // A list counts by its text, and neither "true" nor "1,2" is a number.
+  // `Number` reads a list as its text, and neither "true" nor "1,2" is a number.
   if (typeof only === 'object' || (typeof only === 'boolean' && only !== value)) return 0;
   return Number(only ?? 0) || 0;
 }

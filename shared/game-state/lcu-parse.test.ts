@@ -12,11 +12,11 @@ test.each([
   ['None', { state: 'None' }],
   ['constructor', { state: 'constructor' }],
   [`${' '.repeat(63)}Lobby`, { state: 'L' }],
-])('the phase %j alone', (phase, read) => {
+])('the phase %j without an earlier phase', (phase, read) => {
   expect(phaseToReading(phase, '', 0)).toStrictEqual({ ...READ, ...read });
 });
 
-test.each([undefined, null, 7, ['InProgress'], '', ' '.repeat(64) + 'Lobby'])('%j says nothing', (phase) => {
+test.each([undefined, null, 7, ['InProgress'], '', ' '.repeat(64) + 'Lobby'])('%j gives no reading', (phase) => {
   expect(phaseToReading(phase, '', 1)).toBeNull();
 });
 
@@ -31,6 +31,6 @@ test.each([
   [0, {}],
   [-1, {}],
   [Infinity, {}],
-])('the clock %s', (atMs, read) => {
+])('a reading at the time %s', (atMs, read) => {
   expect(phaseToReading('Lobby', '', atMs)).toStrictEqual({ ...READ, state: 'menu', ...read });
 });

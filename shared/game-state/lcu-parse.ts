@@ -20,7 +20,7 @@ export const LCU_PHASES: ReadonlyMap<string, LcuPhase> = new Map<string, LcuPhas
   ['Matchmaking', { state: 'pre_match' }],
   ['ReadyCheck', { state: 'pre_match' }],
   ['ChampSelect', { state: 'pre_match' }],
-  // The match runs on while the client offers the way back into it.
+  // The match goes on while the client offers to reconnect to it.
   ['Reconnect', { state: 'in_match' }],
   ['TerminatedInError', { state: 'in_match' }],
 ]);
@@ -31,8 +31,8 @@ export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
 );
 
 /**
- * Null when the client said nothing. The player looks at one screen during three phases, so the break opens with the
- * first of them: `prevPhase` is the phase of the last reading, empty when there was none.
+ * Null if there is no phase. Three phases share one end screen, so that only the first of them opens a break:
+ * `prevPhase` is the phase of the last reading, empty if there was none.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {
   const token = tokenOf(phase);
@@ -51,7 +51,7 @@ export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number)
   };
 }
 
-/** Cut before it is trimmed, so that a huge text costs no more than its beginning. */
+/** The text is cut before it's trimmed, so that a huge text costs no more than its beginning. */
 function tokenOf(phase: unknown): string {
   return typeof phase === 'string' ? phase.slice(0, MAX_PHASE_TOKEN_LEN).trim() : '';
 }

@@ -33,12 +33,12 @@ test.each([
   [['steam'], ''],
   [[...Array<string>(4095).fill(''), 'cs2'], 'cs2'],
   [[...Array<string>(4096).fill(''), 'cs2'], ''],
-])('of the processes %j the game that counts is %j', (names, game) => {
+])('with the processes %j, the game to report is %j', (names, game) => {
   expect(parsePresenceOutput(names.join('\r\n'))).toBe(game);
   if (names.length < 9) expect(parsePresenceOutput(names.toReversed().join('\n'))).toBe(game);
 });
 
-test('exactly read games come first, each once', () => {
+test('games whose own data a detector reads come first, and each game is listed once', () => {
   expect(PRESENCE_GAMES).toEqual(['cs2', 'dota2', 'fortnite', 'lol', 'overwatch', 'marvel_rivals', 'dbd', 'apex']);
 });
 
@@ -59,11 +59,11 @@ test.each([
   ['', 'apex', null],
   [null, 'apex', null],
   ['VESK-FG:r5apex', '', null],
-])('%j says of %j in front: %j', (stdout, game, answer) => {
+])('the output %j tells whether %j is in front: %j', (stdout, game, answer) => {
   expect(foregroundIsGame(stdout, game)).toBe(answer);
 });
 
-test('the service is told only of games that nothing reads exactly', () => {
+test('the service gets readings from the process list only for games whose own data nothing reads', () => {
   const running = { v: 1, state: 'running', source: 'presence' };
   expect(presenceReading(' Fortnite ')).toStrictEqual({ ...running, game: 'fortnite', confidence: 1 });
   expect(presenceReading('cs2.exe')).toBeNull();

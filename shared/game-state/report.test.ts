@@ -6,25 +6,29 @@ const GSI = { game: 'cs2', state: 'live', confidence: 1, source: 'gsi', focused:
 const VISION = { state: 'in_match', source: 'vision' };
 const counts = (hits: unknown, misses: unknown, phantoms: unknown) => ({ hits, misses, phantoms });
 
-/** As a peer may send it: deeper than any recursion goes. */
+/** A peer may send a list that is nested more deeply than any recursion can go. */
 const deepList: unknown = JSON.parse(`${'['.repeat(100_000)}"in_match"${']'.repeat(100_000)}`);
 
-test.each([null, 'text', 7, true, {}, [], [{ game: 'cs2' }]])('%j is a report without claims', (raw) => {
+test.each([null, 'text', 7, true, {}, [], [{ game: 'cs2' }]])('%j is read as an empty report', (raw) => {
   expect(normalizeReport(raw)).toStrictEqual(EMPTY);
 });
 
 test.each([
-  ['folds words', { state: 'IN_MATCH', source: ' GSI ' }, { state: 'in_match', source: 'gsi' }],
+  [
+    'ignores letter case and blanks around words',
+    { state: 'IN_MATCH', source: ' GSI ' },
+    { state: 'in_match', source: 'gsi' },
+  ],
   ['reads a list by its members', { state: ['in_match'], game: [['a'], [], 'b'] }, { state: 'in_match', game: 'a,,b' }],
   ['reads a deep list', { state: deepList }, { state: 'in_match' }],
-  ['takes an object for no word', { state: { toString: 1 }, confidence: 1 }, { state: 'menu', confidence: 0 }],
+  ['does not read an object as a word', { state: { toString: 1 }, confidence: 1 }, { state: 'menu', confidence: 0 }],
   ['cuts before it trims', { state: `${' '.repeat(64)}in_match`, confidence: 1 }, { state: 'menu', confidence: 1 }],
   ['cuts a word short', { state: `${' '.repeat(63)}in_match`, confidence: 1 }, { state: 'menu', confidence: 0 }],
   ['keeps a later version', { v: '2' }, { v: 2 }],
-  ['refuses a version', { v: 2.5 }, { v: 1 }],
+  ['refuses a version that is no whole number', { v: 2.5 }, { v: 1 }],
   ['reads numeric text', { confidence: '0.7' }, { confidence: 0.7 }],
-  ['bounds the confidence', { confidence: 5 }, { confidence: 1 }],
-  ['takes no boolean for a number', { confidence: true }, { confidence: 0 }],
+  ['limits the confidence to 1', { confidence: 5 }, { confidence: 1 }],
+  ['does not read a boolean as a number', { confidence: true }, { confidence: 0 }],
   [
     'keeps an unknown game',
     { game: ' A game with a name far too long for a key' },
@@ -33,8 +37,8 @@ test.each([
   ['keeps a path as session', { sessionId: ' workshop/123/de_map ' }, { sessionId: 'workshop/123/de_map' }],
   ['refuses a session with a colon', { sessionId: 'a:b' }, { sessionId: '' }],
   ['cuts a session', { sessionId: 'x'.repeat(100) }, { sessionId: 'x'.repeat(64) }],
-  ['takes only a boolean for the focus', { focused: 'true' }, {}],
-  ['drops what it does not know', { ts: 1, _patternId: 'a', playlist: 'b', more: 1 }, {}],
+  ['accepts only a boolean for the focus', { focused: 'true' }, {}],
+  ['drops unknown fields', { ts: 1, _patternId: 'a', playlist: 'b', more: 1 }, {}],
 ])('%s', (_case, raw, read) => {
   expect(normalizeReport(raw)).toStrictEqual({ ...EMPTY, ...read });
 });
@@ -51,14 +55,14 @@ test.each([
   ],
   [{ class: 'freezetime', secondsLeft: 3 }, undefined],
   ['match_end', undefined],
-])('the window %j reads as %j, and opens only if there is one', (window, read) => {
+])('the window %j is read as %j; without a window, the event "window_open" is dropped', (window, read) => {
   const opening = read && { event: 'window_open', window: read };
   expect(normalizeReport({ event: 'window_open', window })).toStrictEqual({ ...EMPTY, ...opening });
   const alone = { event: 'window_close', ...(read && { window: read }) };
   expect(normalizeReport({ event: 'window_close', window })).toStrictEqual({ ...EMPTY, ...alone });
 });
 
-test('an unknown state costs a report its claims, and leaves it game, session and edge', () => {
+test('a report with an unknown state keeps its game, session, event and window, and loses the rest', () => {
   const edge = { sessionId: 'de_dust2', event: 'window_open', window: { class: 'match_end' } };
   expect(normalizeReport({ ...GSI, ...edge })).toStrictEqual({ ...EMPTY, game: 'cs2', ...edge });
   expect(normalizeReport({ ...GSI, state: '' })).toMatchObject({ confidence: 1, source: 'gsi', focused: false });
@@ -73,7 +77,7 @@ test.each([
   [{ packVersion: 1.5, shadow: { hits: 1, misses: 1 } }, {}],
   [{ packVersion: 0, shadow: counts(0, 0, 0) }, {}],
   [{ packVersion: -1, shadow: counts(1_000_001, 0, 0) }, {}],
-])('the quality %j reads as %j, and belongs to vision alone', (fields, read) => {
+])('the quality %j is read as %j, and only in reports from the screen', (fields, read) => {
   expect(normalizeReport({ ...VISION, ...fields })).toStrictEqual({ ...EMPTY, ...VISION, ...read });
   expect(normalizeReport({ ...VISION, ...fields, source: 'gsi' })).not.toHaveProperty('shadow');
 });

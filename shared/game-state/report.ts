@@ -1,14 +1,14 @@
 /**
- * The one record in which every detector says what is being played, its vocabulary, and how such a record is read on
- * receipt. Detectors say what they read, also a word that stands in no list; only `normalizeReport` folds and bounds.
+ * The report in which every detector says what is being played. Detectors pass on the game's own words, even unknown
+ * ones; only `normalizeReport`, which reads a received report, checks them against the lists.
  */
 import { finiteNumber, isRecord, joinedText, recordOf } from '../outside-data.ts';
 
-// Other lists follow the order of these, so members are only ever added at the end.
+// Other lists follow the order of the lists below, so new members are only ever added at the end.
 
 export const GAME_SLUGS = ['cs2', 'dota2', 'fortnite', 'overwatch', 'marvel_rivals', 'dbd', 'apex', 'lol'] as const;
 
-/** A process of the game is up, and nothing more is known. */
+/** The game's process runs, and nothing more is known. */
 export const RUNNING_STATE = 'running';
 
 export const STATES = [
@@ -26,7 +26,7 @@ export const EVENTS = ['match_start', 'match_end', 'window_open', 'window_close'
 /** Where a reading comes from: the game itself, its client, its log, the screen, or the list of processes. */
 export const SOURCES = ['gsi', 'lcu', 'log', 'vision', 'presence'] as const;
 
-/** The kinds of break in which the player has a moment. */
+/** The kinds of break in a game that give the player a moment's time. */
 export const WINDOW_CLASSES = ['match_end', 'halftime', 'pre_match', 'death_spectate', 'lobby'] as const;
 
 const DEFAULT_STATE = 'menu';
@@ -42,14 +42,14 @@ export interface AdGameWindow<Class = AdWindowClass> {
   readonly secondsLeft?: number;
 }
 
-/** How well the screen reading did, measured against detectors that know. */
+/** How often the screen reading was right, compared with detectors that read the game's own data. */
 export interface ShadowCounts {
   readonly hits: number;
   readonly misses: number;
   readonly phantoms: number;
 }
 
-/** What travels to the service. */
+/** A detector's report, in the form that is sent to the service. */
 export interface GameStateReport {
   readonly v: 1;
   readonly game: string;
@@ -57,22 +57,22 @@ export interface GameStateReport {
   readonly state: string;
   readonly confidence: number;
   readonly source: AdDetectorSource;
-  /** The match or run; filled in on the way out where the game names none. */
+  /** The id of the match. If the game gives none, the app fills it in before it sends the report. */
   readonly sessionId?: string;
   readonly event?: string;
   readonly window?: AdGameWindow<string>;
-  /** The game's window is in front. */
+  /** Whether the game's window is in front. */
   readonly focused?: boolean;
   readonly packVersion?: number;
   readonly shadow?: ShadowCounts;
   /** Milliseconds since the epoch. */
   readonly ts?: number;
-  /** The row of the Fortnite log patterns that matched. */
+  /** The id of the Fortnite log pattern that matched. */
   readonly _patternId?: string;
   readonly playlist?: string;
 }
 
-/** A report as it is read: every word a member of its list, every number inside its band. */
+/** A report that was checked: every word is in its list, and every number within its limits. */
 export interface GameStateData {
   readonly v: number;
   readonly game: string;
@@ -98,7 +98,10 @@ const MAX_WINDOW_SECONDS_LEFT = 3600;
 const MAX_PAYLOAD_VERSION = 1000;
 const SHADOW_KEYS = ['hits', 'misses', 'phantoms'];
 
-/** Reads anything as a report. What can't be read gets its default; an unknown state costs the report its claims. */
+/**
+ * Reads any value as a report. Unreadable fields get their defaults; if the state is unknown, so do confidence, source
+ * and focus.
+ */
 export function normalizeReport(raw: unknown): GameStateData {
   const report = recordOf(raw);
   const state = wordOf(STATES, report.state);
@@ -120,7 +123,7 @@ export function normalizeReport(raw: unknown): GameStateData {
   };
 }
 
-/** The key of a game, also of one that isn't known here. */
+/** A game's key, even if the game isn't in `GAME_SLUGS`. */
 export function gameSlug(game: unknown): string {
   return tokenOf(game).slice(0, MAX_GAME_SLUG_LEN);
 }
@@ -129,7 +132,7 @@ export function isKnownGame(slug: unknown): boolean {
   return wordOf(GAME_SLUGS, gameSlug(slug)) !== undefined;
 }
 
-/** Cut before it is trimmed, so that a huge text costs no more than its beginning. */
+/** The text is cut before it's trimmed, so that a huge text costs no more than its beginning. */
 function tokenOf(value: unknown): string {
   return joinedText(value, MAX_TOKEN_LEN).trim().toLowerCase();
 }
@@ -164,7 +167,7 @@ function visionFields(report: Readonly<Record<string, unknown>>): Pick<GameState
   return { ...(packVersion && { packVersion }), ...(shadow && { shadow }) };
 }
 
-/** All three counts or nothing: a missing one must not pass for 0. */
+/** All three counts or none: a missing count must not be read as 0. */
 function shadowOf(value: unknown): ShadowCounts | undefined {
   if (!isRecord(value) || Object.keys(value).length !== SHADOW_KEYS.length) return undefined;
   const [hits, misses, phantoms] = SHADOW_KEYS.map((key) => {

@@ -41,14 +41,14 @@ test.each([
   expect(parseLibraryFolders(vdf(...paths).replaceAll('"path"', '"PATH"'))).toEqual(roots);
 });
 
-test('a file is read within bounds, and one of the old format names nothing', () => {
+test('only the beginning of a huge file is read, and a file in the old format gives no libraries', () => {
   const many = Array.from({ length: 40 }, (_, index) => `/library/${index}`);
   expect(parseLibraryFolders(vdf(...many))).toEqual(many.slice(0, 32));
   expect(parseLibraryFolders(' '.repeat(262_144) + vdf('/late'))).toEqual([]);
   expect(parseLibraryFolders('"LibraryFolders"\n{\n\t"1"\t\t"D:\\\\Games"\n}')).toEqual([]);
 });
 
-test('targets keep the separators of their library', () => {
+test('config folders keep the path separator of their library', () => {
   expect(cs2CfgTargets(['D:\\', 'D:\\\\', '', '/games/'])).toEqual([
     'D:\\steamapps\\common\\Counter-Strike Global Offensive\\game\\csgo\\cfg',
     '/games/steamapps/common/Counter-Strike Global Offensive/game/csgo/cfg',

@@ -1,15 +1,15 @@
-/** Gray pictures, templates and rectangles: what the modules of the screen detection hand to each other. */
+/** Gray pictures, templates and rectangles, which the modules of the screen detection pass to each other. */
 import { isRecord } from '../../outside-data.ts';
 import { readNumber } from './numbers.ts';
 
-/** Levels from 0 to 255, row by row. */
+/** `data` holds the brightness of each pixel from 0 to 255, row by row. */
 export interface GrayImage {
   readonly data: ArrayLike<number>;
   readonly w: number;
   readonly h: number;
 }
 
-/** Pixels whose mask is 0 don't count; without a mask all do. */
+/** Pixels whose mask is 0 don't count. Without a mask, all pixels count. */
 export interface Template extends GrayImage {
   readonly mask?: ArrayLike<number> | null | undefined;
 }
@@ -22,10 +22,10 @@ export interface PixelRect {
   readonly h: number;
 }
 
-/** More than the largest screen has. A call that asks for a larger picture gets none. */
+/** More pixels than the largest screen has. Larger pictures are refused. */
 export const MAX_PIXELS = 2 ** 25;
 
-/** The numbers of any list; what isn't a number becomes NaN, and no sum over it is taken for a result. */
+/** The numbers of any list. Other members become NaN, so that no sum over them looks like a result. */
 export function levelsOf(data: unknown): ArrayLike<number> {
   if (isBytes(data)) return data;
   const isList = Array.isArray(data) || (ArrayBuffer.isView(data) && 'length' in data);
@@ -38,7 +38,7 @@ export function isBytes(data: unknown): data is Uint8Array | Uint8ClampedArray {
   return data instanceof Uint8Array || data instanceof Uint8ClampedArray;
 }
 
-/** The picture with whole sizes; nothing when it lacks pixels. */
+/** The picture with whole numbers as its sizes; undefined if it has fewer pixels than its sizes say. */
 export function readPicture(value: unknown): Template | undefined {
   if (!isRecord(value)) return undefined;
   const [w, h] = [Math.floor(readNumber(value.w)), Math.floor(readNumber(value.h))];

@@ -1,4 +1,6 @@
-/** Pages call these modules in every frame, with data from the service: none may throw, run on or fill the memory. */
+/**
+ * Web pages call these modules for every frame with data from the service: no call may throw, hang or fill the memory.
+ */
 import { expect, test } from 'vitest';
 import { seededRandom } from '../../testing/random.ts';
 import { goodPack } from './testing/pack.ts';
@@ -50,7 +52,7 @@ function value(depth = 0): unknown {
   };
 }
 
-test('20,000 calls with any values', { timeout: 120_000 }, () => {
+test('20,000 calls with random values neither throw nor take a second', { timeout: 120_000 }, () => {
   const functions = Object.entries(MODULES).flatMap(([module, exported]) =>
     Object.entries(exported).flatMap(([name, member]) =>
       typeof member === 'function' ? [[`${module}.${name}`, member as (...args: unknown[]) => unknown] as const] : [],

@@ -18,7 +18,7 @@ import { resolveRoi } from './vision-roi.ts';
 const ROI = { anchor: 'top_left', dx: 0.2, dy: 0.2, w: 0.22, h: 0.15 };
 const random = seededRandom(7);
 
-/** Blocks of random gray: structure that survives a squash. */
+/** A picture of random gray blocks, which can still be recognised when it's squashed. */
 function blocks(w: number, h: number, size: number): GrayImage {
   const columns = Math.ceil(w / size);
   const levels = Array.from({ length: columns * Math.ceil(h / size) }, () => random.int(0, 255));
@@ -26,7 +26,7 @@ function blocks(w: number, h: number, size: number): GrayImage {
   return { data: Uint8Array.from({ length: w * h }, (_, i) => levelAt(i % w, Math.floor(i / w))), w, h };
 }
 
-/** A picture with the template in it, squashed. */
+/** A picture that shows the template at (`x`, `y`), squashed by the two scales. */
 function showing(template: GrayImage, x: number, y: number, scaleX: number, scaleY: number): GrayImage {
   const picture = blocks(300, 150, 5);
   const shown = resampleNearest(template, 1 / scaleX, 1 / scaleY);
@@ -45,14 +45,14 @@ test.each([
   const template = blocks(121, 56, 7);
   const found = wideScan(showing(template, 90, 40, scaleX, scaleY), template);
   expect(found).toMatchObject({ ok: true, decimate: 2, stride: 2, budgetExhausted: false });
-  // The next scale differs by a pixel or two.
+  // Neighbouring scales differ by only a pixel or two.
   expect(Math.max(Math.abs(found.scaleX - scaleX), Math.abs(found.scaleY - scaleY))).toBeLessThan(0.051);
   expect(Math.abs(found.dx - 90) + Math.abs(found.dy - 40)).toBeLessThanOrEqual(2);
   expect(found.r).toBeGreaterThan(0.9);
   expect(found.margin).toBeGreaterThan(0.05);
 });
 
-test('answers as the search does when it is written down plainly', () => {
+test('gives the same result as a simple, slow version of the search', () => {
   const DEFAULT_BUDGET = 40_000_000;
   for (const [w, h, size, budget] of [
     [60, 30, 4, DEFAULT_BUDGET],
@@ -65,13 +65,13 @@ test('answers as the search does when it is written down plainly', () => {
     const picture = showing(template, 60, 20, 0.9, random.pick([0.75, 1, 1.1]));
     for (const opts of [{ budget }, { budget, perAxis: false }, { budget, decimate: 1 }]) {
       const { r, ...rest } = plainWideScan(picture, template, opts);
-      // Other sums round otherwise.
+      // The two versions add up in a different order, so their scores are rounded differently.
       expect(wideScan(picture, template, opts)).toEqual({ ...rest, r: expect.closeTo(r, 10) as number });
     }
   }
 });
 
-test('a search ends with its budget and says so', () => {
+test('a search stops when its budget is used up, and says so', () => {
   const template = blocks(121, 56, 7);
   const picture = showing(template, 90, 40, 1, 1);
   const whole = wideScan(picture, template);
@@ -91,7 +91,7 @@ test('a search ends with its budget and says so', () => {
   expect(wideScan(null, template)).toMatchObject({ ok: false, pixelOps: 0 });
 });
 
-test('the search looks around the place, as far as the frame goes', () => {
+test('the search area is the expected place with a margin, cut at the edges of the frame', () => {
   const roi = { anchor: 'top_left', dx: 0, dy: 0.1, w: 0.2, h: 0.1 };
   expect(searchRegion(roi, 1920, 1080)).toEqual({ x: 0, y: 65, w: 259, h: 194 });
   expect(searchRegion(roi, 1920, 1080, -0.02)).toEqual({ x: 0, y: 86, w: 238, h: 152 });
@@ -109,7 +109,7 @@ test('a box drawn by hand is the box that is watched, at any resolution', () => 
   expect(hintToTransform(ROI, { ...rect, w: 900 }, 1920, 1080)).toMatchObject({ scaleX: 1.3 });
 });
 
-test('a find moves the place so that the template stands in its middle', () => {
+test('a find moves the expected place so that the template is in its middle', () => {
   const template = blocks(121, 56, 7);
   const region = { x: 200, y: 200, w: 300, h: 200 };
   const scan = { ok: true, scaleX: 1, scaleY: 0.75, dx: 80, dy: 60, r: 0.9, margin: 0.2 };
@@ -135,7 +135,7 @@ test.each<[string, readonly (Change | null)[], object]>([
   ['below_reject', [{}, { r: 0.49 }, {}], {}],
   ['dims_changed', [{}, {}, { frameH: 720 }], {}],
   ['unstable_scale', [{}, { scaleX: 1.05 }, {}], {}],
-])('%s for the finds %j', (reason, changes, transform) => {
+])('the verdict is "%s" for the finds %j', (reason, changes, transform) => {
   const verdict = lockCriterion(
     changes.map((change) => change && { ...SEEN, ...change }),
     SIGNAL,
@@ -144,7 +144,7 @@ test.each<[string, readonly (Change | null)[], object]>([
   if (reason === 'ok') expect(verdict.transform).toMatchObject(transform);
 });
 
-test('a place shown by hand must score higher', () => {
+test('a place marked by hand needs a higher score', () => {
   expect(manualAcceptFloor(SIGNAL)).toBe(0.7);
   expect(manualAcceptFloor({ ...SIGNAL, confirm: { threshold: 0.8 } })).toBe(0.8);
   expect(manualAcceptFloor({})).toBeNaN();

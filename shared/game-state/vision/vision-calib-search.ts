@@ -1,6 +1,6 @@
 /**
- * Finds where a template really sits on a streamer's screen, and how far it is squashed there, and keeps that place for
- * the everyday scan. Their OBS may have moved or stretched the game's picture, which nothing in a frame tells.
+ * Finds where on the screen a template really is, and how far it's squashed, for all later scans. The streamer's OBS
+ * may have moved or stretched the game's picture, which a frame alone doesn't tell.
  */
 export * from './calib-search/constants.ts';
 export { searchRegion, hintToTransform, scanToTransform, applyTransform } from './calib-search/places.ts';

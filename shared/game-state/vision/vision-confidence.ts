@@ -1,13 +1,15 @@
-/** The confidence that a reading reports: what its pack claims, as far as the templates behind it were seen. */
+/**
+ * The confidence of a reading: the confidence that the pack claims, lowered if its templates were seen only faintly.
+ */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01 } from './numbers.ts';
 
 export { clamp01 } from './numbers.ts';
 
-/** What may lower a confidence. Nothing does so yet. */
+/** Factors that may lower a confidence. None of them does so yet. */
 export const DEFAULT_FACTORS = Object.freeze({ roiClear: 1, geometryOk: 1, plausible: 1 });
 
-/** The weakest score counts: a perfect match must not lift a partner that was barely seen. */
+/** The lowest score counts: a perfect match must not make up for another template that was barely seen. */
 export function minCalibrated(calibratedR: unknown): number {
   const scores = valuesOf(calibratedR) ?? [];
   return scores.length > 0 ? scores.reduce<number>((least, score) => Math.min(least, clamp01(score)), 1) : 0;

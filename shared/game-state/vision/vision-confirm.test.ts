@@ -1,20 +1,23 @@
 import { expect, test } from 'vitest';
 import { makeConfirm, type ConfirmOptions } from './vision-confirm.ts';
 
-/** Scores in tenths, one each second; the states by their first letters, a capital for the frame that confirms. */
+/**
+ * Each case has one score a second, in tenths, and the first letters of the expected states. A capital letter marks the
+ * frame that confirms.
+ */
 test.each<[string, ConfirmOptions | undefined, string, string]>([
   ['three of five', { need: 3, of: 5 }, '9 0 9 0 9 9', 'a a a a C c'],
   ['the first hit has left the window', { need: 3, of: 5 }, '9 0 0 0 9 9 9', 'a a a a a a C'],
   [
-    'it fades slowly, and can not come back at once',
+    'a banner fades slowly, and can not come back at once',
     { need: 2, of: 3, refractoryMs: 5000 },
     '9 5 8 7 3 9 9 0 0 9 9',
     'a a C c r r r r r a C',
   ],
-  ['swallowed hits do not count later', { need: 2, refractoryMs: 3000 }, '9 9 0 9 9 9 9', 'a C r r r a C'],
+  ['hits during the pause do not count later', { need: 2, refractoryMs: 3000 }, '9 9 0 9 9 9 9', 'a C r r r a C'],
   ['without options', undefined, '7 8 7 6 8', 'i C c r C'],
-  ['its exit is no higher than its entrance', { enterAt: 0.5, exitAt: 0.9 }, '5 6 5', 'C c r'],
-  ['fewer frames than are needed', { need: 2, of: 1 }, '9 0 9 9', 'a a a C'],
+  ['the exit score is never above the entry score', { enterAt: 0.5, exitAt: 0.9 }, '5 6 5', 'C c r'],
+  ['a window with fewer frames than are needed', { need: 2, of: 1 }, '9 0 9 9', 'a a a C'],
 ])('%s', (_, options, scores, states) => {
   const machine = makeConfirm(options);
   const seen = scores.split(' ').map((score, second) => {

@@ -1,26 +1,25 @@
 /**
- * Makes one event of each banner, from the scores of one template frame by frame. It appears when enough of the latest
- * frames show it, has gone when its score is low, and for a while afterwards it can't appear again.
+ * Turns a template's scores, frame by frame, into one event for each banner. A banner appears when enough of the latest
+ * frames show it, and for a while after its end it can't appear again.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
 export interface ConfirmOptions {
-  /** How many frames must show it… */
+  /** How many of the latest `of` frames must show the banner. */
   readonly need?: number;
-  /** …of how many. */
   readonly of?: number;
-  /** The score that a frame needs. */
+  /** A frame shows the banner from this score on. */
   readonly enterAt?: number;
-  /** The score at which the banner has gone. */
+  /** The banner is gone at this score or below. */
   readonly exitAt?: number;
-  /** How long it can't appear again. */
+  /** How long after its end the banner can't appear again. */
   readonly refractoryMs?: number;
 }
 
 export interface Confirmation {
   readonly state: 'idle' | 'arming' | 'confirmed' | 'refractory';
-  /** In the one frame that confirms. */
+  /** True only for the frame that confirms the banner. */
   readonly rising: boolean;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Cheap looks at a small part of the screen, to find out whether a template is worth looking for: how much of it is of a
- * certain brightness or colour, and how bright it is on average. What can't be read gives 0.
+ * Cheap tests on a small part of the screen, by brightness or colour, which tell whether it's worth searching for a
+ * template there. Unreadable input gives 0.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readFinite } from './numbers.ts';
@@ -13,7 +13,7 @@ export interface Hsv {
   v: number;
 }
 
-/** The part of the pixels with a level from `min` to `max`. */
+/** The fraction of pixels whose brightness is from `min` to `max`. */
 export function lumaBandFraction(gray: unknown, min: unknown, max: unknown): number {
   const levels = grayLevels(gray);
   const [low, high] = [readFinite(min), readFinite(max)];
@@ -35,12 +35,14 @@ export function meanLuma(gray: unknown): number {
   return levels.length > 0 ? sum / levels.length : 0;
 }
 
-/** A picture or its bare levels. */
+/** The brightness levels of a picture, or the given levels themselves. */
 function grayLevels(gray: unknown): ArrayLike<number> {
   return levelsOf(isRecord(gray) && gray.data != null ? gray.data : gray);
 }
 
-/** The part of the pixels with a hue in the band, which may cross 0°. Grays have no hue: `satMin` keeps them out. */
+/**
+ * The fraction of pixels whose hue is in the band, which may cross 0°. `satMin` leaves out grays, which have no hue.
+ */
 export function hueFraction(
   rgba: unknown,
   w: unknown,
@@ -64,7 +66,7 @@ export function hueFraction(
   return inside / pixels;
 }
 
-/** From levels up to 255. Writes into `out` when there is one, so that a loop over pixels makes nothing new. */
+/** Takes colour levels up to 255. Writes into `out` if it's given, so that a loop over pixels creates no objects. */
 export function rgbToHsv(r: unknown, g: unknown, b: unknown, out?: Hsv): Hsv {
   const color = isRecord(out) ? out : { h: 0, s: 0, v: 0 };
   setHsv(color, readFinite(r), readFinite(g), readFinite(b));
@@ -97,9 +99,9 @@ function isBetween(hue: number, low: number, high: number): boolean {
   return hue >= low && hue <= high;
 }
 
-/** The same angle from 0 on and below 360. */
+/** The same angle as a number from 0 to below 360. */
 export function normHue(deg: unknown): number {
   const rest = readFinite(deg) % 360 || 0;
-  // A tiny angle below 0 would be rounded to 360 itself.
+  // A tiny angle below 0 plus 360 is rounded to 360, which has to become 0.
   return rest < 0 ? (rest + 360) % 360 : rest;
 }

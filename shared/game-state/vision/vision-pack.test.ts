@@ -10,7 +10,7 @@ import {
   whenSatisfied,
 } from './vision-pack.ts';
 
-/** Sets the field at a path such as `signals.0.gate`; without a value the field is taken away. */
+/** A good pack with another value at a path such as `signals.0.gate`. Without a value the field is removed. */
 function changed(path: string, value?: unknown) {
   const pack = goodPack();
   const names = path.split('.');
@@ -26,7 +26,7 @@ const errorsOf = (pack: unknown) => {
   return verdict.ok ? [] : verdict.errors;
 };
 
-test('a good pack comes back as itself, and nobody can change it any more', () => {
+test('a good pack is returned itself, and can no longer be changed', () => {
   const picture = new Uint8Array(4);
   const pack = { ...goodPack(), assets: [{ id: 'victory', data: picture }], minEngine: null };
   expect(validatePack(pack)).toEqual({ ok: true, pack });
@@ -114,7 +114,7 @@ test.each([
   ['!(a && b)', new Set(['a']), true],
   ['!a', undefined, true],
   ['a', 42, false],
-])('%s over %j', (expr, fired, expected) => {
+])('the condition "%s" with the signals %j', (expr, fired, expected) => {
   expect(whenSatisfied(expr, fired)).toBe(expected);
 });
 
@@ -140,11 +140,11 @@ test.each([
   if (problem) expect([whenIds(expr), whenSatisfied(expr, ['a'])]).toEqual([null, false]);
 });
 
-test('ids are named once, in their order', () => {
+test('each id of a condition is listed once, in the order of the text', () => {
   expect(whenIds('b && a || b')).toEqual(['b', 'a']);
 });
 
-test('a share of the users is always the same users', () => {
+test('a rollout to a share of the users always reaches the same users', () => {
   const isIn = (percent: unknown, user: unknown = '42', game = 'apex') => inRolloutBucket(user, game, percent);
   expect([84, 83.5, 83, 0, -1, NaN, '100'].map((percent) => isIn(percent))).toEqual([
     true,
@@ -158,7 +158,7 @@ test('a share of the users is always the same users', () => {
   expect([isIn(100, null), isIn(99, null), isIn(99.9, '42', '')]).toEqual([true, false, false]);
 });
 
-test('an old pack claims less', () => {
+test('an expired pack reports with a lower confidence', () => {
   const expiresAt = '2026-01-01T00:00:00Z';
   const end = Date.parse(expiresAt);
   expect([isExpired({ expiresAt }, end), isExpired({ expiresAt }, end - 1), isExpired({}, 0)]).toEqual([

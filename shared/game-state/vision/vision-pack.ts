@@ -1,6 +1,6 @@
 /**
- * Detection packs: what the screen of a game looks like at the moments that count, and what is reported when it does.
- * They come from the service, and nothing reads one that `validatePack` hasn't passed.
+ * Detection packs come from the service: they say how a game's screen looks at certain moments, and what to report
+ * then. A pack is used only after `validatePack` has accepted it.
  */
 export { validatePack, type PackVerdict } from './pack/validate.ts';
 export { FREEZE_MAX_DEPTH } from './pack/freeze.ts';

@@ -18,7 +18,7 @@ test.each([
   [{ ...CORNER, w: 'wide' }, 1920, 1080, null],
   [{ anchor: 'top_left', dx: 0, dy: 0, w: 1, h: 1 }, 1, 1, [0, 0, 1, 1]],
   [{ anchor: 'top_left', dx: 0, dy: 0, w: 1, h: 1 }, 0.5, 1, null],
-])('%j on %d x %d', (roi, width, height, expected) => {
+])('the place %j in a frame of %d x %d', (roi, width, height, expected) => {
   const [x, y, w, h] = expected ?? [];
   expect(resolveRoi(roi, width, height)).toEqual(expected && { x, y, w, h });
 });

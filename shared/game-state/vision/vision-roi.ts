@@ -1,6 +1,6 @@
 /**
- * Where on the screen a template belongs. Games keep the height of their picture whatever its width, so places hang off an
- * anchor of the frame and are measured in frame heights.
+ * Where on the screen a template is expected. Games scale their picture by its height and not by its width, so a place
+ * is given by an anchor of the frame and by distances in frame heights.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readFinite, readWhole } from './numbers.ts';
@@ -14,7 +14,7 @@ export interface Roi {
   readonly h: number;
 }
 
-/** In parts of the frame's width and height. */
+/** Where the anchors are, as fractions of the frame's width and height. */
 const POINTS = {
   center: [0.5, 0.5],
   top_left: [0, 0],
@@ -31,14 +31,14 @@ type Anchor = keyof typeof POINTS;
 
 export const ANCHORS: readonly string[] = Object.freeze(Object.keys(POINTS));
 
-/** More than a search would ever try. */
+/** More scales than a search would ever try. */
 const MAX_SCALES = 9999;
 
 function isAnchor(value: unknown): value is Anchor {
   return typeof value === 'string' && ANCHORS.includes(value);
 }
 
-/** The part of the place that lies inside the frame; null when there is none, or nothing that could be read. */
+/** The place in pixels, cut at the edges of the frame; null if it's outside of the frame or can't be read. */
 export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): PixelRect | null {
   if (!isRecord(roi) || !isAnchor(roi.anchor)) return null;
   const [width, height] = [readFinite(frameW), readFinite(frameH)];

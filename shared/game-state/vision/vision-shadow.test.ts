@@ -4,7 +4,7 @@ import { makeShadow, type Shadow } from './vision-shadow.ts';
 const GAME = 'apex';
 const edge = (atMs: number, more: object = {}) => ({ gameSlug: GAME, event: 'match_end', atMs, ...more });
 
-/** Gives all edges at their own times, then lets the meter judge at `judgedMs`. */
+/** Reports all truths and candidates, and returns the verdicts that are final at `judgedMs`. */
 function measure(truths: readonly number[], candidates: readonly number[], judgedMs: number, shadow = makeShadow()) {
   shadow.arm(GAME);
   for (const atMs of truths) shadow.truth(edge(atMs), NaN);
@@ -18,9 +18,9 @@ const totals = (shadow: Shadow) =>
 test.each([
   ['a truth takes a candidate that is not due yet', [0], [3000], 7000, [['hit', 0, 3000]]],
   ['nothing is final before the horizon', [0], [3000], 6999, []],
-  ['5 s apart is one edge', [0], [5000], 20_000, [['hit', 0, 5000]]],
+  ['a truth and a candidate that are 5 s apart are one event', [0], [5000], 20_000, [['hit', 0, 5000]]],
   [
-    'more is two',
+    'a truth and a candidate that are further apart are two events',
     [0],
     [5001],
     20_000,
@@ -30,7 +30,7 @@ test.each([
     ],
   ],
   [
-    'of two echoes the first counts',
+    'of two candidates that are equally near, the first counts',
     [200],
     [0, 400],
     7400,
@@ -40,7 +40,7 @@ test.each([
     ],
   ],
   [
-    'an older truth comes first',
+    'an older truth takes its candidate before a newer truth does',
     [0, 3000],
     [2900],
     20_000,
@@ -49,7 +49,7 @@ test.each([
       ['miss', 3000, 0],
     ],
   ],
-  ['a candidate waits for the truth that may claim it', [4000], [0], 7500, []],
+  ['a candidate waits for a truth that it may belong to', [4000], [0], 7500, []],
 ])('%s', (_case, truths, candidates, judgedMs, verdicts) => {
   expect(measure(truths, candidates, judgedMs)).toEqual(verdicts);
 });
@@ -61,7 +61,7 @@ test('a candidate that came first is counted once its truth is due', () => {
   expect(totals(shadow)).toEqual([[3, 1, 0, 0]]);
 });
 
-test('a game of which one side was never seen is not counted', () => {
+test('a game is not counted while only truths or only candidates were seen', () => {
   const shadow = makeShadow();
   shadow.truth(edge(0), 0);
   shadow.tick(7000);
@@ -70,7 +70,7 @@ test('a game of which one side was never seen is not counted', () => {
   expect(shadow.summary(GAME)).toMatchObject({ gameSlug: GAME, packVersion: 0, samples: 0 });
 });
 
-test('a new pack answers for its own edges alone', () => {
+test('a new pack is judged only by the events of its own time', () => {
   const shadow = makeShadow();
   shadow.candidate(edge(0, { packVersion: 2 }), 0);
   shadow.truth(edge(20_000), 20_000);
@@ -82,7 +82,7 @@ test('a new pack answers for its own edges alone', () => {
   ]);
 });
 
-test('a flood drops the oldest', () => {
+test('if too many events wait, the oldest is dropped', () => {
   const shadow = makeShadow();
   for (let atMs = 0; atMs < 201; atMs++) shadow.truth(edge(atMs), 0);
   expect(shadow.stats()).toMatchObject({ pendingTruths: 200, dropped: 1 });
@@ -98,7 +98,7 @@ test.each([
   { ...edge(0), event: '' },
   { ...edge(0), gameSlug: '', game: GAME },
   edge(THROWS as never),
-])('%j is no edge', (given) => {
+])('%j is no event', (given) => {
   const shadow = makeShadow({ toleranceMs: THROWS, maxPending: -1 });
   expect(shadow.truth(given, THROWS)).toEqual({ ok: false, reason: 'bad_event', verdicts: [] });
   expect(shadow.candidate(given, 0)).toMatchObject({ ok: false });

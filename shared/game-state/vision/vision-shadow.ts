@@ -1,15 +1,15 @@
 /**
- * Measures the reading of screens against detectors that know. Their edges are the truth, those seen on the screen are
- * candidates, and each pair counts once, whichever came first. Pages call it too, so it takes any value and never throws.
+ * Compares events read from the screen (candidates) with events from the game's own data (truths); a pair of both is a
+ * hit. Web pages call it too, so it accepts any value and never throws.
  */
 import { filledText, isRecord } from '../../outside-data.ts';
 import { readNumber } from './numbers.ts';
 
-/** How far apart truth and candidate of one edge may lie. */
+/** How far apart the truth and the candidate of one event may be. */
 export const SHADOW_TOLERANCE_MS = 5000;
-/** How late a partner may still arrive. */
+/** How late a truth or a candidate may still be reported. */
 export const SHADOW_REORDER_MS = 2000;
-/** The age at which nothing can change an edge's verdict any more. */
+/** The age from which on nothing can change the verdict on an event. */
 export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
 export const SHADOW_MAX_PENDING = 200;
 
@@ -19,11 +19,12 @@ export interface ShadowOptions {
   readonly maxPending?: unknown;
 }
 
+/** An event of a game, such as the end of a match, as a truth or as a candidate. */
 interface Edge {
   readonly gameSlug: string;
   readonly event: string;
   readonly atMs: number;
-  /** The pack it is charged to; 0 while none is known. */
+  /** The version of the pack that the event counts for; 0 while none is known. */
   readonly packVersion: number;
   readonly signalId: string;
 }
@@ -47,7 +48,7 @@ export interface ShadowStats {
   readonly pending: number;
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
-  /** Edges of games of which only one side was ever seen. */
+  /** Events of games with only truths, or only candidates. */
   readonly ignored: number;
   readonly refused: number;
   readonly dropped: number;
@@ -60,12 +61,14 @@ export type ShadowAnswer =
 export interface Shadow {
   readonly toleranceMs: number;
   readonly horizonMs: number;
-  /** An edge that a detector read from the game itself: `{gameSlug, event, atMs}`. */
+  /** Reports an event that a detector read from the game's own data: `{gameSlug, event, atMs}`. */
   readonly truth: (edge: unknown, nowMs: unknown) => ShadowAnswer;
-  /** An edge seen on the screen: also `{packVersion, signalId}`. */
+  /** Reports an event that was seen on the screen; it also has `{packVersion, signalId}`. */
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
-  /** Counts a game before both sides were seen, for a pack that never sees anything. */
+  /**
+   * Makes a game count before it has truths and candidates, so that a pack that never sees anything gets its misses.
+   */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
   readonly packOf: (gameSlug: unknown) => number;
@@ -96,7 +99,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     return true;
   }
 
-  /** By time; edges of the same time in the order of their arrival. */
+  /** Keeps the list in order of time; events of the same time stay in the order of their arrival. */
   function insert(pending: Edge[], edge: Edge): void {
     pending.splice(pending.findLastIndex(({ atMs }) => atMs <= edge.atMs) + 1, 0, edge);
     if (pending.length <= maxPending) return;
@@ -131,7 +134,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // A candidate waits for every truth that may still claim it, or one real edge would count as phantom and as miss.
+    // A candidate waits for every truth that it may still belong to. Otherwise one real event would count as a phantom
+    // and as a miss.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));
@@ -140,7 +144,10 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     );
   }
 
-  /** False for a game of which only one side was seen: it would have nothing but misses, or nothing but phantoms. */
+  /**
+   * Counts a verdict and returns true, but not for a game with only truths or only candidates: it would have nothing
+   * but misses, or nothing but phantoms.
+   */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
       counts.ignored += 1;
@@ -158,7 +165,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     return true;
   }
 
-  /** Without a version: the pack that the game uses now. */
+  /** Without a version, the summary is for the pack that the game uses now. */
   function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
     const slug = filledText(gameSlug) ?? '';
     const given = readNumber(packVersion);
@@ -178,7 +185,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // The pack of this moment: a later one isn't to blame for what the present one misses.
+      // The event counts for the present pack: a later pack isn't to blame if the event was missed.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };
@@ -213,7 +220,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   };
 }
 
-/** Nothing for a reading that tells a state but no edge: it can be neither hit nor missed. */
+/** Undefined for a reading with a state but no event, which can be neither hit nor missed. */
 function edgeOf(value: unknown) {
   if (!isRecord(value)) return undefined;
   const gameSlug = filledText(typeof value.gameSlug === 'string' ? value.gameSlug : value.game);

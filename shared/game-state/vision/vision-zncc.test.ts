@@ -18,7 +18,7 @@ const cut = (img: GrayImage, left: number, top: number, w: number, h: number): G
   h,
 });
 
-/** The correlation as the books have it: first the means, then the deviations. */
+/** The correlation by the textbook: first the means, then the deviations from them. */
 function correlation(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const place = cut(img, ox, oy, tpl.w, tpl.h).data;
   const counted = Array.from({ length: tpl.w * tpl.h }, (_, index) => index).filter((i) => !tpl.mask || tpl.mask[i]);
@@ -31,7 +31,7 @@ function correlation(img: GrayImage, tpl: Template, ox: number, oy: number): num
   return dot(a, b) / Math.sqrt(dot(a, a) * dot(b, b));
 }
 
-test('a scan finds the best place, as the plain formula scores it', () => {
+test('a scan finds the best place, with the score that the textbook’s formula gives', () => {
   for (const [w, h] of [
     [9, 7],
     [16, 5],
@@ -48,7 +48,7 @@ test('a scan finds the best place, as the plain formula scores it', () => {
       expect(znccAt(img, tpl, ox, oy)).toBeCloseTo(correlation(img, tpl, ox, oy), 12);
     }
     expect(znccScan(img, tpl, 20, 10, 6, 1)).toEqual({ r: 1, dx: -3, dy: 2 });
-    // Beside the place itself, so that the scores are ordinary ones.
+    // Away from the template's own place, where the scores are ordinary ones.
     const far = znccScan(img, tpl, 45, 30, 9, 2);
     expect(far.r).toBe(znccAt(img, tpl, 45 + far.dx, 30 + far.dy));
     const all = [-9, -7, -5, -3, -1, 1, 3, 5, 7, 9];
@@ -56,7 +56,7 @@ test('a scan finds the best place, as the plain formula scores it', () => {
   }
 });
 
-test('the first of equal places wins, and what can not be judged never does', () => {
+test('the first of equally good places wins, and a place that can not be judged never does', () => {
   const tpl = picture(10, 10);
   const thrice = { data: new Uint8Array(40 * 30), w: 40, h: 30 };
   for (const [left, top] of [
@@ -74,7 +74,7 @@ test('the first of equal places wins, and what can not be judged never does', ()
   expect(znccScan({ ...thrice, data: new Uint8Array(1200) }, tpl, 15, 10, 15)).toEqual(nothing);
   expect(znccScan(thrice, { ...tpl, mask: new Uint8Array(100).fill(1, 0, 7) }, 15, 10, 15)).toEqual(nothing);
   expect(znccScan(thrice, { ...tpl, data: new Uint8Array(100).fill(9) }, 15, 10, 15)).toEqual(nothing);
-  // The buffer ends within the lowest of the three.
+  // The buffer ends within the lowest of the three copies of the template.
   const short = { ...thrice, data: thrice.data.slice(0, 27 * 40) };
   expect(znccScan(short, tpl, 2, 18)).toEqual(nothing);
   expect(znccAt(short, tpl, 2, 18)).toBe(0);
@@ -90,7 +90,7 @@ test('a place needs a variance of 144', () => {
   expect(znccAt(place(76), tpl, 0, 0)).toBe(-1);
 });
 
-test('colours become gray as the pack was made with', () => {
+test('colours become gray by the same formula with which packs are made', () => {
   const colors = [255, 255, 255, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 250, 0, 12, 4];
   const rgba = Uint8Array.from({ length: 24 }, (_, i) => (i % 4 === 3 ? 0 : (colors[(i >> 2) * 3 + (i % 4)] ?? 0)));
   const rect = { x: 0, y: 0, w: 6, h: 1 };
@@ -98,7 +98,7 @@ test('colours become gray as the pack was made with', () => {
   expect([...rgbaToGray(rgba, 3, { x: 1, y: 1, w: 2, h: 2 }).data]).toEqual([28, 8, 0, 0]);
 });
 
-test('the compiled sums are those of their source', () => {
+test('sums-code.ts was compiled from the present sums.wat', () => {
   const read = (name: string) => fs.readFileSync(join(import.meta.dirname, 'zncc', name), 'utf8');
   expect(read('sums-code.ts')).toContain(createHash('sha256').update(read('sums.wat')).digest('hex'));
 });

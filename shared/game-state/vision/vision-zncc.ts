@@ -1,6 +1,6 @@
 /**
- * How alike a template and a place in a picture are: their correlation, each without its mean and its contrast. 1 is the
- * same, 0 unrelated, -1 the negative. What can't be judged is 0.
+ * Scores how alike a template and a place in a picture are, whatever their brightness and contrast: 1 is the same, 0
+ * unrelated, -1 the negative. A place that can't be judged scores 0.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readNumber, readWhole } from './numbers.ts';
@@ -13,15 +13,15 @@ export { IMAGE_VAR_FLOOR } from './zncc/score.ts';
 
 export interface ScanAnswer {
   readonly r: number;
-  /** From the expected place. */
+  /** The distance from the expected place, in pixels. */
   readonly dx: number;
   readonly dy: number;
 }
 
-/** Beyond any picture, and still exact when steps are added up. */
+/** Larger than any picture, but small enough that sums of steps stay exact. */
 const FAR = 2 ** 31;
 
-/** For the template with its top left corner at this pixel. */
+/** The score of the template with its top left corner at (`ox`, `oy`). */
 export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const image = readImage(img);
   const template = readTemplate(tpl);
@@ -30,7 +30,7 @@ export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): n
   return isInside ? score(template, plainSums(image, template)(ox, oy)) : 0;
 }
 
-/** The best place near the expected one. Of equal ones the topmost wins, then the leftmost. */
+/** The best place near (`cx`, `cy`). Of equally good places the topmost wins, then the leftmost. */
 export function znccScan(
   img: GrayImage,
   tpl: Template,
@@ -59,7 +59,10 @@ export function znccScan(
   return best;
 }
 
-/** The part of one row or column of places that lies inside the picture: the others score 0 and never win. */
+/**
+ * The first and the last place in one direction at which the template is inside the picture. Places outside score 0 and
+ * never win.
+ */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {
   const start = centre - radius;
   const first = start + Math.max(0, Math.ceil(-start / step)) * step;
@@ -67,7 +70,7 @@ function reach(centre: number, radius: number, step: number, room: number): Reac
   return first <= last ? { first, last } : undefined;
 }
 
-/** Only the rectangle is read, never the whole frame. What the buffer lacks is black. */
+/** Reads only the rectangle, never the whole frame. Pixels that the buffer lacks are black. */
 export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRect) {
   const { w, h, ...corner } = isRecord(rect) ? rect : { x: 0, y: 0, w: 0, h: 0 };
   const isSized = Number.isInteger(w) && Number.isInteger(h) && w > 0 && h > 0 && w * h <= MAX_PIXELS;
@@ -75,7 +78,7 @@ export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRec
   const levels = levelsOf(rgba);
   const rowBytes = readNumber(imgW) * 4;
   const start = readNumber(corner.y) * rowBytes + readNumber(corner.x) * 4;
-  // Rounds halves to the even neighbour.
+  // An array of this type rounds halves to the even neighbour.
   const data = new Uint8ClampedArray(w * h);
   for (let row = 0; row < h; row++) {
     let from = start + row * rowBytes;

@@ -19,7 +19,7 @@ export function rungOf(scale: number): number {
   return Math.min(Math.max(Math.round((scale - 1) / SCALE_STEP) + REACH, 0), RUNGS.length - 1);
 }
 
-/** The nearest to 1 first, the smaller of two before the larger. */
+/** All scales by their distance from 1. Of two scales with the same distance, the smaller comes first. */
 export function scaleLadder(): number[] {
   return RUNGS.toSorted((a, b) => Math.abs(rungOf(a) - REACH) - Math.abs(rungOf(b) - REACH) || a - b);
 }

@@ -19,14 +19,14 @@ export type LockVerdict =
       readonly locked: true;
       readonly transform: ChannelTransform & { readonly rAtLock: number };
       readonly reason: 'ok';
-      /** The place is sure, its scale isn't. */
+      /** True if the place is certain, but its scale isn't. */
       readonly scaleAdvisory: boolean;
     }
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * The score that a place shown by hand must reach. The search around it hardly moves, so it finds the same wrong place
- * again and again, and only the score tells. NaN for a signal without calibration.
+ * The score that a place marked by hand must reach. The search there finds the same wrong place again and again, so
+ * only the score can tell that it's wrong. NaN for a signal without calibration.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);
@@ -38,7 +38,9 @@ export function manualAcceptFloor(signal: unknown): number {
   return Math.max(middle, Number.isFinite(threshold) ? Number(threshold) : reject);
 }
 
-/** Judges the latest finds. A bad one among them is never skipped: three newer ones must push it out. */
+/**
+ * Judges the latest three finds. A bad find among them is never skipped: it counts until three newer finds have come.
+ */
 export function lockCriterion(sightings: unknown, signal: unknown, opts?: { readonly manual?: unknown }): LockVerdict {
   const { calibration, scaleMarginFloor } = recordOf(signal);
   const reject = readFinite(recordOf(calibration).rReject);

@@ -1,6 +1,6 @@
 /**
- * Where a template was found, as a change to the place that its pack gives. A find of the search and a box drawn by hand
- * become the same `ChannelTransform`, and `applyTransform` moves the pack's place by it.
+ * Describes where a template was found, by the search or in a box drawn by hand, as a `ChannelTransform`: a change to
+ * the place that the pack gives.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { readFinite } from '../numbers.ts';
@@ -21,13 +21,13 @@ export interface ChannelTransform {
   readonly frameH: number;
 }
 
-/** With the evidence for it. */
+/** A transform with the scores of the find that it comes from. */
 export interface Sighting extends ChannelTransform {
   readonly r: number;
   readonly margin: number;
 }
 
-/** In a page each module is a script of its own, and this one may be missing. */
+/** In a web page each module is a script of its own, and the page may not have loaded vision-roi. */
 const { resolveRoi, ANCHORS }: Partial<typeof geometry> = geometry;
 
 /** The part of the frame to search: the pack's place and a little around it. */
@@ -41,7 +41,10 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
   return { x, y, w: right - x, h: bottom - y };
 }
 
-/** The template stands in the middle of its place, and a scaled place grows around the same corner. */
+/**
+ * Turns a find of the search into a transform. The template is in the middle of its place, so the place begins above
+ * and to the left of the find.
+ */
 export function scanToTransform(
   scan: unknown,
   region: unknown,
@@ -69,7 +72,7 @@ export function scanToTransform(
   };
 }
 
-/** For a box in pixels of the frame, which must lie wholly inside it. The same box always gives the same answer. */
+/** Turns a box drawn by hand, in frame pixels, into a transform. Null if the box isn't wholly inside the frame. */
 export function hintToTransform(
   roi: unknown,
   rect: unknown,
@@ -93,7 +96,7 @@ export function hintToTransform(
   };
 }
 
-/** The moved place fits frames of any height, like the pack's own. */
+/** The pack's place, moved and scaled by the transform. It fits frames of any height. */
 export function applyTransform(roi: unknown, transform: unknown): Roi | null {
   if (!isRecord(roi) || !isRecord(transform)) return null;
   const { anchor } = roi;
@@ -115,7 +118,7 @@ const isFiniteNumber = (value: unknown): value is number => Number.isFinite(valu
 
 const isScale = (value: unknown): value is number => isFiniteNumber(value) && value > 0;
 
-/** Without the negative zero that rounding can give. */
+/** Rounds the value. "+ 0" turns a negative zero into 0. */
 function wholePixels(value: unknown): number {
   return Math.round(readFinite(value)) + 0;
 }

@@ -1,4 +1,7 @@
-/** Brings a picture to another size by taking the nearest pixels: mixing them costs more of a template's score. */
+/**
+ * Brings a picture to another size by taking the nearest pixels. Mixing neighbouring pixels would cost more of a
+ * template's score.
+ */
 import { readFinite } from '../numbers.ts';
 import { MAX_PIXELS, type PixelRect, readPicture, type Template } from '../picture.ts';
 

@@ -1,9 +1,11 @@
-/** The work of one search, which ends where its budget does. */
+/** One search for a template, which stops when its budget is used up. */
 import type { Template } from '../picture.ts';
 import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
-/** The picture at another scale. It is paid for as a whole, and only made where somebody looks. */
+/**
+ * The picture at another scale. The budget is charged for the whole picture, but only the searched part is resampled.
+ */
 export interface View {
   readonly scaleX: number;
   readonly scaleY: number;
@@ -11,7 +13,7 @@ export interface View {
   readonly h: number;
 }
 
-/** Places `step` apart, up to `radius` from the middle. */
+/** A square of places around (`x`, `y`): `step` apart and up to `radius` from the middle. */
 export interface Square {
   readonly x: number;
   readonly y: number;
@@ -37,7 +39,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     return isAffordable;
   }
 
-  /** Answers how many placements the budget is enough for. */
+  /** Pays for as many placements as the budget is enough for, and returns their number. */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
     if (paid < placements) spent.budgetExhausted = true;
@@ -56,8 +58,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     },
 
     /**
-     * The best of the places at which the template fits, or nothing when there was none. Scores of 0 and less are told
-     * apart only when `isExact`.
+     * The best place in the square at which the template fits; undefined if it fits nowhere. Scores of 0 and less are
+     * compared only if `isExact`.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;
@@ -85,7 +87,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
 
 export type Search = ReturnType<typeof createSearch>;
 
-/** The first of the highest. */
+/** The entry with the highest score; if several have it, the first of them. */
 export function highest<Scored extends { readonly r: number }>(all: readonly Scored[]): Scored | undefined {
   return all.reduce<Scored | undefined>((best, next) => (best && best.r >= next.r ? best : next), undefined);
 }

@@ -1,6 +1,6 @@
 /**
- * Looks for a template at many scales of a picture: first coarsely everywhere, then at the scales near the best find, and
- * at last pixel by pixel. The picture is resampled, never the template, whose mask must stay exact.
+ * Searches a picture for a template at many scales: first coarsely everywhere, then at the scales near the best find,
+ * and at last pixel by pixel.
  */
 import { recordOf } from '../../../outside-data.ts';
 import { readNumber } from '../numbers.ts';
@@ -20,16 +20,16 @@ import { resampleNearest } from './resample.ts';
 import { createSearch, highest, type Found, type Search } from './search.ts';
 
 export interface WideScanOptions {
-  /** In pixels compared or resampled. */
+  /** How many pixels may be compared or resampled. */
   readonly budget?: number;
-  /** False: the same scale across and down. */
+  /** False if width and height are to have the same scale. */
   readonly perAxis?: boolean;
-  /** How far the coarse pass shrinks both pictures, when that isn't left to the scan. */
+  /** How far the coarse pass shrinks picture and template. If it isn't given, the scan chooses it. */
   readonly decimate?: number;
 }
 
 export interface WideScanResult {
-  /** It was found somewhere. */
+  /** Whether the template was found. */
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
@@ -37,13 +37,13 @@ export interface WideScanResult {
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
-  /** How much better the scale is than any that isn't its neighbour. */
+  /** How much better this scale scores than any other scale that isn't its neighbour. */
   readonly margin: number;
   readonly pixelOps: number;
   readonly budget: number;
   readonly budgetExhausted: boolean;
   readonly decimate: number;
-  /** Above 1, the picture was too large to look everywhere. */
+  /** The step of the coarse pass in pixels. Above 1, the picture was too large to look everywhere. */
   readonly stride: number;
   readonly placements: number;
 }
@@ -53,7 +53,7 @@ interface Find extends Found {
   readonly scaleY: number;
 }
 
-/** How the coarse pass looks: both pictures shrunk, and only every so many pixels. */
+/** The coarse pass shrinks picture and template by `decimate`, and looks only at every `stride`th pixel. */
 interface Grain {
   readonly decimate: number;
   readonly stride: number;
@@ -61,7 +61,7 @@ interface Grain {
 
 const MAX_STRIDE = 64;
 
-/** In a page each module is a script of its own, and this one may be missing. */
+/** In a web page each module is a script of its own, and the page may not have loaded vision-zncc. */
 const { znccAt, znccScan }: Partial<typeof correlation> = correlation;
 
 export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptions): WideScanResult {
@@ -97,7 +97,7 @@ export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptio
   return answer({ ...inPicture(findPlace(search, sought, winner, grain)), margin });
 }
 
-/** The place in pixels of the picture as it was given. */
+/** Turns a find into pixels of the original picture. */
 function inPicture({ scaleX, scaleY, r, x, y }: Find) {
   return { scaleX, scaleY, r, dx: Math.round(x * scaleX), dy: Math.round(y * scaleY) };
 }
@@ -145,7 +145,10 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
   return best && best.r > 0 ? best : undefined;
 }
 
-/** The best find at each scale near the coarse one, the nearest scales first, for when the budget ends. */
+/**
+ * The best find at each scale near the coarse one, nearest scales first, in case the budget ends. The picture is scaled
+ * and not the template, whose mask must stay exact.
+ */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));
   const finds: Find[] = [];
@@ -171,7 +174,9 @@ function finePairs(coarse: Find, isPerAxis: boolean): Pair[] {
     });
 }
 
-/** Scores of the scale pass alone are compared: they were made with the same care. */
+/**
+ * How much better the winner scores than its best rival. All scores come from the same pass, so they can be compared.
+ */
 function marginOf(winner: Find, finds: readonly Find[]): number {
   const rungsApart = ({ scaleX, scaleY }: Find) =>
     Math.max(Math.abs(rungOf(scaleX) - rungOf(winner.scaleX)), Math.abs(rungOf(scaleY) - rungOf(winner.scaleY)));

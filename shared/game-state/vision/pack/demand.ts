@@ -1,6 +1,6 @@
-/** The tools of the pack's examination: demands that leave a message when they aren't met, and quotes for it. */
+/** Helpers to check a pack: a demand that isn't met leaves a message, and the message quotes the wrong value. */
 
-/** Answers whether it is met. The text is made only when it isn't. */
+/** Returns `isMet`. The message is made only if the demand isn't met. */
 export type Demand = (isMet: boolean, text: () => string) => boolean;
 
 const MAX_QUOTED_LEN = 120;
@@ -19,7 +19,7 @@ export function quote(value: unknown): string {
   return JSON.stringify(value) ?? 'undefined';
 }
 
-/** For free text, which may be long. */
+/** Like `quote`, but cuts long text and never throws. */
 export function quoteCut(value: unknown): string {
   try {
     const text = quote(value);

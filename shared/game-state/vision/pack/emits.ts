@@ -1,4 +1,4 @@
-/** Examines what a pack reports, and when. */
+/** Checks the `emits` of a pack: its reports, and the conditions for them. */
 import { isRecord } from '../../../outside-data.ts';
 import { type Demand, isOneOf, isWithin, quote, quoteCut } from './demand.ts';
 import { whenIds, whenProblem } from './when.ts';

@@ -1,8 +1,11 @@
-/** Makes a pack read-only, so that nobody changes what was examined. */
+/** Makes a pack read-only, so that nobody changes it after the check. */
 
 export const FREEZE_MAX_DEPTH = 64;
 
-/** Down to a depth far below all that is ever read. Decoded pictures stay writable: JavaScript can't freeze them. */
+/**
+ * Freezes the value deeper than any program reads it. Decoded pictures stay writable, since JavaScript can't freeze
+ * them.
+ */
 export function deepFreeze(value: unknown, level = 0): void {
   const isContainer = typeof value === 'object' && value !== null && !ArrayBuffer.isView(value);
   if (!isContainer || level >= FREEZE_MAX_DEPTH || Object.isFrozen(value)) return;

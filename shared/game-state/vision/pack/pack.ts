@@ -1,4 +1,4 @@
-/** A pack that was found good. Fields that only pages read are theirs to describe. */
+/** A pack that passed the check. Fields that only web pages read aren't listed here. */
 import type { Calibration } from '../vision-calibrate.ts';
 import type { Roi } from '../vision-roi.ts';
 
@@ -11,13 +11,15 @@ export interface VisionPack {
   readonly assets: ReadonlyArray<{ readonly id: string }>;
   readonly signals: readonly VisionSignal[];
   readonly emits: readonly VisionEmit[];
-  /** At least and at most. */
+  /** The lowest and the highest rate to expect. */
   readonly expectedRates: { readonly matchEndPerHour: readonly [number, number] };
   readonly rollout: { readonly stage: string; readonly bucketPct: number };
   readonly expiresAt?: unknown;
 }
 
-/** Something to see: first a cheap look, then a template. */
+/**
+ * Something to recognise on the screen: a cheap test (`gate`) comes first, then the search for a template (`confirm`).
+ */
 export interface VisionSignal {
   readonly id: string;
   readonly gate: { readonly kind: string; readonly minFraction?: number; readonly minMeanDelta?: number };
@@ -36,7 +38,7 @@ export interface VisionSignal {
   readonly calibration: Calibration;
 }
 
-/** What is reported when `when` holds over the signals that were seen. */
+/** A report, and the condition `when` on the signals that were seen. */
 export interface VisionEmit {
   readonly event: string;
   readonly state: string;

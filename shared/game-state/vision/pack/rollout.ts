@@ -1,14 +1,14 @@
-/** Who gets a pack, and what it is still worth when it is old. */
+/** Decides which users get a pack, and how much confidence an expired pack may still report. */
 import { isRecord } from '../../../outside-data.ts';
 import { isNumber } from './demand.ts';
 import { clamp01 } from '../numbers.ts';
 
-/** The most that a report by an old pack gets. */
+/** The highest confidence that an expired pack may report. */
 export const STALE_CAP = 0.84;
 
 /**
- * Whether the user is in that share of all users: the same answer on every PC and at any time, and another one for each
- * game. Who is in a small share is in every larger one.
+ * Whether the user is among the first `bucketPct` percent of a game's users. The order of users never changes, so a
+ * larger share has all users of a smaller one.
  */
 export function inRolloutBucket(userId: unknown, gameSlug: unknown, bucketPct: unknown): boolean {
   if (!isNumber(bucketPct) || bucketPct <= 0) return false;
@@ -24,13 +24,13 @@ function fnv1a32(text: string): number {
   return hash >>> 0;
 }
 
-/** A pack that doesn't say until when it is good counts as expired. */
+/** A pack without a readable `expiresAt` counts as expired. */
 export function isExpired(pack: unknown, nowMs: unknown): boolean {
   const expiresAt = isRecord(pack) && typeof pack.expiresAt === 'string' ? Date.parse(pack.expiresAt) : NaN;
   return !(expiresAt > (isNumber(nowMs) ? nowMs : Date.now()));
 }
 
-/** An old pack still detects. */
+/** An expired pack still reports, but with a limited confidence. */
 export function effectiveEmitConfidence(claimed: unknown, pack: unknown, nowMs: unknown): number {
   const claim = isNumber(claimed) ? clamp01(claimed) : 0;
   return isExpired(pack, nowMs) ? Math.min(claim, STALE_CAP) : claim;

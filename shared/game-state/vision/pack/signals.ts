@@ -1,4 +1,4 @@
-/** Examines what a pack wants to see. */
+/** Checks the `signals` of a pack: what it wants to recognise on the screen. */
 import { filledText, isCount, isRecord } from '../../../outside-data.ts';
 import * as calibrate from '../vision-calibrate.ts';
 import { type Demand, isOneOf, isTextUpTo, isWithin, quote, quoteCut } from './demand.ts';
@@ -10,12 +10,15 @@ const THRESHOLD_MIN = -1;
 const THRESHOLD_MAX = 1;
 const COOLDOWN_MAX_MS = 600_000;
 
-/** In a page each module is a script of its own, and this one may be missing. */
+/** In a web page each module is a script of its own, and the page may not have loaded vision-calibrate. */
 const { usable }: Partial<typeof calibrate> = calibrate;
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Answers the ids of the signals, those of faulty ones included. */
+/**
+ * Returns the ids of all signals. A faulty signal's id is included, so that conditions which name it get no second
+ * error.
+ */
 export function checkSignals(signals: unknown, assetIds: readonly string[], demand: Demand): string[] {
   const ids: string[] = [];
   const isFilled = Array.isArray(signals) && signals.length > 0;

@@ -1,4 +1,4 @@
-/** Finds all that is wrong with a pack, in one pass and in a fixed order. */
+/** Finds all faults of a pack in one pass and in a fixed order. */
 import { errorText } from '../../../error-text.ts';
 import { filledText, isCount, isRecord, listOf } from '../../../outside-data.ts';
 import { type Demand, isNumber, isOneOf, isWithin, quote, quoteCut } from './demand.ts';
@@ -18,7 +18,7 @@ const REF_HEIGHT_MAX = 1080;
 const FPS_MIN = 0.5;
 const FPS_MAX = 5;
 
-/** The pack that is answered is the document itself, now read-only. */
+/** The returned pack is the given document itself, which can't be changed any more. */
 export function validatePack(doc: unknown): PackVerdict {
   try {
     if (!isRecord(doc)) {
@@ -77,7 +77,7 @@ function checkFrame(frame: unknown, demand: Demand): void {
   }
 }
 
-/** Answers the ids of the good ones. */
+/** Returns the ids of the assets that have one. */
 function checkAssets(assets: unknown, demand: Demand): string[] {
   demand(Array.isArray(assets), () => 'assets: expected an array');
   return listOf(assets).flatMap((asset, index) => {

@@ -1,4 +1,7 @@
-/** The search written down step by step, with the whole picture resampled and every place scored alone. Slow. */
+/**
+ * A simple, slow version of the search, to compare with: it resamples the whole picture and scores every place by
+ * itself.
+ */
 import type { Template } from '../picture.ts';
 import { resampleNearest, type WideScanOptions, type WideScanResult } from '../vision-calib-search.ts';
 
@@ -61,7 +64,7 @@ export function plainWideScan(
   };
   const warp = ([sx, sy]: Pair) =>
     charge(Math.floor(crop.w / sx) * Math.floor(crop.h / sy)) ? resampleNearest(crop, sx, sy) : null;
-  /** False when the budget has ended. */
+  /** Scores each place at which the template fits, until the budget is used up. */
   const scoreAll = (
     picture: Template,
     tpl: Template,

@@ -1,18 +1,24 @@
-/** Adds up many places of one picture, 16 pixels at a time, in memory of its own. Pages may forbid such code. */
+/**
+ * Adds up the pixels of many places in a picture with WebAssembly, 16 pixels at a time. A web page may forbid
+ * WebAssembly.
+ */
 import { isBytes, type GrayImage } from '../picture.ts';
 import type { Reach, ReadTemplate, SumsAt } from './score.ts';
 import { SUMS_CODE } from './sums-code.ts';
 
 const LANES = 8;
-/** The levels and the masks of 8 pixels. */
+/** The brightness levels and the masks of 8 pixels. */
 const GROUP_WORDS = 2 * LANES;
-/** Rows are padded to whole steps of the sums. */
+/** Rows are padded to a multiple of this many pixels. */
 const STEP = 2 * LANES;
-/** A longer row would overflow. */
+/** The sums of a longer row would overflow. */
 const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
-/** This memory is never given back. It holds templates of half a megapixel; larger ones are added up slowly. */
+/**
+ * WebAssembly's memory is never given back, so it has a limit. Templates above half a megapixel go to the slower
+ * `plainSums`.
+ */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 interface SumsCode {
@@ -22,7 +28,7 @@ interface SumsCode {
 
 let code: SumsCode | null | undefined;
 
-/** Nothing where it can't be done, or isn't worth the copies. */
+/** Undefined if WebAssembly can't do it, or if there are too few places to be worth the copies. */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
   const { w, h } = template;
   const places = (across.last - across.first + 1) * (down.last - down.first + 1);
@@ -31,7 +37,7 @@ export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach
   const width = Math.ceil(w / STEP) * STEP;
   const stride = across.last - across.first + w;
   const pictureAt = OUT_BYTES + width * h * 4;
-  // The last row is read up to the template's padding.
+  // The sums also read the template's padding after the last row.
   const bytes = pictureAt + stride * (down.last - down.first + h) + STEP;
   if (width > MAX_WIDTH || bytes > MAX_BYTES) return undefined;
   code = code === undefined ? compile() : code;
@@ -70,6 +76,6 @@ function compile(): SumsCode | null {
     const bytes = Uint8Array.from(atob(SUMS_CODE), (char) => char.charCodeAt(0));
     return new WebAssembly.Instance(new WebAssembly.Module(bytes)).exports as unknown as SumsCode;
   } catch {
-    return null; // Forbidden by the page's policy, or a browser without it: the plain way gives the same sums.
+    return null; // The page or the browser doesn't allow WebAssembly. `plainSums` gives the same sums.
   }
 }

@@ -1,4 +1,4 @@
-/** Adds up one place at a time, with any kind of list. */
+/** Adds up the pixels of one place at a time in plain JavaScript, from any kind of list. */
 import type { GrayImage } from '../picture.ts';
 import type { ReadTemplate, SumsAt } from './score.ts';
 
@@ -10,7 +10,7 @@ export function plainSums(image: GrayImage, template: ReadTemplate): SumsAt {
       for (let at = (top + y) * image.w + left, end = at + w; at < end; at++, index++) {
         if (mask && !mask[index]) continue;
         const level = image.data[at];
-        // What the picture lacks is no black.
+        // A missing pixel isn't black: NaN marks a place that can't be judged.
         if (level === undefined) return { image: NaN, squares: NaN, products: NaN };
         sum += level;
         squares += level * level;

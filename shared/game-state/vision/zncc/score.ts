@@ -1,15 +1,18 @@
 /**
- * The correlation from sums over the counted pixels. Sums of 8-bit levels are whole numbers, so that equal places score
- * equal, whoever added them up and in whatever order.
+ * Computes the correlation from sums over the pixels that count. The sums are whole numbers, so that equal places get
+ * equal scores, whether `fastSums` or `plainSums` added them up.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { levelsOf, type GrayImage } from '../picture.ts';
 
-/** The least variance of a place, in squared levels: noise on a flat wall must not be stretched until it looks like something. */
+/**
+ * The least variance that a place needs, in squared brightness levels: the noise on a flat wall must not look like a
+ * template.
+ */
 export const IMAGE_VAR_FLOOR = 144;
 const LEAST_PIXELS = 8;
 
-/** Of the picture's levels, of their squares, and of their products with the template's. */
+/** The sums of a place's levels, of their squares, and of their products with the template's levels. */
 export interface Sums {
   readonly image: number;
   readonly squares: number;
@@ -18,7 +21,7 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/** The first and the last place along one side. */
+/** The first and the last place in one direction. */
 export interface Reach {
   readonly first: number;
   readonly last: number;
@@ -29,7 +32,7 @@ export interface ReadTemplate {
   readonly mask: ArrayLike<number> | null;
   readonly w: number;
   readonly h: number;
-  /** Down to the last row in which a pixel counts. */
+  /** The number of rows, down to the last row with a pixel that counts. */
   readonly rows: number;
   /** How many pixels count. */
   readonly count: number;
@@ -50,13 +53,13 @@ export function readImage(value: unknown): GrayImage | undefined {
   return { data: levelsOf(value.data), w: value.w, h: value.h };
 }
 
-/** Nothing when it can't match anything: it is flat, lacks pixels, or hardly any of them count. */
+/** Undefined if the template can't match anything: it's flat, lacks pixels, or too few of its pixels count. */
 export function readTemplate(value: unknown): ReadTemplate | undefined {
   if (!isRecord(value) || !isSize(value.w) || !isSize(value.h)) return undefined;
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // Looks at no more pixels than there are, whatever the sizes say.
+  // Reads no more pixels than there are, whatever `w` and `h` say.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {

@@ -1,6 +1,5 @@
-;; Adds up a place in a picture for the correlation with a template, 16 pixels at a time.
-;; The template's rows are padded to 16 pixels. Each 8 pixels are their levels and then their masks, in words of 16 bits:
-;; -1 for a pixel that counts, 0 for one that doesn't. `scripts/make-wasm-code.mjs` puts the compiled module into sums-code.ts.
+;; Adds up a place in a picture for the correlation with a template, whose rows are padded to 16 pixels. 8 levels come
+;; first, then 8 masks (-1 counts, 0 doesn't), in 16-bit words. `scripts/make-wasm-code.mjs` compiles it.
 (module
   (memory (export "memory") 1)
   ;; Writes three doubles to $out: the sum of the picture's levels, of their squares, and of their products with the template's.
