@@ -1,4 +1,7 @@
-/** Geometry between a real canvas and the reference frame in which scenes are laid out; each axis scales on its own. */
+/**
+ * Converts rectangles between a real canvas and the reference frame in which scenes are laid out. Each axis is scaled
+ * by itself.
+ */
 import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 
 export interface Size {
@@ -11,7 +14,7 @@ export interface Rect extends Size {
   readonly y: number;
 }
 
-/** From a canvas into the reference frame. A canvas side of 0 counts as the frame's, here and below. */
+/** From a canvas into the reference frame. A canvas side of 0 counts as the reference frame's side. */
 export function scaleIn(rect: Rect, canvas: Size): Rect {
   return scale(
     rect,
@@ -33,7 +36,7 @@ function scale({ x, y, w, h }: Rect, sx: number, sy: number): Rect {
   return { x: toWhole(x * sx), y: toWhole(y * sy), w: toWhole(w * sx), h: toWhole(h * sy) };
 }
 
-/** The nearest whole number, halves going up; never -0, nor a number that JSON can't hold. */
+/** The nearest whole number; 0 in place of -0 and of numbers that JSON can't hold. */
 function toWhole(value: number): number {
   const whole = Math.round(value);
   return Number.isFinite(whole) && whole !== 0 ? whole : 0;

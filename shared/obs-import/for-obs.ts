@@ -2,12 +2,12 @@
 
 /** The largest JavaScript number that fits into OBS's 64-bit whole numbers. */
 const LARGEST = 2 ** 63 - 1024;
-/** Levels of nesting: OBS reads 2048, and its own settings have a few. */
+/** The most levels of nesting. OBS reads 2048, and its own settings have only a few. */
 const DEEPEST = 100;
 
 /** A copy without NUL, halves of emoji, numbers beyond 64 bits and endless nesting. All else stays as it is. */
 export function forObs<Data>(data: Data): Data {
-  return readable(data, 0) as Data; // Texts stay texts, and numbers numbers.
+  return readable(data, 0) as Data; // The copy has the same types.
 }
 
 function readable(value: unknown, depth: number): unknown {

@@ -13,7 +13,7 @@ import {
 import type { Rect } from './canvas-scaling.ts';
 import { slug } from './slug.ts';
 
-/** The stand-in for the other scene's cameras: full frame, below everything else. */
+/** Replaces all cameras of the imported scene: it fills the frame, below everything else. */
 export const FULL_FRAME_CAMERA: CameraSource = {
   id: 'camera',
   type: 'camera',
@@ -26,7 +26,7 @@ export const FULL_FRAME_CAMERA: CameraSource = {
 
 export const IMPORTED_AUDIO: Scene['audio'] = { micLevel: 1, overlayLevel: 1 };
 
-/** Why an image stays behind, in words for the streamer. */
+/** Tells the streamer why an image was not imported. */
 export const IMAGE_WITHOUT_SIZE = 'image needs explicit size (re-add in Vesk)';
 
 export type PageContent =
@@ -34,14 +34,17 @@ export type PageContent =
 
 export type ImportedContent = PageContent | Pick<ObsNativeSource, 'type' | 'obsKind' | 'nativeSettings'>;
 
-/** Where an item lies in the reference frame, and what its program calls it. */
+/** An item's place in the reference frame, and its name in the other program. */
 export interface ImportedPlace extends Rect {
   readonly name: string;
   readonly z: number;
   readonly visible: boolean;
 }
 
-/** The service draws texts and images as web pages; such a page becomes the text or the image again. */
+/**
+ * The content of a browser source. The service draws texts and images as web pages; such a page becomes a text or an
+ * image again.
+ */
 export function pageContent(url: string): PageContent {
   const text = parseTextOverlayUrl(url);
   // A scene with a blank text would be refused as a whole.
@@ -51,7 +54,7 @@ export function pageContent(url: string): PageContent {
   return { type: 'browser', url };
 }
 
-/** The id is made anew each time and added to `usedIds`; `obsName` stays the same from import to import. */
+/** Makes a source with a new id, which is added to `usedIds`. `obsName` stays the same from import to import. */
 export function importedSource(place: ImportedPlace, content: ImportedContent, usedIds: Set<string>): SceneSource {
   const { name, x, y, w, h, z, visible } = place;
   const source = { id: slug(name, usedIds), obsName: name, type: content.type, x, y, w, h, z, visible };

@@ -1,6 +1,6 @@
 /**
- * The steps that build one OBS scene. The same list is replayed over obs-websocket into a running OBS and written to
- * disk as a scene collection, so a scene looks alike whichever road built it.
+ * The steps that build one OBS scene. The same list is sent to a running OBS over obs-websocket and written to disk as
+ * a scene collection, so that both give the same scene.
  */
 
 export type ObsSceneOp = EnsureSceneOp | CreateInputOp | TransformOp | OrderOp;
@@ -19,11 +19,14 @@ export interface CreateInputOp {
   /** OBS input kind, such as "browser_source". */
   readonly kind: string;
   readonly settings: Readonly<Record<string, unknown>>;
-  /** The scene source behind an overlay, so that one that hangs OBS can be left out. The primary video has none. */
+  /**
+   * The id of the overlay's scene source, by which an overlay that hangs OBS can be left out. Undefined for the primary
+   * video.
+   */
   readonly sourceId?: string;
 }
 
-/** The item's top-left corner, and the box it is fitted inside with its aspect kept; whole canvas pixels. */
+/** The item's top-left corner, and the box into which the item is fitted without distortion, in whole canvas pixels. */
 export interface TransformOp {
   readonly op: 'transform';
   readonly inputName: string;

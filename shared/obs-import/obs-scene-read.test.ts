@@ -22,7 +22,7 @@ test('sources get back the ids from which the studio named their inputs', () => 
   expect(idsOf(read(['s7-a', 's8-a'], { prevScene: { id: 8 } }))).toEqual(['s7-a', 'a']);
 });
 
-test('a source that was added in OBS takes no other one’s id', () => {
+test('a source that was added in OBS never takes the id of another source', () => {
   expect(idsOf(read(['Title', 's7-title', 'studio-cam', 's7-camera']))).toEqual([
     'camera',
     'title-2',
@@ -31,7 +31,7 @@ test('a source that was added in OBS takes no other one’s id', () => {
   ]);
 });
 
-test('what OBS doesn’t know comes from the scene as it was stored', () => {
+test('details that OBS doesn’t know come from the stored scene', () => {
   const prevScene = {
     audio: { micLevel: 0.5, overlayLevel: 0 },
     canvas: 'portrait',
@@ -67,7 +67,7 @@ test.each([
   expect(read([], { prevScene: { sources } })?.sources).toEqual([]);
 });
 
-test('what no source can hold is kept aside, and marks the scene as edited live', () => {
+test('an item that can’t become a source is kept in obsRaw, and marks the scene as edited live', () => {
   const scene = read(['game', 's7-a']);
   expect(scene).toMatchObject({
     liveManaged: true,
@@ -76,7 +76,7 @@ test('what no source can hold is kept aside, and marks the scene as edited live'
   });
 });
 
-test('a scene that can’t be read gives none', () => {
+test('an unreadable collection, or one without the scene, gives null', () => {
   expect(readCollectionSceneToModel({}, 'VeskStream-7')).toBeNull();
   expect(readCollectionSceneToModel({ sources: [] }, 'VeskStream-7')).toBeNull();
 });

@@ -1,6 +1,6 @@
 /**
- * Reads a managed scene that was edited in OBS back into the scene it was built from. What a scene of ours can't hold
- * is kept in `obsRaw`, and the scene is then marked as edited live, so that it isn't rebuilt without those items.
+ * Reads a managed scene that was edited in OBS back into the scene that it was built from. Items that can't become
+ * sources go into `obsRaw` and mark the scene as edited live, so that no rebuild drops them.
  */
 import { sceneCamera } from '../scene-schema/scene-camera.ts';
 import {
@@ -25,7 +25,7 @@ import { slug } from './slug.ts';
 import { toVeskScene } from './to-scene.ts';
 
 export interface ObsSceneReadOptions {
-  /** Native pixel size of each image, by source name; an image without one stays in `obsRaw`. */
+  /** Native pixel size of each image, by source name. An image without a size stays in `obsRaw`. */
   readonly imageSizes?: ReadonlyMap<string, Size>;
   /** The scene as stored before this read, with the service's id when that is known. */
   readonly prevScene?: (UncheckedScene & { readonly id?: unknown }) | null | undefined;
@@ -55,7 +55,7 @@ export function readCollectionSceneToModel(
   try {
     parsed = parseObsCollection(collectionJson);
   } catch {
-    return null; // the parser throws only when it is no collection
+    return null; // The parser throws only if this is no scene collection.
   }
   return readObsSceneToModel(parsed, obsSceneName, options);
 }
@@ -68,7 +68,7 @@ export function readObsSceneToModel(
 ): Scene | null {
   const obsScene = parsed.scenes.find(({ name }) => name === obsSceneName);
   if (!obsScene) return null;
-  // Without its size an image can't be placed; dropped silently, it would vanish from OBS with the next rebuild.
+  // An image without a size can't be placed. If it were dropped here, it would vanish from OBS with the next rebuild.
   const isReadable = (item: ParsedObsItem) =>
     isMappable(item) && (item.classification !== 'image' || imageSizes.has(item.sourceName));
   const read = toVeskScene({
@@ -91,9 +91,8 @@ export function readObsSceneToModel(
 }
 
 /**
- * The studio names an overlay's input by a prefix and the source's id. The prefix has to come off again, or each build
- * would add another one. A source that was added in OBS gets another id when its name is taken: two sources of one id
- * would share one input.
+ * Removes the prefix that the studio adds to a source's id when it names the input; otherwise each build would add
+ * another prefix. Every source keeps an id of its own, since two sources with one id would share an input.
  */
 function withModelIds(sources: readonly SceneSource[], inputPrefix: string): readonly SceneSource[] {
   const used = new Set(sources.filter(({ type }) => type === 'camera').map(({ id }) => id));

@@ -72,7 +72,7 @@ test('an item may be named like a scene, a missing source or a property of every
   ]);
 });
 
-test('what is no collection is refused', () => {
+test('a file that is no scene collection is refused', () => {
   for (const json of [null, 'text', [], {}, { sources: {} }]) {
     expect(() => parseObsCollection(json)).toThrow('not an OBS scene collection (missing sources[])');
   }

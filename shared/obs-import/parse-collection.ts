@@ -1,6 +1,6 @@
 /**
- * Reads a scene collection of the streamer's OBS or the managed OBS into a flat list of scenes and items, and says of
- * each item what it would become in a scene of ours, or why it can't be imported.
+ * Reads a scene collection of OBS into a flat list of scenes and items. Each item says what it becomes in a scene of
+ * the app, or why it can't be imported.
  */
 import { filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { Rect, Size } from './canvas-scaling.ts';
@@ -12,13 +12,13 @@ export interface ParsedObsCollection {
 
 export interface ParsedObsScene {
   readonly name: string;
-  /** It is the collection's current program scene. */
+  /** Whether this is the collection's current program scene. */
   readonly isActive: boolean;
-  /** The first is the bottom of the stack. */
+  /** The first item is at the bottom of the stack. */
   readonly items: readonly ParsedObsItem[];
 }
 
-/** `obs-native` comes from a running OBS only: any input that is kept as it is, so that it can be created again. */
+/** `obs-native` is any other input of a running OBS. It's kept as it is, so that it can be created again. */
 export type ObsItemClassification = 'browser' | 'image' | 'camera-replaced' | 'obs-native' | 'unsupported';
 
 export interface ParsedObsItem {
@@ -26,11 +26,11 @@ export interface ParsedObsItem {
   /** OBS input kind; "scene" for a nested scene, "unknown" when the collection has no such source. */
   readonly kind: string;
   readonly classification: ObsItemClassification;
-  /** Why an unsupported item can't come over, in words for the streamer. */
+  /** Tells the streamer why an unsupported item can't be imported. */
   readonly reason?: string;
-  /** Of browser sources only. */
+  /** Only browser sources have a URL. */
   readonly url?: string;
-  /** Of image sources only. */
+  /** Only image sources have a file. */
   readonly file?: string;
   /** The size of a browser item's page, or the native size of an `obs-native` item. */
   readonly browserSize?: Size;
@@ -38,13 +38,13 @@ export interface ParsedObsItem {
   readonly bounds: Point;
   /** 0 is no bounds: the item then has its native size times `scale`. */
   readonly boundsType: number;
-  /** Never 0. */
+  /** Neither factor is ever 0. */
   readonly scale: Point;
   readonly align: number;
-  /** In degrees, clockwise; of items of a running OBS only. */
+  /** In degrees, clockwise. Only items of a running OBS have it. */
   readonly rotation?: number;
   readonly visible: boolean;
-  /** Of `obs-native` items only: the input's kind and settings. */
+  /** The kind and the settings of the input. Only `obs-native` items have them. */
   readonly obsKind?: string;
   readonly nativeSettings?: ObsData;
 }
@@ -56,7 +56,7 @@ interface Point {
   readonly y: number;
 }
 
-/** Input kinds taken for the streamer's camera. */
+/** Input kinds that count as the streamer's camera. */
 export const CAMERA_KINDS: ReadonlySet<string> = new Set([
   'dshow_input',
   'av_capture_input',
@@ -80,7 +80,10 @@ const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
   ['scene', 'nested scenes aren’t supported yet'],
 ]);
 
-/** Throws when `json` is no scene collection at all; anything odd inside one becomes a default or a reason. */
+/**
+ * Throws if `json` is no scene collection. Odd values inside a collection become defaults, or reasons why an item can't
+ * be imported.
+ */
 export function parseObsCollection(json: unknown): ParsedObsCollection {
   if (!isRecord(json) || !Array.isArray(json.sources)) {
     throw new Error('not an OBS scene collection (missing sources[])');
@@ -101,7 +104,10 @@ export function parseObsCollection(json: unknown): ParsedObsCollection {
 
 const isScene = (entry: ObsData) => entry.id === 'scene';
 
-/** The source behind each name: an input wins over a scene, and the later of two inputs over the earlier. */
+/**
+ * The source for each name. If several have the same name, an input wins over a scene, and a later input over an
+ * earlier one.
+ */
 function sourcesByName(entries: readonly ObsData[]): ReadonlyMap<unknown, ObsData> {
   const scenesFirst = [...entries.filter(isScene), ...entries.filter((entry) => !isScene(entry))];
   return new Map(scenesFirst.filter(({ name }) => typeof name === 'string').map((entry) => [entry.name, entry]));
@@ -158,7 +164,7 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
     : { w: Math.abs(scale.x) * native.w, h: Math.abs(scale.y) * native.h };
 }
 
-/** Where the item is on its canvas. Without bounds, a mirrored one lies on the other side of its position. */
+/** Where the item is on its canvas. A mirrored item without bounds lies on the other side of its position. */
 export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {
     if (boundsType > 0 || side > 0) return 0;

@@ -1,7 +1,10 @@
-/** The last number behind each name, by the set of used ids. A hostile collection holds one source thousands of times. */
+/**
+ * The last number that each name got, for each set of used ids. It saves a search from the start: a hostile collection
+ * holds one source thousands of times.
+ */
 const lastNumbers = new WeakMap<Set<string>, Map<string, number>>();
 
-/** A source id made from `name` that `used` doesn't hold yet; it is added there. */
+/** Makes a source id from `name` that `used` doesn't hold yet, and adds it to `used`. */
 export function slug(name: string, used: Set<string>): string {
   const base =
     name

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ObsSceneOp } from './obs-scene-op.ts';
 import { buildCollection } from './to-collection.ts';
 
-/** The steps of one input, as every scene builds it. */
+/** The steps with which every scene builds one input. */
 function input(inputName: string, index: number, [x, y, w, h]: [number, number, number, number], kind = 'any') {
   return [
     { op: 'createInput', scene: 'ignored', inputName, kind, settings: { of: inputName } },
@@ -13,7 +13,7 @@ function input(inputName: string, index: number, [x, y, w, h]: [number, number, 
 
 const boxed = { visible: true, bounds_type: 2, bounds_align: 5, scale: { x: 1, y: 1 }, align: 5 };
 
-test('a scene becomes its inputs, and their items from the bottom of the stack up', () => {
+test('a scene is written as its inputs and its items, from the bottom of the stack up', () => {
   const ops: ObsSceneOp[] = [
     { op: 'ensureScene', scene: 'ignored' },
     ...input('s12-alerts', 1, [1920, 80, 640, 360], 'browser_source'),
@@ -46,7 +46,7 @@ test('a scene becomes its inputs, and their items from the bottom of the stack u
   });
 });
 
-test('an input that several scenes create is declared once, as the first of them has it', () => {
+test('an input that several scenes create is declared once, as the first of these scenes creates it', () => {
   const { sources } = buildCollection({
     scenes: [
       { obsName: 'A', ops: input('studio-cam', 0, [0, 0, 10, 10], 'dshow_input') },
@@ -60,7 +60,7 @@ test('an input that several scenes create is declared once, as the first of them
   ]);
 });
 
-test('an input gets its item also where a step is missing, on top and at its own size', () => {
+test('an input whose steps are incomplete still gets an item, on top and at its own size', () => {
   const { sources } = buildCollection({
     scenes: [
       {

@@ -15,7 +15,7 @@ export interface CollectionInput {
   readonly scenes?: readonly SceneOps[];
   /** The main canvas. */
   readonly video?: { readonly width?: number; readonly height?: number };
-  /** The scene to open as program; the first one when absent. */
+  /** The scene to open as program; the first scene if absent. */
   readonly activeObsName?: string | undefined;
   readonly collectionName?: string | undefined;
   readonly vertical?: VerticalCanvas | undefined;
@@ -31,7 +31,7 @@ export interface SceneOps {
 
 export interface VerticalCanvas {
   readonly scenes: readonly SceneOps[];
-  /** Kept from launch to launch, or the plugin would leave an orphaned canvas behind each time. */
+  /** The same at every launch, since the plugin would otherwise leave an orphaned canvas behind each time. */
   readonly canvasUuid?: string | undefined;
   readonly canvasName?: string | undefined;
 }
@@ -75,7 +75,7 @@ export function buildCollection({
   if (isMultiCanvas && !vertical?.canvasUuid) {
     throw new Error('buildCollection: vertical.canvasUuid is required when vertical scenes are provided');
   }
-  // Both canvases share the inputs: each is declared once, and the first scene that creates it decides what it is.
+  // Both canvases share the inputs. Each input is declared once, as the first scene that has it creates it.
   const inputs = new Map<string, InputEntry>();
   const mainEntries = _sceneSourcesFrom(scenes, inputs, isMultiCanvas ? { canvasUuid: MAIN_CANVAS_UUID } : {});
   const verticalEntries = _sceneSourcesFrom(verticalScenes, inputs, {
@@ -87,7 +87,7 @@ export function buildCollection({
     name: collectionName || 'VeskStream',
     resolution: { x: video?.width || 1920, y: video?.height || 1080 },
     current_program_scene: activeScene,
-    // Without this one OBS opens the first scene, and has no program scene at all for a moment.
+    // Without `current_scene`, OBS opens the first scene, and has no program scene at all for a moment.
     current_scene: activeScene,
     scene_order: scenes.map(({ obsName }) => ({ name: obsName })),
     sources: [...inputs.values(), ...mainEntries, ...verticalEntries],
@@ -111,7 +111,7 @@ interface CanvasBinding {
   readonly canvasActive?: boolean;
 }
 
-/** Adds the inputs it meets for the first time to `inputsByName`. */
+/** Makes the entries of the scenes, and adds inputs that are still missing to `inputsByName`. */
 function _sceneSourcesFrom(
   list: readonly SceneOps[],
   inputsByName: Map<string, InputEntry>,
@@ -158,7 +158,7 @@ function sceneItem(name: string, transform: TransformOp | undefined): object {
     pos: { x, y },
     bounds: hasBox ? { x: w, y: h } : { x: 0, y: 0 },
     bounds_type: hasBox ? BOUNDS_SCALE_INNER : 0,
-    // Without this one OBS centres the source in its box.
+    // Without `bounds_align`, OBS centres the source in its box.
     bounds_align: ALIGN_TOP_LEFT,
     scale: { x: 1, y: 1 },
     align: ALIGN_TOP_LEFT,

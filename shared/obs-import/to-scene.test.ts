@@ -27,7 +27,12 @@ test.each([
   ['its bounds', { boundsType: 2, bounds: { x: 800, y: 450 } }, canvas, [800, 450]],
   ['its page size times its scale', { scale: { x: 0.5, y: 0.25 } }, canvas, [400, 150]],
   ['its place on another canvas', { pos: { x: 1, y: -1 } }, { w: 1280, h: 720 }, [1200, 900, 2, -1]],
-  ['a size to be seen and edited in, when a capture has drawn nothing yet', capture, { w: 2560, h: 1440 }, [720, 405]],
+  [
+    'a size in which it can be seen and edited, if it is a capture that has drawn nothing yet',
+    capture,
+    { w: 2560, h: 1440 },
+    [720, 405],
+  ],
 ])('an item keeps %s', (_, more, baseCanvas, [w, h, x = 0, y = 0]) => {
   const { sources } = toVeskScene({ selectedItems: [item('It', more)], baseCanvas });
   expect(sources).toMatchObject([
@@ -36,7 +41,7 @@ test.each([
   ]);
 });
 
-test('pages of the service become what they draw, and images need a known size', () => {
+test('pages of the service become the texts and images that they draw, and images need a known size', () => {
   const selectedItems = [
     item('Title', { url: 'https://vesk.example/o/text?content=Hello+you&size=20' }),
     item('Blank', { url: 'https://vesk.example/o/text?content=' }),
@@ -57,7 +62,7 @@ test('pages of the service become what they draw, and images need a known size',
   ]);
 });
 
-test('ids are made of the names, and none twice', () => {
+test('ids are made from the names, and no id is used twice', () => {
   const names = ['Camera', 'Alerts Box!', 'Alerts Box?', '---', 's12-ov-ticker', '__proto__'];
   const { sources } = toVeskScene({ selectedItems: names.map((name) => item(name)), baseCanvas: canvas });
   expect(sources.map(({ id }) => id)).toEqual([

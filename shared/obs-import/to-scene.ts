@@ -1,4 +1,4 @@
-/** Turns items read from OBS into a scene of ours, laid out in the reference frame. */
+/** Turns items that were read from OBS into a scene of the app, laid out in the reference frame. */
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
 import { scaleIn, type Size } from './canvas-scaling.ts';
 import {
@@ -11,17 +11,17 @@ import {
 import { itemBox, itemSize, type ParsedObsItem } from './parse-collection.ts';
 
 export interface ObsSelection {
-  /** Bottom of the stack first. */
+  /** The items from the bottom of the stack to the top. */
   readonly selectedItems: readonly ParsedObsItem[];
-  /** Of the collection the items come from. */
+  /** The canvas of the collection that the items come from. */
   readonly baseCanvas: Size;
-  /** Native pixel size of each image, by source name; an image without one is left out. */
+  /** Native pixel size of each image, by source name. An image without a size is left out. */
   readonly imageSizes?: ReadonlyMap<string, Size>;
   /** When false, the scene has a camera only if one of the items is a camera. */
   readonly seedCameraWhenAbsent?: boolean;
 }
 
-/** A capture that hasn't drawn anything yet has no size; it gets this one, in canvas pixels, to stay editable. */
+/** The size, in canvas pixels, that a capture gets which hasn't drawn anything yet, so that it can be edited. */
 export const UNDRAWN_CAPTURE: Size = { w: 960, h: 540 };
 
 export function toVeskScene({
@@ -45,7 +45,7 @@ export function toVeskScene({
   return { version: 1, sources, audio: IMPORTED_AUDIO };
 }
 
-/** Nothing for what no scene can hold. */
+/** The content of the source that the item becomes; undefined if it becomes no source of its own. */
 export function contentOf(
   item: Pick<ParsedObsItem, 'classification' | 'kind' | 'url' | 'file' | 'obsKind' | 'nativeSettings'>,
 ): ImportedContent | undefined {
@@ -62,7 +62,7 @@ export function contentOf(
   }
 }
 
-/** The item's size in canvas pixels; nothing for an image whose file couldn't be read. */
+/** The item's size in canvas pixels; undefined for an image whose file couldn't be read. */
 function sizeOf(item: ParsedObsItem, imageSizes: ReadonlyMap<string, Size>): Size | undefined {
   if (item.classification === 'image') {
     const native = imageSizes.get(item.sourceName);

@@ -32,11 +32,11 @@ test.each([
     { id: 'a', type: 'alert', overlayToken: 'tok', widgetId: 3, rerouteAudio: true, ...place },
     { id: 'a', type: 'browser', url: `${BASE}/o/render?t=tok`, rerouteAudio: true, ...place },
   ],
-])('draws a source on its page and keeps all else it carries', (source, compiled) => {
+])('makes a source a browser source on its page, and keeps its other fields', (source, compiled) => {
   expect(compileOne(source)).toEqual([compiled]);
 });
 
-test('leaves alone what has no page', () => {
+test('leaves a source without a page as it is', () => {
   const sources = [
     { type: 'camera', deviceId: 'cam' },
     { type: 'browser', url: 'https://x.example' },
@@ -60,7 +60,7 @@ const mixed = {
 };
 const idsOf = (scene: unknown) => JSON.stringify(scene).match(/(?<="id":")\w+/g);
 
-test('leaves out what can’t run in the cloud, and on the PC the music', () => {
+test('leaves out sources that can’t run in the cloud, and the music player on the PC', () => {
   const cloud = compileSceneForEnv(mixed, 'cloud', BASE);
   expect(idsOf(cloud)).toEqual(['music', 'feed', 'chat']);
   expect(cloud).toMatchObject({
@@ -75,7 +75,7 @@ test('leaves out what can’t run in the cloud, and on the PC the music', () => 
   expect(compileSceneForEnv(mixed, 'desktop', BASE)).toEqual(compileScene(mixed, BASE));
 });
 
-test('a canvas shows its own sources and those that belong to none', () => {
+test('a canvas shows its own sources, and the sources without a canvas', () => {
   expect(idsOf(compileSceneForCanvas(mixed, 'tall', BASE))).toEqual(['device', 'feed', 'game']);
   expect(compileSceneForCanvas(mixed, undefined, BASE)).toEqual(compileScene(mixed, BASE));
 });
@@ -86,7 +86,7 @@ test('a scene without a list of sources stays as it is', () => {
   }
 });
 
-test('compiles any valid scene without touching it, and no spoiled one makes it fail', () => {
+test('compiles any valid scene without changing it, and never fails on a damaged scene', () => {
   for (let seed = 0; seed < 500; seed++) {
     const random = seededRandom(seed);
     const scene = randomScene(random);

@@ -1,6 +1,6 @@
 /**
- * Turns a scene into what a compositor can draw: each text, image and overlay becomes a browser source on the page that
- * the service draws it with. Scenes come as they were stored; a source with missing or wrong values does no harm.
+ * Turns a stored scene into sources that OBS can draw: each text, image and overlay becomes a browser source on the
+ * service's page for it. Missing or wrong values in a source do no harm.
  */
 import { filledText, isRecord } from '../outside-data.ts';
 import { isSourceLockedIn } from '../scene-schema/env-support.ts';
@@ -8,12 +8,12 @@ import type { SceneEnv, UncheckedScene, UncheckedSource } from '../scene-schema/
 import { MUSIC_AUDIO_INPUT_NAME } from './music-player.ts';
 import { imageOverlayUrl, musicPlayerUrl, renderOverlayUrl, textOverlayUrl } from './overlay-urls.ts';
 
-/** A source ready to be drawn. `inputName` is set where the OBS input must have a name of its own. */
+/** A source that is ready to be drawn. `inputName` is set if the OBS input must have a certain name. */
 export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
 
 type MaybeScene = UncheckedScene | null | undefined;
 
-/** For the managed OBS on the PC. */
+/** Compiles a scene for the managed OBS on the PC. */
 export function compileScene(scene: MaybeScene, base: string): MaybeScene {
   return replaceSources(scene, (source) => compileSource(source, base));
 }
@@ -24,14 +24,14 @@ export function compileSceneForEnv(scene: MaybeScene, env: SceneEnv, base: strin
   );
 }
 
-/** For one of the scene's declared canvases; for all of them at once without `canvasId`. */
+/** Compiles a scene for one of its declared canvases, or for all of them if there is no `canvasId`. */
 export function compileSceneForCanvas(scene: MaybeScene, canvasId: string | undefined, base: string): MaybeScene {
   return replaceSources(scene, (source) =>
     canvasId && source.canvasId != null && source.canvasId !== canvasId ? undefined : compileSource(source, base),
   );
 }
 
-/** A copy of the scene with each source replaced, or left out where there is nothing to replace it with. */
+/** A copy of the scene with each source replaced. A source for which `replace` returns undefined is left out. */
 function replaceSources(
   scene: MaybeScene,
   replace: (source: UncheckedSource) => CompiledSource | undefined,
@@ -62,7 +62,7 @@ function compileSource(source: UncheckedSource, base: string, env?: SceneEnv): C
         : source;
     }
     case 'music-player': {
-      // On the PC the app plays the music; a second player would go through the same queue.
+      // On the PC the app itself plays the music. A second player would go through the same queue.
       if (env !== 'cloud') return undefined;
       const { overlayToken, ...rest } = source;
       const url = musicPlayerUrl(overlayToken, base);

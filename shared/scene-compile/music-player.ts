@@ -1,9 +1,9 @@
-/** The source that plays the service's music in the cloud. It is parked in a corner; no one places or sizes it. */
+/** The source that plays the service's music in the cloud. It stands in a corner, since nobody places or sizes it. */
 import { asText } from '../outside-data.ts';
 import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/scene.ts';
 
 export const MUSIC_PLAYER_SOURCE_ID = 'vesk-music-player';
-/** The name under which the music's sound shows in the mixer, whoever plays it. */
+/** The name of the music's sound in the mixer, whether the cloud or the app plays it. */
 export const MUSIC_AUDIO_INPUT_NAME = 'Vesk Music Audio';
 /** The smallest size at which the player is still visible. */
 export const MUSIC_PLAYER_DIMS = { w: 200, h: 200 } as const;

@@ -54,7 +54,7 @@ test.each([
     { ...DRAWN_BY_DEFAULT, stroke: { color: 'red', width: 0 } },
   ],
   ['no style at all', undefined, DRAWN_BY_DEFAULT],
-])('a text with %s comes back from its address', (_name, style, parsed) => {
+])('a text with %s can be read back from its address', (_name, style, parsed) => {
   const text = '100% "live" & more\n+1 #2?';
   expect(parseTextOverlayUrl(textOverlayUrl({ text, style }, 1, 1, ''))).toEqual({ text, style: parsed });
 });
@@ -67,7 +67,7 @@ test.each([
   expect(parseTextOverlayUrl(url)).toEqual({ text, style: { ...DRAWN_BY_DEFAULT, size } });
 });
 
-test('an image and a token come back from their address unchanged', () => {
+test('an image and a token can be read back from their addresses unchanged', () => {
   const url = 'https://cdn.example/a b.png?v=1&w=2#x';
   expect(parseImageOverlayUrl(imageOverlayUrl({ url }, 10, 20, 'https://vesk.example'))).toEqual({ url });
   const token = "a+b c/d=(é)'!";
@@ -76,7 +76,7 @@ test('an image and a token come back from their address unchanged', () => {
   expect(parseRenderOverlayUrl(address)).toEqual({ token });
 });
 
-test('what is no overlay address gives nothing', () => {
+test('an address of no overlay page gives undefined', () => {
   for (const url of [undefined, 5, 'https://x.example', 'https://x.example/O/text?content=a', '/o/text']) {
     expect(parseTextOverlayUrl(url)).toBeUndefined();
   }

@@ -1,6 +1,6 @@
 /**
- * The addresses of the service's overlay pages, which draw text, images, alerts, widgets and music, and what an address
- * found in OBS says about the source it came from.
+ * Makes the addresses of the service's overlay pages, which draw text, images, alerts, widgets and music, and reads
+ * from such an address in OBS which source it came from.
  */
 import { asText, finiteNumber, recordOf } from '../outside-data.ts';
 import type { TextStyle, UncheckedSource } from '../scene-schema/scene.ts';
@@ -62,7 +62,7 @@ export function parseImageOverlayUrl(url: unknown): { readonly url: string } | u
   return imageUrl ? { url: imageUrl } : undefined;
 }
 
-/** Recognises the page of an overlay on any host, so also in a browser source that was pasted or imported. */
+/** Recognises an overlay's page on any host, so that a pasted or imported browser source is recognised too. */
 export function parseRenderOverlayUrl(url: unknown): { readonly token: string } | undefined {
   const token = queryOf(url, 'render')?.get('t');
   return token ? { token } : undefined;
@@ -70,7 +70,7 @@ export function parseRenderOverlayUrl(url: unknown): { readonly token: string } 
 
 type Page = 'text' | 'image' | 'render' | 'player';
 
-/** Leaves out the keys that hold null or nothing. */
+/** Leaves out the keys that hold null or undefined. */
 function formUrl(base: string, page: Page, query: Readonly<Record<string, unknown>>): string {
   const pairs = Object.entries(query).filter(([, value]) => value != null);
   const form = new URLSearchParams(pairs.map(([key, value]) => [key, asText(value)]));

@@ -1,4 +1,4 @@
-/** Scene collections of other programs, read into scenes of ours and written from them. */
+/** Imports scene collections of other programs, and exports scenes to them. */
 import { isRecord, listOf, recordOf } from '../outside-data.ts';
 import { buildObs, parseObs } from './obs.ts';
 import { buildStreamlabs, parseStreamlabs } from './streamlabs.ts';
@@ -10,7 +10,7 @@ export const ADAPTERS = {
 
 export type CollectionFormat = keyof typeof ADAPTERS;
 
-/** Null when the value is a collection of neither program; an OBS file without a scene isn't one. */
+/** Null if the value is a collection of neither program. An OBS file needs at least one scene. */
 export function detectFormat(json: unknown): CollectionFormat | null {
   const { sources, scenes } = recordOf(json);
   if (listOf(sources).some((source) => recordOf(source).id === 'scene')) return 'obs';

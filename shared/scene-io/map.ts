@@ -1,20 +1,20 @@
-/** Turns single items of other programs' scenes into sources of ours, and back. */
+/** Turns single items of other programs' scenes into sources of the app, and back. */
 import type { Rect } from '../obs-import/canvas-scaling.ts';
 import { importedSource, pageContent, type ImportedPlace, type PageContent } from '../obs-import/imported-source.ts';
 import { textOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import type { SceneSource } from '../scene-schema/scene.ts';
 
 export interface ImportOptions {
-  /** Address prefix of the service's own asset storage: what lies there is an image. */
+  /** The address at which the service's own asset storage begins. Every address in it is an image. */
   readonly assetsUrl?: string | undefined;
 }
 
 export interface ExportOptions {
-  /** The service's public base address, where its text page lives. */
+  /** The service's public base address, under which its text page is found. */
   readonly baseUrl?: string | undefined;
 }
 
-/** An item as read, its geometry already in the reference frame. */
+/** An item that was read from another program, with its place already in the reference frame. */
 export interface ForeignItem extends ImportedPlace {
   /** "browser" or "image"; any other kind gives no source. */
   readonly kind: string;
@@ -23,7 +23,7 @@ export interface ForeignItem extends ImportedPlace {
 }
 
 export interface ExportItem extends Rect {
-  /** A placeholder is filled by the streamer after the import. */
+  /** A placeholder is an empty source, which the streamer sets up after the import into the other program. */
   readonly kind: 'placeholder' | 'browser' | 'unsupported';
   readonly name: string;
   readonly url?: string;
@@ -63,7 +63,7 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
   }
 }
 
-/** Half an emoji, as the cut may leave, would make OBS refuse the whole file. */
+/** The cut may leave half an emoji, which would make OBS refuse the whole file. */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';
 }

@@ -7,7 +7,7 @@ const item = { x: 100, y: 50, w: 640, h: 360, visible: true };
 const camera: SceneSource = { id: 'cam', type: 'camera', ...item, z: 0 };
 const browser: SceneSource = { id: 'b', type: 'browser', url: 'https://a.example', ...item, z: 2 };
 
-test('a scene of OBS comes over with a report of what is left behind', () => {
+test('a scene of OBS is imported with a report of the items that are left out', () => {
   const browserSettings = { url: 'https://a.example', width: 800, height: 600 };
   const collection = {
     resolution: { x: 1280, y: 720 },
@@ -52,7 +52,7 @@ test('a scene of OBS comes over with a report of what is left behind', () => {
   expect(scenes[0]?.unsupported).toMatchObject([{ kind: 'game_capture' }, { kind: 'image_source' }]);
 });
 
-test('scenes go out as placeholders and pages, each under a name of its own', () => {
+test('scenes are exported as placeholders and pages, each under a name of its own', () => {
   const text = `${'x'.repeat(39)}🎬 is cut in half by the fortieth character`;
   const title: SceneSource = { id: 't', type: 'text', text, style: {}, ...item, z: 1 };
   const alert: SceneSource = { id: 'a', type: 'alert', overlayToken: 'secret', ...item, z: 3 };

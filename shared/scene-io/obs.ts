@@ -1,4 +1,4 @@
-/** Scene collections of OBS Studio. */
+/** Imports and exports scene collections of OBS Studio. */
 import { forObs } from '../obs-import/for-obs.ts';
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from '../obs-import/imported-source.ts';
@@ -37,7 +37,7 @@ function importScene(
   const unsupported: UnsupportedItem[] = [];
   for (const item of items) {
     if (item.classification === 'camera-replaced') continue;
-    // An image without bounds has the size of its file, which isn't here.
+    // An image without bounds has the size of its file, which can't be read here.
     const hasSize = item.boundsType > 0 || item.browserSize;
     if (item.classification === 'unsupported' || !hasSize) {
       const reason = item.reason ?? IMAGE_WITHOUT_SIZE;
@@ -57,7 +57,7 @@ function importScene(
 
 export function buildObs(collection: SceneCollection, options: ExportOptions = {}) {
   const { name, scenes } = forObs(collection);
-  // Scenes and inputs share their names in OBS: an input called like a scene would show that scene.
+  // Scenes and inputs share one set of names in OBS: an input with a scene's name would show that scene.
   const takenNames = new Set<string>();
   const sceneNames = scenes.map((scene) => uniqueName(scene.name, takenNames));
   const itemLists = scenes.map(({ scene }) => exportItems(scene, takenNames, options));
@@ -87,7 +87,7 @@ function sceneItemOf({ name, x, y, w, h, visible }: ExportItem): object {
     name,
     pos: { x, y },
     bounds: { x: w, y: h },
-    bounds_type: 2, // fitted inside the bounds, its aspect kept
+    bounds_type: 2, // fitted inside the bounds without distortion
     visible,
     scale: { x: 1, y: 1 },
     align: 5, // top left

@@ -9,8 +9,8 @@ export interface SceneCollection {
 }
 
 /**
- * The bottom of the stack first. Names are unique within `takenNames`, so within all that is exported; a source that
- * can't be exported takes one too.
+ * The scene's items, the bottom of the stack first. Each name is added to `takenNames`, which makes the names unique in
+ * the whole export.
  */
 export function exportItems(scene: Scene, takenNames: Set<string>, options: ExportOptions): ExportItem[] {
   return scene.sources
@@ -22,7 +22,7 @@ export function exportItems(scene: Scene, takenNames: Set<string>, options: Expo
     .filter(({ kind }) => kind !== 'unsupported');
 }
 
-/** The name, or the name and the first free number behind it; it is added to `taken`. */
+/** The name, followed by the first free number if it is taken. The result is added to `taken`. */
 export function uniqueName(name: string, taken: Set<string>): string {
   let unique = name;
   for (let count = 2; taken.has(unique); count++) unique = `${name} ${count}`;

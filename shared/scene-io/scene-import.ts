@@ -13,7 +13,7 @@ export interface ImportResult<SceneResult extends ImportedScene = ImportedScene>
 
 export interface ImportedScene {
   readonly name: string;
-  /** The collection's current scene. */
+  /** Whether this is the collection's current scene. */
   readonly isActive: boolean;
   readonly scene: Scene;
   /** Items that were imported but need attention. */
@@ -28,7 +28,7 @@ export interface ItemReport {
 }
 
 export interface SceneImport extends Pick<ImportedScene, 'scene' | 'warnings'> {
-  /** Puts an item on top. Its geometry is in pixels of the other program's canvas. */
+  /** Adds an item on top of the others. Its place is given in pixels of the other program's canvas. */
   readonly add: (item: Omit<ForeignItem, 'z'>) => void;
 }
 

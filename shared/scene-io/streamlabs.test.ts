@@ -3,7 +3,7 @@ import type { SceneSource } from '../scene-schema/scene.ts';
 import { detectFormat } from './index.ts';
 import { buildStreamlabs, parseStreamlabs } from './streamlabs.ts';
 
-test('a scene of Streamlabs comes over with a report of what is left behind', () => {
+test('a scene of Streamlabs is imported with a report of the items that are left out', () => {
   const sources = [
     { id: 'w', name: 'Webcam', type: 'dshow_input' },
     { id: 'b', name: 'Page', type: 'browser_source', settings: { url: 'https://a.example', width: 800, height: 600 } },
@@ -46,7 +46,7 @@ test('a scene of Streamlabs comes over with a report of what is left behind', ()
   ]);
 });
 
-test('scenes of one name go out as two, and come back as they were', () => {
+test('two scenes with the same name are exported as two scenes, and are read back as they were', () => {
   const place = { x: 100, y: 50, w: 640, h: 360, visible: true };
   const sources: SceneSource[] = [
     { id: 'b', type: 'browser', url: 'https://a.example', ...place, z: 7 },

@@ -1,4 +1,4 @@
-/** Scene collections of Streamlabs Desktop. */
+/** Imports and exports scene collections of Streamlabs Desktop. */
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { slug } from '../obs-import/slug.ts';
 import { asText, filledText, finiteNumber, isHttpsUrl, listOf, recordOf } from '../outside-data.ts';
@@ -58,7 +58,10 @@ function importScene(
   return { name: filledText(name) ?? '', isActive: active === true, scene, warnings, dropped };
 }
 
-/** Where a side of an item begins, and how long it is. A mirrored one lies on the other side of its position. */
+/**
+ * Where an item begins in one direction, and how long it is there. A mirrored item lies on the other side of its
+ * position.
+ */
 function sideOf(position: unknown, scale: unknown, native: number): readonly [start: number, length: number] {
   const start = finiteNumber(position) || 0;
   const length = Math.round((finiteNumber(scale) || 1) * native);

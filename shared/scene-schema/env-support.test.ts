@@ -21,7 +21,7 @@ test.each<[UncheckedSource | undefined, { cloud: boolean; desktop: boolean }]>([
   expect({ cloud: isSourceLockedIn(source, 'cloud'), desktop: isSourceLockedIn(source) }).toEqual(locked);
 });
 
-test('a device id loses the blanks around it, then what is too long', () => {
+test('a device id loses the blanks around it first, and is then cut to the longest length', () => {
   expect(clampDeviceId('\n Cam: 1 ')).toBe('Cam: 1');
   expect(clampDeviceId(` ${'d'.repeat(600)}`)).toBe('d'.repeat(512));
   expect(clampDeviceId(' \n')).toBeUndefined();

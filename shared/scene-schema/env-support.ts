@@ -3,7 +3,7 @@ import { MAX_DEVICE_ID_LEN, type SceneEnv, type UncheckedSource } from './scene.
 
 type SourceLook = Pick<UncheckedSource, 'type' | 'deviceId'> | null | undefined;
 
-/** A source of an unknown type is never drawn in the cloud. */
+/** Tells in which environments the source can run. A source of an unknown type never runs in the cloud. */
 export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, boolean>> {
   switch (source?.type) {
     case 'browser':
@@ -23,12 +23,12 @@ export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, 
   }
 }
 
-/** The source can't run there: designers show it read-only and the compiler leaves it out. */
+/** Whether the source can't run in `env`. Scene editors then show it read-only, and the compiler leaves it out. */
 export function isSourceLockedIn(source: SourceLook, env?: SceneEnv): boolean {
   return !sourceEnvSupport(source)[env === 'cloud' ? 'cloud' : 'desktop'];
 }
 
-/** The device id in a form that OBS takes; nothing when it is blank. */
+/** The device id without blanks around it and not too long; undefined if it's blank. */
 export function clampDeviceId(value: unknown): string | undefined {
   const id = typeof value === 'string' ? value.trim() : '';
   return id === '' ? undefined : id.slice(0, MAX_DEVICE_ID_LEN);

@@ -1,4 +1,4 @@
-/** Of all cameras that a scene holds, the studio shows the first; a studio input only where there is no camera. */
+/** The studio shows one camera of each scene: the first camera, or the first studio input if there is no camera. */
 export function sceneCamera<Source extends { readonly type?: unknown }>(
   sources: readonly Source[],
 ): Source | undefined {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { isLiveManaged, sceneCanvasId, setLiveManaged } from './scene-marks.ts';
 
-test('a live-managed mark comes and goes without a trace in the stored scene', () => {
+test('a live-managed mark that is set and removed leaves no trace in the stored scene', () => {
   const scene = { version: 1, sources: [] };
   const marked = setLiveManaged(scene, true);
   expect(isLiveManaged(marked)).toBe(true);
@@ -11,7 +11,7 @@ test('a live-managed mark comes and goes without a trace in the stored scene', (
   expect(setLiveManaged(undefined, true)).toEqual({ liveManaged: true });
 });
 
-test('every tag but portrait is landscape', () => {
+test('every canvas but "portrait" counts as landscape', () => {
   const tags = ['portrait', 'Portrait', null, ''];
   expect(tags.map((canvas) => sceneCanvasId({ canvas }))).toEqual(['portrait', 'landscape', 'landscape', 'landscape']);
   expect(sceneCanvasId(undefined)).toBe('landscape');

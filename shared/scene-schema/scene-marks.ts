@@ -10,7 +10,10 @@ export function isLiveManaged(scene: Pick<UncheckedScene, 'liveManaged'> | null 
   return scene?.liveManaged === true;
 }
 
-/** A copy of the scene with the mark set or gone: a cleared scene is stored exactly as one that never had it. */
+/**
+ * A copy of the scene with or without the mark. A scene whose mark was removed is stored exactly as if it had never had
+ * it.
+ */
 export function setLiveManaged(scene: UncheckedScene | null | undefined, on: boolean): UncheckedScene {
   if (on) return { ...scene, liveManaged: true };
   const { liveManaged: _cleared, ...rest } = scene ?? {};

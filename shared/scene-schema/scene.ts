@@ -1,6 +1,6 @@
 /**
- * The portable scene: one streaming layout as the service stores it. The managed OBS and the service's own compositor
- * draw the same document. Defaults are expressed by absent keys.
+ * A scene is one streaming layout as the service stores it. The managed OBS and the service's own compositor draw the
+ * same document. An absent key stands for its default.
  */
 
 /** A source's place is given in this frame, also in a portrait scene; each canvas stretches it to its own size. */
@@ -22,7 +22,7 @@ export const SCENE_CANVAS_IDS = ['landscape', 'portrait'] as const;
 /** The service's hosted compositor, and the managed OBS on the streamer's PC. */
 export const SCENE_ENVS = ['cloud', 'desktop'] as const;
 
-/** In UTF-16 code units of the text as stored. */
+/** The longest device id, in UTF-16 code units of the stored text. */
 export const MAX_DEVICE_ID_LEN = 512;
 export const MAX_OVERLAY_TOKEN_LEN = 512;
 
@@ -33,11 +33,11 @@ export interface Scene {
   readonly version: 1;
   readonly sources: readonly SceneSource[];
   readonly audio: { readonly micLevel: number; readonly overlayLevel: number };
-  /** The canvas the whole scene is meant for; landscape when absent. */
+  /** The canvas that the whole scene is meant for; landscape when absent. */
   readonly canvas?: SceneCanvasId;
   /** The scene is edited in the running OBS, so it is not rebuilt from this document. */
   readonly liveManaged?: true;
-  /** Canvases that single sources can be exclusive to, through their `canvasId`. */
+  /** Canvases that a source can name in its `canvasId`, so that no other canvas shows it. */
   readonly canvases?: readonly SceneCanvas[];
   /** OBS items that no source type can hold, kept as they were read. */
   readonly obsRaw?: readonly unknown[];
@@ -66,14 +66,14 @@ interface SourceBase {
   readonly y: number;
   readonly w: number;
   readonly h: number;
-  /** Stacking order: a higher one lies above. */
+  /** Stacking order: a source with a higher `z` lies above. */
   readonly z: number;
   readonly visible: boolean;
-  /** The OBS name the source was imported under; what the streamer knows it by. */
+  /** The name that the source had in OBS when it was imported. The streamer knows the source by it. */
   readonly obsName?: string;
-  /** The one declared canvas that shows the source; every canvas when absent. */
+  /** The only canvas that shows the source; when absent, every canvas shows it. */
   readonly canvasId?: string;
-  /** The page plays sound that belongs in the stream. */
+  /** Set if the page plays sound that belongs in the stream. */
   readonly rerouteAudio?: true;
 }
 
@@ -118,7 +118,7 @@ export interface TextStyle {
   readonly stroke?: { readonly color?: string; readonly width?: number };
 }
 
-/** A window, game or screen capture: carried as OBS gave it and edited only there. */
+/** A window, game or screen capture. It's stored as OBS gave it, and edited only in OBS. */
 export interface ObsNativeSource extends SourceBase {
   readonly type: 'obs-native';
   readonly obsKind?: string;
@@ -144,8 +144,8 @@ export interface MusicPlayerSource extends SourceBase {
 type KeyOfAny<Union> = Union extends unknown ? keyof Union : never;
 
 /**
- * A scene and a source as the service, a file or a page handed them over: nobody has checked them, so any key may be
- * missing or hold anything. Every `Scene` is one too.
+ * A scene or source from the service, a file or a page that nobody has checked: any key may be missing or hold any
+ * value. Every `Scene` is an `UncheckedScene` too.
  */
 export type UncheckedScene = { readonly [Key in keyof Scene]?: unknown };
 export type UncheckedSource = { readonly [Key in KeyOfAny<SceneSource>]?: unknown };

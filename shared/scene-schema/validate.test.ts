@@ -80,7 +80,7 @@ test.each<[string, unknown]>([
   expect(validateScene(document)).toEqual({ ok: false, error });
 });
 
-test('random scenes pass, and spoiled ones get an answer', () => {
+test('random scenes are accepted, and damaged scenes get an answer', () => {
   let refused = 0;
   for (let seed = 0; seed < 1000; seed++) {
     const random = seededRandom(seed);

@@ -1,6 +1,6 @@
 /**
- * Says whether a document is a scene, and if not, which rule it breaks first. Presence and type are all it checks: a
- * box may lie off the frame, and two sources may have one id.
+ * Says whether a document is a scene, and if not, which rule it breaks first. It checks only presence and types: a box
+ * may lie outside of the frame, and two sources may have one id.
  */
 import { asText, isHttpsUrl, isRecord, isWritten } from '../outside-data.ts';
 import {
@@ -22,7 +22,7 @@ export function validateScene(scene: unknown): SceneValidity {
   return error === undefined ? { ok: true } : { ok: false, error };
 }
 
-/** A source that can't run in an environment is locked there, not wrong, so the environment makes no difference. */
+/** The environment makes no difference: a source that can't run in it is locked there, but not wrong. */
 export function validateSceneForEnv(scene: unknown, _env?: SceneEnv): SceneValidity {
   return validateScene(scene);
 }
