@@ -2,7 +2,7 @@
 
 export type InTurn = <Answer>(run: () => Promise<Answer>) => Promise<Answer>;
 
-/** A step that fails holds up none that follow. */
+/** A failed step doesn't stop the steps after it. */
 export function createInTurn(onFailure: (error: unknown) => void = () => {}): InTurn {
   let latest: Promise<unknown> = Promise.resolve();
   return (run) => {
@@ -12,7 +12,7 @@ export function createInTurn(onFailure: (error: unknown) => void = () => {}): In
   };
 }
 
-/** The same for each thing by itself, such as a connection. */
+/** Each object, such as a connection, gets a queue of its own: steps of different objects don't wait for each other. */
 export function createTurns() {
   const turns = new WeakMap<object, InTurn>();
   return <Answer>(thing: object, run: () => Promise<Answer>): Promise<Answer> => {

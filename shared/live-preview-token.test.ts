@@ -20,7 +20,7 @@ beforeAll(async () => {
   token = (await signPreviewToken({ ...grant, key })) ?? '';
 });
 
-test('a token grants what was signed, until its last millisecond', async () => {
+test('a token is valid for the signed session and user, until its last millisecond', async () => {
   expect(await verifyPreviewToken(token, key, END - 1)).toEqual(grant);
   expect(await verifyPreviewToken(token, key, END)).toBeUndefined();
 });
@@ -58,7 +58,7 @@ test.each([
   { userId: Number.NaN },
   { expiresAt: 999 },
   { key: '' },
-])('nothing is signed with %o', async (wrong) => {
+])('no token is made with %o', async (wrong) => {
   expect(await signPreviewToken({ ...grant, key, ...wrong })).toBeUndefined();
 });
 

@@ -7,7 +7,7 @@ export function readIni(text: string): Ini {
   const sections = new Map<string, Map<string, string>>();
   let section: Map<string, string> | undefined;
   for (const untrimmed of asObsReads(text).split('\n')) {
-    const line = untrimmed.trim(); // which also takes a byte-order mark off
+    const line = untrimmed.trim(); // Also removes a byte-order mark.
     const header = /^\[(.+)\]$/.exec(line)?.[1];
     const equals = line.indexOf('=');
     if (header !== undefined) {
@@ -20,7 +20,10 @@ export function readIni(text: string): Ini {
   return sections;
 }
 
-/** A PC that crashes may leave zeros in what was just saved. OBS reads no further than to the first. */
+/**
+ * A crash of the PC can leave zero bytes in a file that was just saved. OBS reads the file only up to the first of
+ * them.
+ */
 const asObsReads = (text: string) => text.replace(/\0[^]*/, '');
 
 /**
@@ -55,15 +58,15 @@ export function withoutIniSection(text: string, section: string): string {
     .join('');
 }
 
-/** A header with its lines, or what stands before the first header. */
+/** Splits the file before each section header. The first block may have no header. */
 const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
 
-/** Blanks before a header or a key, or a byte-order mark, make no difference to OBS. */
+/** OBS accepts blanks or a byte-order mark before a section header. */
 const isOfSection = (block: string, section: string) => block.trimStart().startsWith(`[${section}]`);
 
 /**
- * Sets a key in a file of the managed OBS, which OBS saves between two writes of ours. It may leave a section there twice
- * and read only one: sections of one name become one, with the values that stand last.
+ * Sets a key in a file of the managed OBS. OBS may have saved a section twice there and reads only one of the two, so
+ * sections with the same name are merged; of a repeated key, the last value stays.
  */
 export function setManagedIniKey(text: string, section: string, key: string, value: string | number | boolean): string {
   const mark = text.startsWith('\uFEFF') ? '\uFEFF' : '';
@@ -87,7 +90,7 @@ export function setManagedIniKey(text: string, section: string, key: string, val
   return `${mark}${[...preamble, ...blocks].join('\n')}\n`;
 }
 
-/** In the place of the line with the same key, if there is one. */
+/** Replaces the line that has the same key, or adds the line at the end. */
 function putLine(lines: string[], line: string): void {
   const equals = line.indexOf('=');
   const start = equals > 0 ? line.slice(0, equals + 1) : undefined;

@@ -4,7 +4,7 @@ export function isRecord(value: unknown): value is Readonly<Record<string, unkno
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Anything but a record counts as an empty one; `listOf` does the same for lists. */
+/** The value if it's a record, else an empty record. `listOf` does the same for lists. */
 export function recordOf(value: unknown): Readonly<Record<string, unknown>> {
   return isRecord(value) ? value : {};
 }
@@ -18,12 +18,12 @@ export function filledText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
-/** Text that says something: more than blanks. */
+/** Text that has more in it than blanks. */
 export function isWritten(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }
 
-/** The service gives ids as numbers or texts; here they are texts. */
+/** The service sends ids as numbers or as text; the app uses them as text. */
 export function idText(id: unknown): string | undefined {
   return typeof id === 'number' ? String(id) : filledText(id);
 }
@@ -33,12 +33,12 @@ export function isCount(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value > 0;
 }
 
-/** A port of TCP; text isn't taken for one. */
+/** A TCP port, given as a number and not as text. */
 export function isBindablePort(value: unknown): value is number {
   return isCount(value) && value <= 65_535;
 }
 
-/** A finite number, or text that reads wholly as one. */
+/** The value as a finite number. Text counts only if all of it is a number. */
 export function finiteNumber(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
@@ -51,8 +51,8 @@ export function asText(value: unknown): string {
 }
 
 /**
- * The value as text, where a list gives the texts of its members, joined by commas, and null gives none. Only the first
- * `maxLength` characters are made, however long or deep the list is.
+ * The value as text; a list becomes the texts of its members, joined by commas. It stops after `maxLength` characters,
+ * so that a huge list costs little.
  */
 export function joinedText(value: unknown, maxLength: number): string {
   const open = [[value].values()];
@@ -77,13 +77,13 @@ function memberText(member: unknown): string {
   return isRecord(member) ? '[an object]' : asText(member);
 }
 
-/** Whether lists and records lie in each other on more levels than these. */
+/** Whether the value's lists and records are nested more than `levels` deep. */
 export function isDeeperThan(levels: number, value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
 }
 
-/** Nothing when the text isn't JSON. */
+/** Undefined if the text isn't JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -24,10 +24,10 @@ test.each([
   [['zorv-widget-5'], 'zorv-widget-5'],
   [['Vesk Chat box (5)', 'zorv-widget-5'], 'Vesk Chat box (5)'],
   [['zorv-widget-05', 'Vesk Goal bar (5)', 'Vesk Chat box (5) 2'], 'Vesk Chat box (5)'],
-])('beside %j the chat is named %j', (existing, name) => {
+])('when OBS has the inputs %j, the chat box gets the name %j', (existing, name) => {
   expect(resolveOverlayInputName(existing, { kind: 'widget', widgetId: 5, widgetType: 'chat-box' })).toBe(name);
 });
 
-test('alerts of today are not taken for their copies', () => {
+test('only the name of an older version is reused, not the name of a copy that OBS numbered', () => {
   expect(resolveOverlayInputName(['Vesk Alerts 2', 'zorv-tts'], { kind: 'alert' })).toBe('Vesk Alerts');
 });

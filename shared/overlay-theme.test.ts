@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_PRESENTATION, DEFAULT_TOKENS, resolveTheme, resolveTokens } from './overlay-theme.ts';
 
-test('nothing stored is the default theme', () => {
+test('without a readable stored theme, the default theme is used', () => {
   for (const theme of [undefined, null, 'dark', { tokens_json: '{broken', presentation_json: '"text"', id: null }]) {
     expect(resolveTheme(theme)).toEqual({ tokens: DEFAULT_TOKENS, kinds: DEFAULT_PRESENTATION, name: 'Default' });
   }
 });
 
-test('a stored row wins over the loose form, as text or as an object', () => {
+test('`tokens_json` wins over `tokens`, whether it is text or an object', () => {
   const row = {
     id: 4,
     name: 'Night',
@@ -44,11 +44,11 @@ test.each([
   ['radius', [5], 12],
   ['motionMs', 10_000, 10_000],
   ['motionMs', 10_001, 180],
-] as const)('%s stored as %j is %j', (token, stored, resolved) => {
+] as const)('the token %s, stored as %j, becomes %j', (token, stored, resolved) => {
   expect(resolveTokens({ [token]: stored })).toStrictEqual({ ...DEFAULT_TOKENS, [token]: resolved });
 });
 
-test('what is wrong in a presentation falls back alone', () => {
+test('only the invalid values of a presentation fall back to the defaults', () => {
   const stored = { animationIn: 'explode', animationOut: 'wipe', soundUrl: '', durationMs: 120_000, layout: 'left' };
   const { kinds } = resolveTheme({ presentation: { alert: stored, widget: { durationMs: 120_001 } } });
   expect(kinds.alert).toEqual({

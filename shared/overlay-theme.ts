@@ -1,6 +1,5 @@
 /**
- * Completes a stored overlay theme: every token and every kind's presentation is there and safe to put into a style
- * sheet, whatever was stored.
+ * Completes a stored overlay theme: a value that is missing, or not safe to put into a style sheet, gets its default.
  */
 import { filledText, parseJson, recordOf } from './outside-data.ts';
 
@@ -29,7 +28,7 @@ export interface OverlayPresentation {
   readonly animationIn: (typeof ANIMATIONS)[number];
   readonly animationOut: (typeof ANIMATIONS)[number];
   readonly soundUrl: string | null;
-  /** 0: stays on screen for as long as it is needed. */
+  /** 0 keeps the overlay on screen for as long as it is needed. */
   readonly durationMs: number;
   readonly layout: (typeof LAYOUTS)[number];
 }
@@ -72,7 +71,7 @@ export const DEFAULT_PRESENTATION: Readonly<Record<OverlayKind, OverlayPresentat
   tts: { animationIn: 'none', animationOut: 'none', soundUrl: null, durationMs: 0, layout: 'top' },
 };
 
-/** Takes a theme as the service stores it. Its payloads may be JSON texts or plain objects. */
+/** Takes a theme as the service stores it: tokens and presentation may be JSON text or plain objects. */
 export function resolveTheme(theme?: unknown): OverlayTheme {
   const row = recordOf(theme);
   const stored = payloadOf(row.presentation_json ?? row.presentation);
@@ -122,7 +121,7 @@ export function resolvePresentation(base: OverlayPresentation, presentation: unk
   };
 }
 
-/** A theme that can't be read looks like the default one. */
+/** An empty record if the payload can't be read, so that the defaults apply. */
 function payloadOf(payload: unknown): Readonly<Record<string, unknown>> {
   return recordOf(typeof payload === 'string' ? parseJson(payload) : payload);
 }
@@ -135,12 +134,12 @@ function colorOrClear(value: unknown, fallback: string): string {
   return value === 'transparent' ? value : color(value, fallback);
 }
 
-/** The list goes into a style sheet, so it must not hold anything that ends a declaration. */
+/** The font list goes into a style sheet, so it must not hold anything that ends a declaration. */
 function fontList(value: unknown, fallback: string): string {
   return typeof value === 'string' && /^[\w .,'"-]{1,80}$/.test(value) ? value : fallback;
 }
 
-/** From 0 to `max`; a number outside gets the fallback, not the nearest limit. Blanks, false and null count as 0. */
+/** A number outside of 0 to `max` gets the fallback, not the nearest limit. Blanks, false and null count as 0. */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
   const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));
   return whole >= 0 && whole <= max ? whole + 0 : fallback; // "+ 0" turns -0 into 0.

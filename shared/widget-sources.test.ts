@@ -34,7 +34,7 @@ test('the now-playing widget keeps the text size of its older, taller box', () =
   expect(widgetDesignFrame('goal', TALL)).toEqual(widgetSourceDims('goal', TALL));
 });
 
-test('lists scale by their width; alerts, speech and songs are heard', () => {
+test('lists scale by their width alone; only alerts, speech and the song player send sound to OBS', () => {
   expect(['chat-box', 'Chat-Box', 'spin-wheel', undefined].map(widgetScaleAxis)).toEqual(['w', 'min', 'min', 'min']);
   expect(['song-player', 'now-playing', 'toString'].map(widgetRoutesAudio)).toEqual([true, false, false]);
   expect(['alert', 'tts', 'widget'].map(overlayKindRoutesAudio)).toEqual([true, true, false]);

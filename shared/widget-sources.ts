@@ -1,6 +1,6 @@
 /**
- * The size, the sound and the OBS name that a new source gets for each of the service's overlays. Installed sources
- * never change with these tables.
+ * The size, sound and OBS name of a new source, for each of the service's overlays. A change of these tables doesn't
+ * change the sources that are already in OBS.
  */
 import { asText, finiteNumber } from './outside-data.ts';
 import { REFERENCE_FRAME } from './scene-schema/scene.ts';
@@ -10,7 +10,10 @@ export interface Box {
   readonly h: number;
 }
 
-/** The frame a source is made for: the scene's or the OBS canvas. Missing sides count as 1920 and 1080. */
+/**
+ * The frame that a source is made for: the scene or the OBS canvas. A missing width counts as 1920, a missing height as
+ * 1080.
+ */
 export type FrameSize = { readonly w?: unknown; readonly h?: unknown } | null | undefined;
 
 export type WidgetType = keyof typeof WIDGET_TYPE_LABELS;
@@ -36,7 +39,7 @@ export const WIDGET_TYPE_LABELS = {
 } as const;
 export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
 
-/** The frame's whole width or height: no box is ever larger than its frame. */
+/** Stands for the frame's whole width or height, since every box is cut to its frame. */
 const ALL = Infinity;
 
 /** Sizes of new sources, and the resolutions at which the widgets' pages render. */
@@ -61,10 +64,12 @@ export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
 };
 export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
 
-/** Boxes of pages that were laid out for an older source size, so that text in older sources keeps its size. */
+/**
+ * Widgets whose page was laid out for an older source size. Text in older sources keeps its size because of this table.
+ */
 export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
 
-/** Lists scale their type by the width alone: a shorter box shows fewer rows, not smaller text. */
+/** Lists scale their text by the width alone: a shorter box shows fewer rows, not smaller text. */
 export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'chat-box': 'w',
   'event-list': 'w',
@@ -72,27 +77,33 @@ export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'stream-labels': 'w',
 };
 
-/** Widgets whose sound must be routed into OBS, or it is heard in the room but not in the stream. */
+/** Widgets whose sound must be routed into OBS: otherwise the streamer hears it, but the viewers don't. */
 export const WIDGET_SOURCE_AUDIO: ReadonlySet<unknown> = new Set<WidgetType>(['song-player']);
 export const OVERLAY_KIND_AUDIO: ReadonlySet<unknown> = new Set(['alert', 'tts']);
 
 export const OVERLAY_SOURCE_NAMES = { alert: 'Vesk Alerts', tts: 'Vesk TTS' } as const;
 export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
 
-/** What OBS gives a new page. An overlay always has it, since other styles change how its page scales. */
+/**
+ * The style that OBS gives a new browser source. Overlays always get it, since any other style changes how their page
+ * scales.
+ */
 export const DEFAULT_BROWSER_CSS = 'body { background-color: rgba(0, 0, 0, 0); margin: 0px auto; overflow: hidden; }';
 
 export function widgetSourceDims(type: unknown, frame?: FrameSize): Box {
   return fitInto(frame, lookUp(WIDGET_SOURCE_DIMS, type) ?? WIDGET_SOURCE_DEFAULT);
 }
 
-/** The box that the widget's page was laid out for; its text scales by the ratio of the real box to this one. */
+/**
+ * The size that the widget's page was laid out for. The page scales its text by how much the source's size differs from
+ * it.
+ */
 export function widgetDesignFrame(type: unknown, frame?: FrameSize): Box {
   const listed = lookUp(WIDGET_DESIGN_FRAMES, type);
   return listed ? fitInto(frame, listed) : widgetSourceDims(type, frame);
 }
 
-/** "min" is the smaller of the width's and the height's ratio. */
+/** "min": the page scales its text by the smaller of two ratios, that of the widths and that of the heights. */
 export function widgetScaleAxis(type: unknown): 'w' | 'min' {
   return lookUp(WIDGET_SCALE_AXES, type) ?? 'min';
 }
@@ -110,8 +121,8 @@ export function widgetTypeLabel(type: unknown): string {
 }
 
 /**
- * The OBS input name of an overlay. A widget is known by its id, never by the name its streamer gave it, so renaming it
- * doesn't part it from its source.
+ * The OBS input name of an overlay. It has the widget's id and not the name that the streamer gave the widget, so that
+ * the source is still found after a renaming.
  */
 export function overlaySourceName(kind: unknown, widgetId?: unknown, type?: unknown): string {
   if (kind === 'alert' || kind === 'tts') return OVERLAY_SOURCE_NAMES[kind];

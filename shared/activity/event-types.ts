@@ -1,4 +1,4 @@
-/** What can happen on a channel, as the service names it in its list of activities. The service reads the same list. */
+/** The events in the service's list of a channel's activities. The service reads the same list. */
 
 export const ACTIVITY_EVENT_TYPES = Object.freeze([
   'chat:action:delete',

@@ -1,6 +1,6 @@
 /**
- * The streamer's own copy of the chat of their channels. The service keeps chat for a while only; what was pulled from it
- * stays here, in plain files that another program of the family reads and writes as well.
+ * The streamer's own copy of their channels' chat, which the service keeps only for a while. Another of the service's
+ * programs reads and writes the same files.
  */
 import { errorText } from '../error-text.ts';
 import { isMissing } from '../json-file.ts';
@@ -27,10 +27,10 @@ export interface ArchiveWorld {
 }
 
 export interface SearchOptions {
-  /** Part of the message, in any letter case. */
+  /** A part of the message's text, in any letter case. */
   readonly q?: unknown;
   readonly viewerId?: unknown;
-  /** 100 when it isn't given. */
+  /** The most rows to return; 100 if not given. */
   readonly limit?: unknown;
 }
 
@@ -45,14 +45,14 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   const appendToMonth = (folder: string, month: string, rows: readonly ChatArchiveRow[]): number => {
     const path = joinPath(folder, `${month}.jsonl`);
     const file = months.get(path) ?? new MonthFile(fs, scanner, path);
-    months.delete(path); // After a failure the file is read anew.
+    months.delete(path); // If the write fails, the next one reads the whole file again.
     fs.mkdirSync(folder, { recursive: true });
     const written = file.append(rows);
     months.set(path, file);
     return written;
   };
 
-  /** Newest first. */
+  /** The paths of a channel's month files, newest first. */
   const monthsIn = (folder: string): string[] => {
     try {
       const names = fs.readdirSync(folder).filter((name) => name.endsWith('.jsonl'));
@@ -82,7 +82,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   return {
     ...createChannelStates({ root, fs, pid, warn }),
 
-    /** Answers how many rows were written: all that the archive didn't have. */
+    /** Writes the rows that the archive doesn't have yet, and returns how many there were. */
     append(platform: unknown, channel: unknown, rows: unknown, onFailure?: OnFailure): number {
       const folder = channelFolder(root, platform, channel);
       if (folder === undefined) return 0;
@@ -98,7 +98,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
       return written;
     },
 
-    /** The latest rows that fit, newest first. */
+    /** The latest matching rows, newest first. */
     search(platform: unknown, channel: unknown, { q, viewerId, limit: wanted }: SearchOptions = {}): unknown[] {
       const folder = channelFolder(root, platform, channel);
       const whole = Math.floor(finiteNumber(wanted) ?? 0);

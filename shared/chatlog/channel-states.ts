@@ -1,10 +1,13 @@
-/** What the archive knows of each channel: up to where it was pulled, what is missing, and whether it still may be. */
+/**
+ * Remembers for each channel up to when its chat was pulled, where messages are missing, and whether it may still be
+ * pulled.
+ */
 import { errorText } from '../error-text.ts';
 import { asText, filledText, finiteNumber, listOf, recordOf } from '../outside-data.ts';
 import { channelKey } from './paths.ts';
 import { createStateFile, type ChannelEntry, type StateFileWorld } from './state-file.ts';
 
-/** Told of what could not be written, which is otherwise only logged. */
+/** Gets the error of a failed write, which is otherwise only logged. */
 export type OnFailure = (error: unknown) => void;
 
 const NEW_ENTRY = { lastTs: 0, gaps: [] };
@@ -31,7 +34,7 @@ export function createChannelStates(world: StateFileWorld) {
     }
   };
 
-  /** Milliseconds since the epoch; 0 before the first pull. */
+  /** The time up to which the chat was pulled, in ms since the epoch; 0 before the first pull. */
   const getCursor = (platform: unknown, channel: unknown) => finiteNumber(entryOf(platform, channel).lastTs) ?? 0;
 
   return {
@@ -41,7 +44,10 @@ export function createChannelStates(world: StateFileWorld) {
       changeEntry([platform, channel], () => ({ lastTs: finiteNumber(ts) ?? 0 }), onFailure);
     },
 
-    /** Admits the hole when the service no longer has what follows the cursor, and moves the cursor behind it. */
+    /**
+     * If the service has already deleted messages that came after the cursor, records the gap and moves the cursor to
+     * the gap's end.
+     */
     recordGapIfNeeded(platform: unknown, channel: unknown, serverOldestTs: unknown, onFailure?: OnFailure): boolean {
       const from = getCursor(platform, channel);
       const to = finiteNumber(serverOldestTs) ?? 0;
@@ -53,13 +59,13 @@ export function createChannelStates(world: StateFileWorld) {
 
     getGaps: (platform: unknown, channel: unknown): readonly unknown[] => listOf(entryOf(platform, channel).gaps),
 
-    /** Why the account may archive the channel, in the service's words. So it may, whatever was refused before. */
+    /** Stores why the account may archive the channel, in the service's words, and clears an earlier refusal. */
     setBasis(platform: unknown, channel: unknown, basis: unknown, onFailure?: OnFailure): void {
       const access = { basis: asText(basis ?? ''), accessEndedAt: null, accessEndedReason: null };
       changeEntry([platform, channel], (entry) => ({ ...(!entry && NEW_ENTRY), ...access }), onFailure);
     },
 
-    /** What was archived stays readable. */
+    /** Notes that the service refused the channel. Messages that were already archived stay readable. */
     recordAccessEnded(platform: unknown, channel: unknown, reason?: unknown, at?: unknown): void {
       const accessEndedAt = finiteNumber(at) || Date.now();
       const accessEndedReason = asText(reason ?? '') || 'not_authorized';

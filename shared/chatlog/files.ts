@@ -1,4 +1,4 @@
-/** The file access of the chat archive. Node's own `fs` has all of it. */
+/** The file functions that the chat archive uses. Node's own `fs` has all of them. */
 
 export interface ArchiveFs {
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
@@ -10,7 +10,7 @@ export interface ArchiveFs {
   readonly renameSync: (from: string, to: string) => void;
   readonly rmSync: (path: string, options: { force: true }) => void;
 
-  /** With these, a file is read in pieces: a big one doesn't fit into a text. */
+  /** With the next four functions, a file is read in pieces: a big file doesn't fit into one text. */
   readonly openSync?: (path: string, flags: 'r') => number;
   readonly fstatSync?: (file: number) => { readonly size: number };
   readonly readSync?: (file: number, into: Uint8Array, offset: number, length: number, position: number) => number;
@@ -19,7 +19,7 @@ export interface ArchiveFs {
 
 export interface OpenFile {
   readonly size: number;
-  /** Fills the memory from that place in the file on, as far as the file goes, and answers with what was filled. */
+  /** Reads from `position` into the given memory, and returns the part of it that was filled. */
   readonly read: (into: Uint8Array, position: number) => Uint8Array;
   readonly close: () => void;
 }

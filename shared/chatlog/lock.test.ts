@@ -12,7 +12,7 @@ beforeEach(() => {
 const NOW = 1_000_000;
 const lease = (pid = 1, now = NOW) => createSyncLock({ lockPath, fs, pid, now: () => now });
 
-test('one program holds it at a time, and only the holder renews it', () => {
+test('one program holds the lease at a time, and only that program can renew it', () => {
   const [first, second] = [lease(), lease(2)];
   expect([first.renew(), first.acquire(), first.acquire(), second.acquire(), second.renew()]).toEqual([
     false,
@@ -33,7 +33,7 @@ test.each([
   ['{"pid":9,"heartbeat":1059999}', false],
   ['{"pid":9,"heartbeat":0}', true],
   ['{"pid":9,"hea', true],
-])('of a lease left as %s it takes over: %s', (left, isTaken) => {
+])('another program takes over the lease %s: %s', (left, isTaken) => {
   lease().acquire();
   fs.writeFileSync(lockPath, left);
   expect(lease(2).acquire()).toBe(isTaken);

@@ -1,14 +1,17 @@
-/** The lease on an account's archive: only the program that holds it may pull. It lapses when nobody renews it. */
+/**
+ * The lease on an account's archive: only the program that holds the lease may pull chat. A lease that isn't renewed
+ * ends by itself.
+ */
 import { errorText } from '../error-text.ts';
 import { finiteNumber, isRecord, recordOf } from '../outside-data.ts';
 import { currentPid } from './process-id.ts';
 
 const TTL_MS = 60_000;
 
-/** What is used of Node's `fs`. */
+/** The functions of Node's `fs` that are needed here. */
 export interface LockFs {
   readonly mkdirSync: (path: string, options: { recursive: true }) => unknown;
-  /** With the flag "wx" it fails when the file exists. */
+  /** With the flag "wx", the write fails if the file exists. */
   readonly writeFileSync: (path: string, text: string, options?: { flag?: string }) => void;
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
   readonly rmSync: (path: string) => void;
@@ -41,7 +44,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
     isHeld = true;
   };
 
-  /** Answers whether it was written, and logs why not. */
+  /** Returns whether the lease was written, and logs a failure. */
   const overwrite = (failure: string): boolean => {
     try {
       write();
@@ -57,7 +60,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.mkdirSync(lockPath.replace(/[\\/][^\\/]*$/, ''), { recursive: true });
       } catch {
-        // Then the file can't be created either, which is told below.
+        // Without the folder, the write below fails too and logs the reason.
       }
       try {
         write({ flag: 'wx' });
@@ -78,7 +81,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.rmSync(lockPath);
       } catch {
-        // Somebody has removed it, or it lapses by itself.
+        // The file is already gone, or the lease ends by itself.
       }
     },
     held: () => isHeld,
@@ -87,11 +90,11 @@ export function createSyncLock(world: LockWorld): SyncLock {
 
 export interface Lease {
   readonly pid: number;
-  /** When the holder last wrote, in milliseconds since the epoch. */
+  /** When the holder last renewed the lease, in ms since the epoch. */
   readonly heartbeat: number;
 }
 
-/** Zeros when nobody holds it or it can't be read. */
+/** Both numbers are 0 if nobody holds the lease or its file can't be read. */
 export function readLease(fs: Pick<LockFs, 'readFileSync'>, lockPath: string): Lease {
   let lease: unknown;
   try {

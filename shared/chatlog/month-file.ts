@@ -1,6 +1,6 @@
 /**
- * Adds rows to one month of a channel, each message once. It knows what the file holds, and before each addition reads
- * what the file has gained: another program may have written there.
+ * Adds rows to a channel's month file, each message once. Before each addition it reads the lines that are new in the
+ * file, since another program may have written them.
  */
 import { isMissing } from '../json-file.ts';
 import { idText } from '../outside-data.ts';
@@ -12,14 +12,14 @@ const LINE_FEED = 10;
 
 export class MonthFile {
   /**
-   * Of the message ids in the file. A million texts would take 100 MB, their hashes take 8. Two ids of such a month have
-   * the same hash once in 18,000 months; then one message is missing.
+   * Hashes of the message ids in the file: a million take 8 MB, the ids themselves 100 MB. Two equal hashes lose one
+   * message, which happens once in 18,000 months of that size.
    */
   #hashes = new Float64Array(1024);
   #count = 0;
-  /** The end of the last whole line that was read. */
+  /** The position after the last whole line that was read. */
   #readTo = 0;
-  /** Something stands behind it: a write was cut off. */
+  /** Whether the file ends in a line without a line feed, because a write was cut off. */
   #isLineOpen = false;
 
   constructor(
@@ -28,12 +28,16 @@ export class MonthFile {
     private readonly path: string,
   ) {}
 
-  /** Answers how many rows were new. Fails when the file can't be read or written; then a part may be in it. */
+  /**
+   * Returns how many rows were new. Throws if the file can't be read or written; some of the rows may then be in the
+   * file.
+   */
   append(rows: readonly ChatArchiveRow[]): number {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // The blank makes the open line one that is parsed: it may end in a brace and look whole.
+    // A cut-off line that ends in a brace looks whole to the scanner. The blank after it makes sure that it gets
+    // parsed.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });
@@ -47,7 +51,8 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // Most hashes of the file are ruled out by their last bits, without a look into the map.
+    // Comparing the last bits rules out most hashes of the file, which is quicker than looking each of them up in the
+    // map.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {
@@ -62,7 +67,7 @@ export class MonthFile {
     const file = this.#open();
     try {
       const size = file?.size ?? 0;
-      // The user has deleted or changed it.
+      // A file that got shorter was deleted or changed by the user, so it's read again from its start.
       if (size < this.#readTo) this.#count = this.#readTo = 0;
       this.#isLineOpen = false;
       if (file) this.#readFrom(file);
@@ -88,9 +93,9 @@ export class MonthFile {
         this.#noteLines(piece, end);
         this.#readTo += end;
       } else if (piece.length === room) {
-        room *= 2; // A line that is longer than the piece.
+        room *= 2; // The line is longer than the piece.
       } else {
-        // An open line may still be a whole row. It is read again when it has been ended.
+        // A line without a line feed may still hold a whole row. It's read again once the line feed is there.
         this.#isLineOpen = piece.length > 0;
         this.#noteIds([messageIdOf(piece)]);
         return;

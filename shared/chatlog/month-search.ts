@@ -1,4 +1,4 @@
-/** Searches one month of a channel from its end, in pieces, and looks closely only at lines that may be wanted. */
+/** Searches a channel's month file from its end, piece by piece, and parses only the lines that may match. */
 import { asText } from '../outside-data.ts';
 import type { OpenFile } from './files.ts';
 import { patternsOf } from './patterns.ts';
@@ -16,7 +16,7 @@ export interface ChatSearch {
 
 type Row = Readonly<Record<string, unknown>>;
 
-/** The latest rows that fit, newest first. */
+/** The latest matching rows, newest first. */
 export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch, limit: number): Row[] {
   const { viewerId } = search;
   const q = search.q.toLowerCase();
@@ -34,7 +34,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   for (let end = file.size; end > 0;) {
     const begin = Math.max(0, end - room);
     const piece = file.read(scanner.room(end - begin), begin);
-    // The first line has most likely begun before the piece.
+    // The piece most likely begins in the middle of a line, which is then read with the next piece.
     const first = begin === 0 ? 0 : piece.indexOf(LINE_FEED) + 1;
     if (begin > 0 && (first === 0 || first === piece.length)) {
       room *= 2;
@@ -51,7 +51,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   return found;
 }
 
-/** The lines in which `find` finds something. */
+/** The lines in which `find` finds a match. */
 function linesOf(piece: Uint8Array, first: number, find: (at: number) => number): Uint8Array[] {
   const lines: Uint8Array[] = [];
   for (let at = find(first); at < piece.length;) {

@@ -1,7 +1,7 @@
-/** Where the chat archive lies. Another program of the family reaches the same folders by the same rule. */
+/** The paths of the chat archive. Another of the service's programs finds the same folders by the same rules. */
 import { asText } from '../outside-data.ts';
 
-/** The account's folder name: no separator, no "..", nothing hidden. Empty when nothing of the id is left. */
+/** The account's folder name: no separator, no "..", no dot at the start. Empty if no character of the id is left. */
 export function safeAccountKey(accountId: unknown): string {
   return asText(accountId ?? '')
     .replace(/[^a-zA-Z0-9._-]/g, '_')
@@ -9,7 +9,7 @@ export function safeAccountKey(accountId: unknown): string {
     .replace(/^\.+/, '');
 }
 
-/** `appDataDir` is the folder that all programs share, not this app's own in it. */
+/** `appDataDir` is the folder that all programs share, not this app's own folder in it. */
 export function sharedChatlogRoot(appDataDir: string, accountId: unknown): string {
   if (!appDataDir) throw new TypeError('sharedChatlogRoot: appDataDir is required');
   const key = safeAccountKey(accountId);
@@ -22,18 +22,18 @@ export function joinPath(folder: string, ...names: readonly string[]): string {
   return [folder, ...names].join(isWindows ? '\\' : '/');
 }
 
-/** The channel's key in the archive's state. */
+/** The channel's key in the archive's state file. */
 export function channelKey(platform: unknown, channel: unknown): string {
   return `${segment(platform)}:${segment(channel)}`;
 }
 
-/** Nothing when the names would lead out of the archive. */
+/** Undefined if the names would lead out of the archive. */
 export function channelFolder(root: string, platform: unknown, channel: unknown): string | undefined {
   const names = [segment(platform), segment(channel)];
   return names.some((name) => name === '.' || name === '..') ? undefined : joinPath(root, ...names);
 }
 
-/** Names that differ only in their letter case are one. */
+/** Names that differ only in their letter case mean the same channel. */
 function segment(name: unknown): string {
   return asText(name ?? '')
     .toLowerCase()

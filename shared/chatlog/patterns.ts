@@ -1,25 +1,28 @@
 /**
- * Byte patterns that pick the lines of an archive in which a text may stand, whatever its letter case and however the
- * line was written. They never miss one; a few lines are picked in vain.
+ * Byte patterns that find each line of an archive which may contain a text, in any letter case and however the line was
+ * written. Some of the lines found don't contain the text.
  */
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
-/** So many letters of a text are enough to pick few lines. */
+/** A pattern of this many letters already matches few lines. */
 const ENOUGH = 4;
-/** The one capital that becomes two letters: an i and a dot. */
+/** The only capital letter that becomes two letters in lower case: an i and a dot. */
 const DOTTED_I = '\u0130';
 const DOT = '\u0307';
 
 interface Letter {
   readonly bytes: readonly number[];
-  /** They hide the bits in which the capital differs. */
+  /** Masks that hide the bits in which the letter's capital differs. */
   readonly masks: readonly number[];
-  /** What may stand in its place but has another length. */
+  /** Other ways to write the letter that have another length in bytes. */
   readonly strays: readonly string[];
 }
 
-/** Each line with the text holds one of these, or an escape. None: the text says nothing about the bytes. */
+/**
+ * Each line with the text has a match of one of these patterns, or an escape. Without any pattern, every line may
+ * contain the text.
+ */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));
   const letters = wanted.map((letter, at) => letterOf(letter, wanted[at + 1]));
@@ -36,7 +39,7 @@ function letterOf(letter: string, next: string | undefined): Letter {
   const alike = capitals.map(encoded).filter((capital) => capital.length === bytes.length);
   const strays = capitals.filter((capital) => encoded(capital).length !== bytes.length);
   if (letter === '/') strays.push('\\/');
-  // A text may also end between the two letters.
+  // The searched text may also end between the i and its dot.
   if (letter === DOT || (letter === 'i' && (next === undefined || next === DOT))) strays.push(DOTTED_I);
   const masks = bytes.map((byte, at) => alike.reduce((mask, capital) => mask & ~(capital[at]! ^ byte), 0xff));
   return { bytes: bytes.map((byte, at) => byte & masks[at]!), masks, strays };
@@ -54,7 +57,7 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
   return pattern;
 }
 
-/** One without strays needs no second look. */
+/** The longest run of letters without `strays`, which one pattern is enough for. */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];
   for (let from = 0, at = 0; at <= letters.length; at++) {
@@ -65,7 +68,10 @@ function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   return longest;
 }
 
-/** Half a letter, as a page can cut it from an emoji, has no bytes of its own. */
+/**
+ * A page can cut an emoji in half, and half an emoji has no bytes. So this takes the longest part of the text without
+ * such halves.
+ */
 function wellFormedPart(text: string): string {
   return text.split(/\p{Surrogate}/u).reduce((longest, part) => (part.length > longest.length ? part : longest));
 }
@@ -76,10 +82,10 @@ const encoded = (text: string) => Array.from(encoder.encode(text));
 
 let capitals: ReadonlyMap<string, readonly string[]> | undefined;
 
-/** For each letter those that become it in lower case; the Kelvin sign, for one, becomes a k. */
+/** For each lower-case letter its capitals. Some have several: the Kelvin sign also becomes a k. */
 function capitalsOf(): ReadonlyMap<string, readonly string[]> {
   if (capitals) return capitals;
-  const found = new Map<string, string[]>([['ς', ['Σ']]]); // Σ becomes this one only at the end of a word.
+  const found = new Map<string, string[]>([['ς', ['Σ']]]); // Σ becomes ς only at the end of a word.
   for (let code = 0; code < 0x20000; code++) {
     const letter = String.fromCodePoint(code);
     const lower = letter.toLowerCase();

@@ -1,4 +1,4 @@
-/** The id of the process that runs this; 0 where there is none, as in a page. */
+/** The id of the running process; 0 in a web page, which has none. */
 import { finiteNumber, recordOf } from '../outside-data.ts';
 
 export function currentPid(): number {

@@ -1,4 +1,4 @@
-/** One archived chat message, as a line of a month file holds it. Another program writes the same lines. */
+/** An archived chat message, in the form of a line in a month file. Another program writes the same lines. */
 import { asText, finiteNumber, idText, isRecord, listOf, parseJson, recordOf } from '../outside-data.ts';
 
 export interface ChatArchiveRow {
@@ -13,10 +13,14 @@ export interface ChatArchiveRow {
   readonly ts: number;
 }
 
-/** Real rows have a few levels. One of thousands can't be written, nor be handed from thread to thread. */
+/**
+ * Real rows are nested a few levels deep. A row with thousands of levels can't be written or passed to another thread.
+ */
 const MAX_LEVELS = 100;
 
-/** The rows of a page, without those that would hold up the others for good. */
+/**
+ * Leaves out rows that are nested too deeply, since one such row would keep its whole page from ever being archived.
+ */
 export function storableRows(rows: unknown): readonly Readonly<Record<string, unknown>>[] {
   return listOf(rows)
     .filter(isRecord)
@@ -42,7 +46,7 @@ export function archiveRow(incoming: unknown): ChatArchiveRow {
   };
 }
 
-/** Nothing for a line that was torn or isn't a row. */
+/** Undefined if the line was cut off or isn't a row. */
 export function parseRow(line: Uint8Array): Readonly<Record<string, unknown>> | undefined {
   const row = parseJson(decoder.decode(line));
   return isRecord(row) ? row : undefined;

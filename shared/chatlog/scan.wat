@@ -1,12 +1,10 @@
-;; Looks through chat archives 16 bytes at a time: a month can hold a million messages. Memory holds the patterns of a
-;; search, then a piece of a file in whole lines; up to 64 bytes behind it may be read and never matter.
-;; `scripts/make-wasm-code.mjs` puts the compiled module into scan-code.ts.
+;; Searches chat archives 16 bytes at a time. Memory holds the search patterns, then whole lines of a file; up to 64
+;; bytes after them may be read, without effect. `scripts/make-wasm-code.mjs` compiles this file.
 (module
   (memory (export "memory") 1)
 
-  ;; The next place in [at, end) where a pattern may begin, or one from `end` on when there is none. A pattern is 16
-  ;; bytes, then 16 masks that hide the bits in which a letter's two cases differ, or whole bytes behind its end.
-  ;; An escape such as \u00e9 may hide any letter, so it counts as a find.
+  ;; The next position in [at, end) where the pattern may match; `end` or more if there is none. A pattern is 16 bytes
+  ;; and 16 masks of the bits that must match. An escape (\u00e9) may be any letter, so it matches too.
   (func (export "find") (param $pattern i32) (param $at i32) (param $end i32) (result i32)
     (local $bytes v128) (local $masks v128)
     (local $first v128) (local $firstMask v128) (local $second v128) (local $secondMask v128)
@@ -19,7 +17,7 @@
     (local.set $secondMask (v128.load8_splat offset=17 (local.get $pattern)))
     (loop $block
       (if (i32.ge_u (local.get $at) (local.get $end)) (then (return (local.get $end))))
-      ;; Where the first two bytes are right, or a backslash stands.
+      ;; Positions where the first two bytes match, or where a backslash stands.
       (local.set $low
         (v128.or
           (i8x16.eq (v128.load (local.get $at)) (i8x16.splat (i32.const 0x5c)))
@@ -52,7 +50,7 @@
       (br $block))
     (unreachable))
 
-  ;; A number for the text in [at, end), with 53 good bits.
+  ;; The hash of the text in [at, end): a number with 53 random bits.
   (func $hash (export "hash") (param $at i32) (param $end i32) (result f64)
     (local $hash i64) (local $block i64) (local $left i32)
     (local.set $hash (i64.extend_i32_u (i32.sub (local.get $end) (local.get $at))))
@@ -60,7 +58,7 @@
       (local.set $left (i32.sub (local.get $end) (local.get $at)))
       (local.set $block (i64.load (local.get $at)))
       (if (i32.lt_s (local.get $left) (i32.const 8))
-        (then ;; Without what stands behind the text.
+        (then ;; Clears the bytes after the text's end.
           (local.set $block
             (i64.and
               (local.get $block)
@@ -80,17 +78,16 @@
       (br_if $next (i32.ge_s (local.get $left) (i32.const 8))))
     (f64.convert_i64_u (i64.shr_u (local.get $hash) (i64.const 11))))
 
-  ;; Replaces whole lines from `at` on by the hashes of their message ids, written from `out` on: a line is longer than
-  ;; its hash. Stops at `end` and before any line that wasn't plainly written in one go. Answers how far it came and the end
-  ;; of the hashes.
+  ;; Writes the hashes of the message ids in whole lines to `out`, over the lines. Stops at `end` or before a line that
+  ;; may be torn; returns the position where it stopped, and the end of the hashes.
   (func (export "ids") (param $at i32) (param $end i32) (param $out i32) (result i32 i32)
     (local $id i32) (local $quote i32) (local $to i32) (local $hits i32)
     (loop $line
       (if (i32.ge_u (local.get $at) (local.get $end)) (then (return (local.get $at) (local.get $out))))
       (if (i32.eqz (call $beginsRow (local.get $at))) (then (return (local.get $at) (local.get $out))))
       (local.set $id (i32.add (local.get $at) (i32.const 14)))
-      ;; The id ends at a quote. One with an escape can be written in several ways. Behind a line feed stands the quote of
-      ;; the next row, so this one was torn.
+      ;; The id ends at a quote. It stops at an id with an escape, since such an id can be written in several ways, and
+      ;; at a line feed inside the id, since the row was then cut off.
       (local.set $quote (local.get $id))
       (loop $block
         (local.set $hits
@@ -107,7 +104,7 @@
             (return (local.get $at) (local.get $out)))))
       (local.set $quote (i32.add (local.get $quote) (i32.ctz (local.get $hits))))
       (if (i32.ne (i32.load8_u (local.get $quote)) (i32.const 0x22)) (then (return (local.get $at) (local.get $out))))
-      ;; The line ends at a line feed. Another row before that means that this one was torn.
+      ;; The line ends at a line feed. If another row begins before the line feed, this row was cut off.
       (local.set $to (local.get $quote))
       (loop $block
         (local.set $hits
@@ -137,7 +134,7 @@
       (br $line))
     (unreachable))
 
-  ;; Whether {"messageId":" stands here.
+  ;; Whether {"messageId":" stands at this position.
   (func $beginsRow (param $at i32) (result i32)
     (i32.and
       (i32.and

@@ -1,10 +1,10 @@
 /**
- * Memory that holds one piece of a file, and looks through it many bytes at a time. Places in the piece count from its
- * first byte.
+ * Holds one piece of a file in memory and searches it many bytes at a time. Positions count from the piece's first
+ * byte.
  */
 import { SCAN_CODE } from './scan-code.ts';
 
-/** Of this size a piece stays in the processor's own cache. */
+/** A piece of this size fits into the processor's cache. */
 export const PIECE_BYTES = 128 * 1024;
 /** 16 bytes and their masks, as scan.wat explains them. */
 export const PATTERN_BYTES = 32;
@@ -12,7 +12,7 @@ export const PATTERN_BYTES = 32;
 const PATTERNS_AT = 0;
 const PIECE_AT = 1024;
 const MAX_PATTERNS = PIECE_AT / PATTERN_BYTES;
-/** What stands behind the piece is read along with its last bytes. */
+/** The scan may read this far beyond the end of the piece. */
 const SLACK_BYTES = 64;
 const PAGE_BYTES = 64 * 1024;
 
@@ -24,17 +24,17 @@ interface ScanCode {
 }
 
 export interface Scanner {
-  /** Memory for a piece of that many bytes. Whatever it held before is gone. */
+  /** Memory for a piece of that many bytes. The piece before it is lost. */
   readonly room: (bytes: number) => Uint8Array;
   readonly setPatterns: (patterns: readonly Uint8Array[]) => void;
-  /** The next place from `at` on where one of the patterns may stand; `end` when there is none, or when none is set. */
+  /** The next position from `at` on where a pattern may match; `end` if there is none, or if no pattern is set. */
   readonly find: (at: number, end: number) => number;
   /**
-   * Reads the message ids of whole lines as hashes, until `end` or a line that somebody has to look at; answers where.
-   * The lines are gone afterwards.
+   * The hashes of the message ids in whole lines, up to `end` or to a line that has to be parsed; `at` is where it
+   * stopped. The hashes overwrite the lines.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
-  /** The hash of a message id. The piece is gone afterwards. */
+  /** The hash of a message id. The piece in memory is lost. */
   readonly hashOf: (messageId: string) => number;
 }
 
@@ -71,7 +71,7 @@ export function createScanner(): Scanner {
       return { hashes: new Float64Array(memory.buffer, PIECE_AT, (out - PIECE_AT) / 8), at: stop - PIECE_AT };
     },
     hashOf(messageId) {
-      // As it stands in a line: there the hash is made of the bytes between the quotes.
+      // The id is hashed as JSON writes it, like the ids in the file.
       const written = JSON.stringify(messageId).slice(1, -1);
       const { written: length } = encoder.encodeInto(written, room(3 * written.length));
       return hash(PIECE_AT, PIECE_AT + length);

@@ -1,4 +1,4 @@
-/** Searching by bytes finds exactly what reading every row finds, whatever was written and however. */
+/** The search by bytes must find the same rows as a search that parses every row, however the rows were written. */
 import { createHash } from 'node:crypto';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
@@ -7,7 +7,10 @@ import { temporaryFolder } from '../../test/support/temporary-folder.ts';
 import { seededRandom, type Random } from '../testing/random.ts';
 import { createArchive } from './archive.ts';
 
-/** Letters whose cases differ in their length, in their number or by their place in the word; and what JSON escapes. */
+/**
+ * Letters whose capital has another length, which have several capitals, or change at a word's end; and characters that
+ * JSON escapes.
+ */
 const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄпПрРéÉe\u0301\u0307あ配😂𐐀𐐨"\\/\n\u2028\u0001 7') as [
   string,
   ...string[],
@@ -15,7 +18,7 @@ const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄп�
 
 const word = (random: Random, high: number) => random.list(1, high, () => random.pick(LETTERS)).join('');
 
-/** As another program might write the same row. */
+/** A row's line, sometimes in a form that only another program would write. */
 function lineOf(random: Random, row: object): string {
   const plain = JSON.stringify(row);
   if (random.chance(0.9)) return plain;
@@ -42,17 +45,17 @@ function parsed(line: string): Row[] {
   }
 }
 
-/** What the search must find, the slow way. */
+/** The rows that the search must find, found by reading every row. */
 function plainWalk(rows: readonly Row[], q: string, viewerId: string): Row[] {
   return rows.filter(
     (row) => row.text.toLowerCase().includes(q.toLowerCase()) && (viewerId === '' || row.viewerId === viewerId),
   );
 }
 
-test.each([1, 2])('finds what a plain walk finds, with seed %i', (seed) => {
+test.each([1, 2])('finds the same rows as a search that reads every row, with seed %i', (seed) => {
   const random = seededRandom(seed);
   const texts = random.list(1500, 1500, () => word(random, 12));
-  texts[700] = 'long '.repeat(30_000); // Longer than what is read at a time.
+  texts[700] = 'long '.repeat(30_000); // Longer than the piece that is read at a time.
   const lines = texts.map((text, ts) => {
     const viewerId = `v${random.int(1, 99)}`;
     return lineOf(random, { messageId: `${ts}`, viewerId, viewerName: 'İk', text, kind: 'msg', meta: {}, ts });
@@ -76,7 +79,7 @@ test.each([1, 2])('finds what a plain walk finds, with seed %i', (seed) => {
   }
 });
 
-test('the compiled scan is that of its source', () => {
+test('scan-code.ts was compiled from the present scan.wat', () => {
   const read = (name: string) => fs.readFileSync(join(import.meta.dirname, name), 'utf8');
   expect(read('scan-code.ts')).toContain(createHash('sha256').update(read('scan.wat')).digest('hex'));
 });

@@ -1,10 +1,13 @@
-/** The archive's `state.json`: how far each channel has been read, and what is known of it. Two programs write it. */
+/**
+ * The archive's `state.json`: up to when each channel was pulled, and whether it may still be. Two programs write this
+ * file.
+ */
 import { keepAside, readJsonObject } from '../json-file.ts';
 import { recordOf } from '../outside-data.ts';
 import type { ArchiveFs } from './files.ts';
 import { joinPath } from './paths.ts';
 
-/** What is known of one channel. Members that this program doesn't know are kept. */
+/** The stored fields of one channel. Fields that this program doesn't know are kept. */
 export type ChannelEntry = Readonly<Record<string, unknown>>;
 
 export interface StateFileWorld {
@@ -15,9 +18,12 @@ export interface StateFileWorld {
 }
 
 export interface StateFile {
-  /** Fails while the file can't be read. */
+  /** Throws while the file can't be read. */
   readonly channels: () => Readonly<Record<string, unknown>>;
-  /** Sets members of a channel's entry, as they follow from those it has. Fails without having changed anything. */
+  /**
+   * Changes fields of a channel's entry: `members` gets the old entry and returns the changed fields. If it throws, the
+   * file is as before.
+   */
   readonly change: (key: string, members: (entry: ChannelEntry | undefined) => ChannelEntry) => void;
 }
 
@@ -31,7 +37,7 @@ export function createStateFile({ root, fs, pid, warn }: StateFileWorld): StateF
       const channels = recordOf(state?.channels);
       const entry = Object.hasOwn(channels, key) ? recordOf(channels[key]) : undefined;
       const changes = members(entry);
-      // Most pulls bring nothing new, and each write waits for the disk.
+      // Most pulls bring nothing new, and each write would wait for the disk.
       if (state && entry && Object.entries(changes).every(([name, value]) => entry[name] === value)) return;
       const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...changes } } };
       try {

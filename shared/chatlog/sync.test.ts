@@ -11,7 +11,9 @@ beforeEach(() => {
   paths = [];
 });
 
-/** Answers with these pages; a number fails with that status. */
+/**
+ * The service answers with these pages in turn, and repeats the last one; a number is a refusal with that HTTP status.
+ */
 function pull(pages: readonly unknown[], own: Partial<ArchiveWorld['fs']> = {}) {
   const archive = createArchive({ root, fs: { ...fs, ...own } });
   const left = [...pages];
@@ -36,7 +38,7 @@ test('pulls page by page from the cursor, and leaves the rest of a long history 
   expect(await pull([page(9, { hasMore: true })]).syncChannel('twitch', 'me')).toMatchObject({ written: 1, pages: 20 });
 });
 
-test('a refused channel keeps its rows and is told of, until it may be pulled again', async () => {
+test('a refused channel keeps its rows and is marked as refused, until it may be pulled again', async () => {
   const { archive, syncAll } = pull([page(5, { hasMore: true }), 403, 500, page(6, { basis: 'owner', oldestTs: 6 })]);
   const channels = ['a', 'b', 'a', '', undefined].map((channelId) => ({ platform: 'twitch', channelId }));
   expect(await syncAll(channels.slice(0, 2))).toEqual({ channels: 2, ok: 0, errors: 1, accessEnded: 1, written: 1 });
@@ -56,7 +58,7 @@ const full = () => {
 test.each([
   ['rows', { appendFileSync: full }],
   ['the state', { writeFileSync: full }],
-])('while %s can not be written the cursor stays, and the next run has all of it', async (_what, broken) => {
+])('while %s can not be written the cursor stays, and the next run pulls all of it again', async (_what, broken) => {
   const pages = [page(5, { hasMore: true }), page(6)];
   expect(await pull(pages, broken).syncChannel('twitch', 'me')).toMatchObject({ ok: false, error: 'ENOSPC' });
   expect(paths).toHaveLength(1);

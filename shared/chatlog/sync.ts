@@ -3,7 +3,7 @@ import { errorText } from '../error-text.ts';
 import { filledText, idText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { ChatArchive } from './archive.ts';
 
-/** For one channel in one run; the rest waits for the next. */
+/** How many pages are pulled for one channel in one run; the next run goes on from there. */
 export const MAX_PAGES = 20;
 export const PAGE_LIMIT = 1000;
 
@@ -14,7 +14,7 @@ type PulledArchive = Pick<
 
 export interface SyncWorld {
   readonly archive: PulledArchive;
-  /** Gives the parsed answer, or fails with the answer's `status` and `body`. */
+  /** Returns the parsed answer, or throws an error with the answer's `status` and `body`. */
   readonly apiGet: (path: string) => Promise<unknown>;
   readonly maxPages?: number;
   readonly log?: (line: string) => void;
@@ -47,10 +47,10 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // Before any row, since it moves the cursor over what the service no longer has.
+        // Before the rows are added, since it moves the cursor past messages that the service has deleted.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
-        // Without all of the page the cursor must stay, so that the next run asks for it again.
+        // If part of the page wasn't written, the cursor stays, so that the next run asks for the page again.
         if (page.nextSince && !failure) archive.setCursor(platform, channelId, page.nextSince, onFailure);
         if (failure) throw failure;
         hasMore = Boolean(page.hasMore);
@@ -69,7 +69,7 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
     }
   };
 
-  /** One channel at a time. */
+  /** Pulls the channels one after the other. */
   const syncAll = async (channels: unknown): Promise<SyncTotals> => {
     const totals = { channels: 0, ok: 0, errors: 0, accessEnded: 0, written: 0 };
     for (const channel of listOf(channels).map(recordOf)) {

@@ -2,7 +2,7 @@
 
 const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
-/** Not a number, unless it is one, reads wholly as a decimal one, or stands for 0 or 1. */
+/** Reads numbers, decimal text, booleans, null and empty text (the last two are 0). NaN for anything else. */
 export function decimalNumber(value: unknown): number {
   if (typeof value === 'number') return value;
   if (value === null || value === false || value === '') return 0;

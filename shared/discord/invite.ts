@@ -1,9 +1,15 @@
-/** The address with which a streamer invites the service's bot to a Discord server, the same wherever it is built. */
+/**
+ * The address with which a streamer invites the service's bot to a Discord server. Every program must build the same
+ * address.
+ */
 import { asText, recordOf } from '../outside-data.ts';
 
 const AUTHORIZE_URL = 'https://discord.com/oauth2/authorize';
 
-/** Discord's bits. They are written as powers, since a shift wraps above bit 31 and would ask for another right. */
+/**
+ * Discord's permission bits. They are written as powers, since a shift wraps above bit 31 and would ask for another
+ * right.
+ */
 export const PERMISSIONS = Object.freeze({
   VIEW_CHANNEL: 2 ** 10,
   SEND_MESSAGES: 2 ** 11,
@@ -28,7 +34,7 @@ export interface InviteOptions {
   readonly disableGuildSelect?: unknown;
 }
 
-/** Empty when there is no client id, which means that nobody can be invited. */
+/** Empty if there is no client id, since there is then no bot to invite. */
 export function inviteUrl(options?: InviteOptions): string {
   const { clientId, guildId, disableGuildSelect } = recordOf(options);
   const client = clientId ? asText(clientId).trim() : '';

@@ -1,19 +1,19 @@
 /**
- * The chat levels that the Discord bot keeps for viewers: what a message earns and what a level needs. Every reader of
- * levels must get the same numbers, so each function answers whatever it is given.
+ * The chat levels that the Discord bot keeps for viewers: what a message earns and what a level needs. Every program
+ * must show the same levels, so these functions accept any value and never throw.
  */
 import { asText, recordOf } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
 export const XP_PER_MESSAGE = 10;
-/** Between two awards to one viewer. */
+/** The least time between two awards to one viewer. */
 export const XP_COOLDOWN_MS = 60_000;
 export const XP_MIN_CHARS = 3;
 export const XP_DAILY_CAP = 600;
 export const DEFAULT_PREFIX = '!';
 export const MAX_LEVEL = 1000;
 
-/** `days` is the time that a viewer needs who earns the daily cap. */
+/** `days` is how long a viewer needs who earns the daily cap every day. */
 export const MILESTONES = Object.freeze(
   [
     { level: 1, xp: 100, days: 0.2 },
@@ -24,13 +24,13 @@ export const MILESTONES = Object.freeze(
   ].map((milestone) => Object.freeze(milestone)),
 );
 
-/** All that a viewer must have earned to reach the level. */
+/** The XP that a viewer must have earned in total to reach the level. */
 export function xpForLevel(n: unknown): number {
   const level = levelNumber(n);
   return 50 * level * (level + 1);
 }
 
-/** What the level costs on top of the one before it. */
+/** The XP that the level takes on top of the level before it. */
 export function costOfLevel(n: unknown): number {
   return 100 * levelNumber(n);
 }
@@ -39,7 +39,7 @@ export function levelForXp(xp: unknown): number {
   const total = Math.floor(decimalNumber(xp));
   if (!Number.isFinite(total) || total < xpForLevel(1)) return 0;
   let level = Math.min(MAX_LEVEL, Math.floor((Math.sqrt(1 + total / 12.5) - 1) / 2));
-  // The root may be off by its rounding: the thresholds decide.
+  // The square root may be rounded to the wrong side, so the exact thresholds decide.
   while (xpForLevel(level) > total) level -= 1;
   while (level < MAX_LEVEL && xpForLevel(level + 1) <= total) level += 1;
   return level;
@@ -76,7 +76,7 @@ export interface Qualification {
   readonly reason: '' | 'empty' | 'too_short' | 'command';
 }
 
-/** Whether a message can earn XP at all; cooldown and daily cap are up to whoever keeps the viewer's total. */
+/** Whether a message can earn XP at all. The caller checks the cooldown and the daily cap. */
 export function qualifies(message?: { readonly text?: unknown; readonly prefix?: unknown }): Qualification {
   const { text, prefix } = recordOf(message);
   const written = asText(text ?? '').trim();
@@ -86,7 +86,7 @@ export function qualifies(message?: { readonly text?: unknown; readonly prefix?:
   return { ok: true, reason: '' };
 }
 
-/** 0 for what is no level. */
+/** The level as a whole number up to `MAX_LEVEL`; 0 if the value isn't a number. */
 function levelNumber(value: unknown): number {
   const level = Math.floor(decimalNumber(value));
   return Number.isFinite(level) ? Math.min(MAX_LEVEL, Math.max(0, level)) : 0;

@@ -10,16 +10,19 @@ const STORED = JSON.stringify({
   unknown: true,
 });
 
-test('a stored switchboard turns on only what it plainly says', () => {
+test('a stored switch is on only if its value clearly says so', () => {
   const on = { goLive: true, roleSync: true, events: ['follow:new', 'sub:gift'] };
   expect(resolveProjections(STORED)).toEqual({ ...PROJECTION_DEFAULTS, ...on });
 });
 
-test.each([undefined, null, '', '{', '[]', '7', '"x"', 'null', ['goLive'], true])('%j is all off', (stored) => {
-  expect(resolveProjections(stored)).toEqual(PROJECTION_DEFAULTS);
-});
+test.each([undefined, null, '', '{', '[]', '7', '"x"', 'null', ['goLive'], true])(
+  'with %j stored, every switch is off',
+  (stored) => {
+    expect(resolveProjections(stored)).toEqual(PROJECTION_DEFAULTS);
+  },
+);
 
-test('a patch holds what was sent and names what is no switch', () => {
+test('a patch has only the switches that were sent, and lists the keys that are no switches', () => {
   const patch = JSON.parse('{"goLive":"true","GoLive":true,"__proto__":1,"clips":"none"}');
   expect(normalizeProjectionPatch(patch)).toEqual({
     value: { goLive: true, clips: 'off' },

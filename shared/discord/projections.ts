@@ -1,6 +1,6 @@
 /**
- * The switches that say what the service shows in one Discord server. Everything is off until a streamer turns it on:
- * what is missing, damaged or unknown reads as off.
+ * The switches that say what the service shows in one Discord server. Everything is off until a streamer turns it on,
+ * so a missing, damaged or unknown value counts as off.
  */
 import { isAlertEventType } from '../alerts/event-types.ts';
 import { asText, isRecord, listOf, parseJson } from '../outside-data.ts';
@@ -39,7 +39,7 @@ export const PROJECTION_KEYS = Object.freeze(Object.keys(PROJECTION_DEFAULTS) as
 export const MAX_EVENT_TYPES = 32;
 export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
 
-/** All switches of a stored switchboard, given as its JSON text or already decoded. */
+/** All switches, from their stored JSON text or from the parsed object. */
 export function resolveProjections(json: unknown): DiscordProjections {
   const stored = typeof json === 'string' ? parseJson(json) : json;
   const raw = isRecord(stored) ? stored : {};
@@ -49,7 +49,7 @@ export function resolveProjections(json: unknown): DiscordProjections {
 export interface ProjectionPatch {
   /** Only the switches that were sent. */
   readonly value: Partial<DiscordProjections>;
-  /** The keys that are no switches. */
+  /** The sent keys that are no switches. */
   readonly dropped: readonly string[];
 }
 
@@ -60,7 +60,7 @@ export function normalizeProjectionPatch(patch: unknown): ProjectionPatch {
   return { value: Object.fromEntries(known), dropped };
 }
 
-/** Takes a resolved switchboard as it is, and resolves a stored one first. */
+/** Takes the switches as an object, or as their stored JSON text. */
 export function projectionIsOn(projections: unknown, key: unknown): boolean {
   if (!isProjectionKey(key)) return false;
   const switches = isRecord(projections) ? projections : resolveProjections(projections);
@@ -82,7 +82,7 @@ function ownValue(from: object, key: ProjectionKey): unknown {
   return Object.hasOwn(from, key) ? Reflect.get(from, key) : undefined;
 }
 
-/** The off value for whatever does not fit the switch. */
+/** A value that doesn't fit the switch counts as off. */
 function coerce(key: ProjectionKey, value: unknown): DiscordProjections[ProjectionKey] {
   if (key === 'clips') {
     const gate = asText(value ?? '');

@@ -33,7 +33,7 @@ test.each<[unknown, number, string]>([
   [[{ platform: 'twitch', tier: 1000 }, { platform: 'Twitch', tier: 3000 }, null], 3, 'Supporter III'],
   [{ twitch: { subscribed: false, tier: '3000' }, kick: 0 }, 0, ''],
   ['twitch', 0, ''],
-])('%j scores %i: "%s"', (states, score, name) => {
+])('the subscriptions %j score %i: "%s"', (states, score, name) => {
   expect(supportScore(states)).toBe(score);
   expect(rungName(rungFor(score))).toBe(name);
 });

@@ -1,11 +1,11 @@
 /**
- * The support ladder of a Discord server: what a viewer holds on each platform adds up to a score, and the score to a
- * rung. One platform alone never reaches the upper rungs.
+ * The support ladder of a Discord server: a viewer's subscriptions on all platforms add up to a score, and the score
+ * decides the rung. One platform alone never reaches the upper rungs.
  */
 import { asText, isRecord } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
-/** YouTube's levels are named by each channel, so they count by their position. */
+/** Each YouTube channel names its own levels, so they count by their position and aren't listed here. */
 export const TIER_ORDINAL: Readonly<Record<string, Readonly<Record<string, number>>>> = Object.freeze({
   twitch: Object.freeze({ prime: 1, 1000: 1, 2000: 2, 3000: 3 }),
   kick: Object.freeze({ subscribed: 1 }),
@@ -24,14 +24,14 @@ export const CUMULATIVE_LADDER = Object.freeze(
   ].map((step) => Object.freeze(step)),
 );
 
-/** Suggestions for the streamer. A rung is known by its number. */
+/** Suggested names. A rung is identified by its number. */
 export const RUNG_NAMES = Object.freeze(['Supporter', 'Supporter II', 'Supporter III', 'Champion', 'Legend'] as const);
 
-/** A viewer holds only the rung they reached, or also those below it. */
+/** A viewer has only the highest rung they reached, or also every rung below it. */
 export const CUMULATIVE_MODES = Object.freeze(['highest', 'stacked'] as const);
 export const CUMULATIVE_MODE_DEFAULT = 'highest';
 
-/** `level` counts from 1. A member whose level can't be read is still a member. */
+/** `level` counts from 1. A member whose level can't be read counts as a member of level 1. */
 export function youtubeOrdinal(level: unknown): number {
   return Math.min(MAX_PLATFORM_ORDINAL, Math.max(1, wholeNumber(level)));
 }
@@ -44,7 +44,7 @@ export function ordinalFor(platform: unknown, tier: unknown): number {
   const token = folded(tier);
   if (token === '') return name === 'kick' ? 1 : 0;
   if (name === 'twitch' && /^[123]$/.test(token)) return Number(token);
-  // A tier that is too new for the table still counts as support.
+  // An unknown tier counts as the lowest one.
   return (Object.hasOwn(tiers, token) && tiers[token]) || 1;
 }
 
@@ -61,7 +61,7 @@ export function supportScore(subStates: unknown): number {
   return [...best.values()].reduce((sum, ordinal) => sum + ordinal, 0);
 }
 
-/** 0 is no rung. */
+/** The highest rung that the score reaches; 0 if it reaches none. */
 export function rungFor(score: unknown): number {
   const reached = wholeNumber(score);
   return CUMULATIVE_LADDER.findLast(({ minScore }) => minScore <= reached)?.rung ?? 0;
