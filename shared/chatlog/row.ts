@@ -1,5 +1,5 @@
 /** An archived chat message, in the form of a line in a month file. Another program writes the same lines. */
-import { asText, finiteNumber, idText, isRecord, listOf, parseJson, recordOf } from '../outside-data.ts';
+import { asText, finiteNumber, idText, isDeeperThan, isRecord, listOf, parseJson, recordOf } from '../outside-data.ts';
 
 export interface ChatArchiveRow {
   /** Empty when the service gave none. */
@@ -25,11 +25,6 @@ export function storableRows(rows: unknown): readonly Readonly<Record<string, un
   return listOf(rows)
     .filter(isRecord)
     .filter((row) => !isDeeperThan(MAX_LEVELS, row));
-}
-
-function isDeeperThan(levels: number, value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return false;
-  return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
 }
 
 export function archiveRow(incoming: unknown): ChatArchiveRow {
