@@ -10,15 +10,18 @@ function preferencesWith(stored?: unknown): Preferences {
   };
 }
 
-test.each(['x'.repeat(31), `${'x'.repeat(32)}=`, `${'x'.repeat(32)}\n`, 7, undefined])('%j is replaced', (stored) => {
-  const preferences = preferencesWith(stored);
-  const secret = obsWebsocketSecret(preferences);
-  expect(secret).not.toBe(stored);
-  expect(isWebsocketSecret(secret)).toBe(true);
-  expect(obsWebsocketSecret(preferences)).toBe(secret);
-});
+test.each(['x'.repeat(31), `${'x'.repeat(32)}=`, `${'x'.repeat(32)}\n`, 7, undefined])(
+  'the stored password %j is replaced',
+  (stored) => {
+    const preferences = preferencesWith(stored);
+    const secret = obsWebsocketSecret(preferences);
+    expect(secret).not.toBe(stored);
+    expect(isWebsocketSecret(secret)).toBe(true);
+    expect(obsWebsocketSecret(preferences)).toBe(secret);
+  },
+);
 
-test('a usable password stays', () => {
+test('a stored password that is long enough stays', () => {
   const stored = 'Ab-_9'.repeat(8);
   expect(obsWebsocketSecret(preferencesWith(stored))).toBe(stored);
 });

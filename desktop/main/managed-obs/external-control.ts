@@ -1,13 +1,13 @@
-/** How stream controllers on this PC reach the managed OBS: the address and the password to store in them. */
+/** Tells the streamer the address and the password that stream controllers on this PC need to reach the managed OBS. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { generateWebsocketSecret, obsWebsocketSecret } from './controller-password.ts';
 
 export interface ExternalControlWorld {
   readonly preferences: Preferences;
-  /** Of the latest studio, or the usual one before the first. */
+  /** The remote-control port of the latest studio; the usual port while no studio has started yet. */
   readonly port: () => number;
-  /** The studio that runs or is being started, with its password once that is known. */
+  /** The studio that runs or starts. Its password is undefined until the start is through. */
   readonly studio: () => { readonly password: string | undefined } | undefined;
 }
 

@@ -13,7 +13,7 @@ test.each([
   ['VeskStream-', undefined],
   ['VeskStream-٥', undefined],
   [undefined, undefined],
-])('%j stands for scene %j', (name, id) => {
+])('the OBS scene %j stands for scene %j of the service', (name, id) => {
   expect(parseManagedSceneId(name)).toBe(id);
   expect(isManagedSceneName(name)).toBe(id !== undefined);
 });

@@ -10,7 +10,7 @@ interface Request {
   readonly requestType: string;
 }
 
-/** An OBS played by the test: it says hello, and lets everybody in who answers. */
+/** Plays an OBS that says `hello` and accepts every password. */
 async function serveObs(hello: object, onRequest: (socket: WebSocket, request: Request) => void = () => undefined) {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
   onTestFinished(() => server.close());
@@ -29,12 +29,12 @@ async function serveObs(hello: object, onRequest: (socket: WebSocket, request: R
 
 const WITH_PASSWORD = { authentication: { salt: 'salt', challenge: 'challenge' } };
 
-test('an OBS that lets everybody in is not ours', async () => {
+test('the app does not connect to an OBS that asks for no password', async () => {
   const port = await serveObs({});
   await expect(connectObs({ port, password: 'secret' })).rejects.toThrow('Another OBS answers');
 });
 
-test('who was faster on the port of a started OBS is asked for its mark, and told nothing', async () => {
+test('a foreign program on the port of the started OBS is asked only for the mark, and refused without it', async () => {
   const heard: string[] = [];
   const port = await serveObs(WITH_PASSWORD, (socket, { requestId, requestType }) => {
     heard.push(requestType);
@@ -46,7 +46,7 @@ test('who was faster on the port of a started OBS is asked for its mark, and tol
   expect(await connectWithRetry({ port, password: 'secret', mark: 'a guess' }, 1)).toBeDefined();
 });
 
-test('an OBS that takes connections and never greets is given up as soon as one that takes none', async () => {
+test('an OBS that accepts connections but never says hello is given up in time', async () => {
   const server = createServer().listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
@@ -58,7 +58,7 @@ test('an OBS that takes connections and never greets is given up as soon as one 
   expect(onSilence).toHaveBeenCalledOnce();
 });
 
-test('a pending request fails when OBS goes, and so does every later one', async () => {
+test('when OBS closes the connection, pending and later requests fail', async () => {
   const port = await serveObs(WITH_PASSWORD, (socket) => socket.terminate());
   const obs = await connectObs({ port, password: 'secret' });
   await expect(obs.request('StartStream')).rejects.toThrow('OBS closed the connection');
@@ -66,7 +66,7 @@ test('a pending request fails when OBS goes, and so does every later one', async
   await expect(obs.request('StopStream')).rejects.toThrow('OBS is gone');
 });
 
-test('a connection that is called off while OBS starts leaves nothing open', async () => {
+test('a launch that is called off ends its connection attempt', async () => {
   const port = await serveObs({});
   const launch = new AbortController();
   const connecting = connectObs({ port, password: 'secret', signal: launch.signal });

@@ -1,6 +1,6 @@
 /**
- * A client of obs-websocket 5, the remote control of an OBS. It talks to an OBS that asks for our password, and to no
- * other: the streamer's OBS may answer on the same port.
+ * A client of obs-websocket 5, the remote control of an OBS. The client only talks to an OBS that asks for a password,
+ * because the streamer's own OBS may answer on the same port.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
@@ -14,11 +14,11 @@ export interface ObsEvent {
 }
 
 export interface ObsClient {
-  /** Fails with `ObsRefusal` when OBS refuses, and when OBS goes away. An OBS that hangs never answers: see `call`. */
+  /** Fails when OBS refuses (`ObsRefusal`) or goes away. An OBS that hangs never answers: `call` sets a time limit. */
   readonly request: (type: string, data?: ObsData) => Promise<ObsData>;
-  /** Answers how to unsubscribe. */
+  /** Answers a function that removes the listener. */
   readonly onEvent: (listener: (event: ObsEvent) => void) => () => void;
-  /** Aborted once the connection is gone, whoever ended it. */
+  /** Aborted once the connection has ended, whether OBS or the app ended it. */
   readonly gone: AbortSignal;
   readonly close: () => void;
 }
@@ -26,14 +26,14 @@ export interface ObsClient {
 export interface ObsAddress {
   readonly port: number;
   readonly password: string;
-  /** Calls the attempt off while it is under way. */
+  /** Ends the connection attempt. Once connected, the signal has no effect. */
   readonly signal?: AbortSignal;
 }
 
 export class ObsRefusal extends Error {
   constructor(
     requestType: string,
-    /** Tells the kind of refusal, such as 600 for a name that OBS doesn't know. */
+    /** The status code of obs-websocket, such as 600 for a name that OBS doesn't know. */
     readonly code: number,
     comment: string,
   ) {
@@ -41,12 +41,12 @@ export class ObsRefusal extends Error {
   }
 }
 
-/** Somebody else listens on the port. */
+/** Another program than the managed OBS answers on the port. */
 export class ForeignAnswer extends Error {}
 
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
-/** "All events" leave out those that come many times a second, and a drag of an item is told by nothing else. */
+/** "All" leaves out frequent events such as `ITEM_TRANSFORMS`, which alone tell that the streamer drags an item. */
 const ALL_EVENTS = 0x7ff;
 const ITEM_TRANSFORMS = 1 << 19;
 

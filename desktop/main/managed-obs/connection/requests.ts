@@ -1,4 +1,4 @@
-/** Requests to OBS that always end: an OBS that hangs, or has only just started, may drop one without a word. */
+/** Requests to OBS with time limits and retries: an OBS that hangs or has only just started may never answer. */
 import { sleep } from '#platform/os/sleep.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { ObsClient, ObsData } from './obs-client.ts';
@@ -13,7 +13,7 @@ const READY_GATE_CALL_TIMEOUT_MS = 2000;
 type Requests = Pick<ObsClient, 'request'>;
 export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
-/** The words "timed out" are relied on where a failed start is judged. */
+/** The caller that judges a failed start looks for the words "timed out" in the error. */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_resolve, reject) => {
@@ -24,15 +24,15 @@ export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CA
 
 export interface RetryOptions {
   readonly retries?: number;
-  /** Told of each retry, counted from 1. */
+  /** Called before each retry with its number, counted from 1. */
   readonly onRetry?: (retry: number) => void;
-  /** Aborted when another try is useless: OBS is gone, or nobody waits for the answer any more. */
+  /** Aborted when a retry is useless: OBS is gone, or nobody waits for the answer any more. */
   readonly until?: AbortSignal | undefined;
-  /** Tells of an error that every other try would meet as well. */
+  /** True for an error that every retry would meet again. */
   readonly isFinal?: (error: unknown) => boolean;
 }
 
-/** Fails with the last attempt's error as it is. */
+/** Fails with the error of the last attempt. */
 export async function callWithRetry<Answer>(
   attempt: () => Promise<Answer>,
   { retries = SCENE_OP_RETRIES, onRetry, until, isFinal }: RetryOptions = {},
@@ -56,8 +56,8 @@ export interface ReadyGateOptions {
 }
 
 /**
- * Waits until OBS answers about its scenes, which it does seconds after it answers `GetVersion`. False when it never
- * does; the retries of the requests that follow may still get through.
+ * Waits until OBS can list its scenes, seconds after it answers `GetVersion`. False when OBS never lists them; the
+ * caller may go on all the same, because later requests are retried.
  */
 export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
   const {
@@ -77,7 +77,7 @@ export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {
   return false;
 }
 
-/** The size of the picture that the running OBS composes; nothing when it doesn't tell. */
+/** The size of the picture that the running OBS composes; undefined when OBS doesn't tell it. */
 export async function obsCanvas(obs: Requests): Promise<{ width: number; height: number } | undefined> {
   try {
     const { baseWidth, baseHeight } = await call(obs, 'GetVideoSettings');

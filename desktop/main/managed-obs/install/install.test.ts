@@ -27,7 +27,7 @@ test.each([
   ['a Store package', { isStoreBuild: true }, 'data/obs-root', 'data/obs'],
   ['a development tree', { resourcesDir: undefined }, 'data/obs-root', 'code/vendor/obs'],
   ['an app that keeps the profile in place', { relocatesConfig: false }, 'resources/obs', 'resources/obs'],
-])('the OBS of %s', async (_, changes, baseDir, physicalBaseDir) => {
+])('%s finds its OBS folders', async (_, changes, baseDir, physicalBaseDir) => {
   const { folder, world } = createWorld(changes);
   expect(await prepareInstall(world)).toEqual({
     baseDir: join(folder, baseDir),
@@ -35,7 +35,7 @@ test.each([
   });
 });
 
-test('a copy of the Store package that was cut short is made again, and a profile in it stays', async () => {
+test('an interrupted copy of the Store package is made again and keeps the profile in it', async () => {
   const { folder, world } = createWorld({ isStoreBuild: true, relocatesConfig: false });
   lay(join(folder, 'resources/obs/config/obs-studio/global.ini'), 'new');
   lay(join(folder, 'data/obs.tmp/bin/64bit/obs64.exe'), 'half');
@@ -47,7 +47,7 @@ test('a copy of the Store package that was cut short is made again, and a profil
 });
 
 test.each([ensureInstanceMirror, copyInstanceAhead])(
-  '%o gives the portrait studio a program of its own',
+  '%o copies OBS for the portrait studio, without what a running OBS locks',
   async (mirror) => {
     const folder = temporaryFolder();
     const [base, target] = [join(folder, 'root'), join(folder, 'obs-obs-portrait')];
@@ -77,11 +77,11 @@ test.each([
   ['C:\\P\\obs', 'C:\\P\\obs-obs-portrait\\bin\\64bit\\obs64.exe', false],
   ['C:\\P\\obs-obs-portrait', 'C:\\P\\obs\\bin\\64bit\\obs64.exe', false],
   ['', 'C:\\P\\obs\\bin\\64bit\\obs64.exe', false],
-])('an OBS in %s owns %s: %s', (baseDir, exePath, expected) => {
+])('the OBS folder "%s" holds the program "%s": %s', (baseDir, exePath, expected) => {
   expect(reapMatches(baseDir, exePath)).toBe(expected);
 });
 
-test.runIf(process.platform === 'linux')('ends what runs from the folder, and nothing beside it', async () => {
+test.runIf(process.platform === 'linux')('the reaper ends only programs in the OBS folder', async () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = temporaryFolder();
   const start = (path: string) => {

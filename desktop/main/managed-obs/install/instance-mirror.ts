@@ -1,5 +1,5 @@
 /**
- * A second copy of the managed OBS's program, for the portrait studio: two OBS processes can't share one portable profile.
+ * Copies the managed OBS for the portrait studio, because two OBS processes can't share one portable profile.
  */
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
@@ -8,10 +8,10 @@ import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { errorText } from '#shared/error-text.ts';
 import { obsExePath } from './install.ts';
 
-/** The parts of a profile that a running OBS doesn't lock, as it does its browser's cache. */
+/** The files of a profile that can be copied while OBS runs. The browser's cache can't: OBS locks it. */
 const SKELETON = ['global.ini', 'user.ini', 'basic'];
 
-/** Answers `targetDir` once it holds a whole mirror of `baseDir`; fails when the copy does. */
+/** Answers `targetDir` once it holds a complete copy of `baseDir`. Fails when the copy fails. */
 export function ensureInstanceMirror(baseDir: string, targetDir: string): string {
   if (isMirrorComplete(targetDir)) return targetDir;
   const copy = beginMirror(baseDir, targetDir);
@@ -19,7 +19,7 @@ export function ensureInstanceMirror(baseDir: string, targetDir: string): string
   return copy.finish();
 }
 
-/** The same ahead of time, without holding up the app while some hundred megabytes are copied. */
+/** Like `ensureInstanceMirror`, but the app goes on working while some hundred megabytes are copied. */
 export async function copyInstanceAhead(baseDir: string, targetDir: string): Promise<string> {
   if (isMirrorComplete(targetDir)) return targetDir;
   const copy = beginMirror(baseDir, targetDir);
@@ -27,7 +27,7 @@ export async function copyInstanceAhead(baseDir: string, targetDir: string): Pro
   return copy.finish();
 }
 
-/** A copy that was cut short may hold the program and lack its data. */
+/** Looks for the data as well: an interrupted copy may hold only the program. */
 function isMirrorComplete(targetDir: string): boolean {
   return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
 }
@@ -61,7 +61,7 @@ function beginMirror(baseDir: string, targetDir: string) {
   };
 }
 
-/** OBS starts with its defaults for whatever can't be copied. */
+/** A file that can't be copied is skipped: OBS then starts with its defaults. */
 function copyConfigSkeleton(baseDir: string, targetDir: string): void {
   for (const name of SKELETON) {
     const [from, to] = [baseDir, targetDir].map((dir) => join(dir, 'config/obs-studio', name)) as [string, string];

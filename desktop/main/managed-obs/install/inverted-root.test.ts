@@ -21,7 +21,7 @@ beforeEach(() => {
   for (const name of ['data', 'obs-plugins']) mkdirSync(join(installed, name));
 });
 
-test('OBS runs from the root, and a second start changes nothing', () => {
+test('OBS runs from a root that links to the installed program, and a second start changes nothing', () => {
   expect(ensureInvertedRoot(installed, root)).toEqual({
     ok: true,
     baseDir: root,
@@ -31,7 +31,7 @@ test('OBS runs from the root, and a second start changes nothing', () => {
   expect(ensureInvertedRoot(`${installed}/`, root).actions).toEqual([]);
 });
 
-test('links follow an install folder that has moved, and a real folder in their place is kept', () => {
+test('links are renewed after the install folder moved, and a real folder in their place is set aside', () => {
   mkdirSync(root, { recursive: true });
   symlinkSync(join(folder, 'old/bin'), join(root, 'bin'));
   lay(join(root, 'data/mine'), 'mine');
@@ -42,7 +42,7 @@ test('links follow an install folder that has moved, and a real folder in their 
   expect(existsSync(join(root, 'data.displaced/older'))).toBe(false);
 });
 
-/** Lays a profile into each place, named after it; a link leads from the install folder to its own. */
+/** Writes into each place a profile that holds the place's name. "linked" is reached through a link. */
 function layProfiles(places: readonly string[]): void {
   if (places.includes('root')) lay(join(root, 'config', PROFILE), 'root');
   if (places.includes('legacy')) lay(join(folder, 'legacy', PROFILE), 'legacy');
@@ -58,9 +58,9 @@ test.each([
   [['legacy', 'physical'], 'legacy', ['migrate:legacy']],
   [['physical'], 'physical', ['migrate:physical']],
   [[], undefined, []],
-])('of the profiles in %j that in "%s" is the one', (places, expected, steps) => {
+])('with profiles in %j, OBS gets the profile from "%s"', (places, expected, steps) => {
   layProfiles(places);
-  lay(join(root, 'config/obs-studio/left-by-a-crash'), ''); // No profile yet.
+  lay(join(root, 'config/obs-studio/left-by-a-crash'), ''); // A crash left this file; it makes no profile.
   const { ok, actions } = ensureInvertedRoot(installed, root, { legacyTargetDir: join(folder, 'legacy') });
   expect([ok, ...actions.slice(3)]).toEqual([true, ...steps]);
   expect(profileIn(join(root, 'config'))).toBe(expected);
@@ -78,7 +78,7 @@ const OPERATIONS = [
   'unlinkSync',
 ] as const;
 
-/** The real file system, of which each operation from number `first` on, for `count` of them, fails. */
+/** The real file system, except that `count` operations fail in a row, from operation number `first` on. */
 function failingFs(first: number, count: number): { fs: InvertedRootFs; calls: () => number } {
   let calls = 0;
   const failing = OPERATIONS.map((name) => [
@@ -93,7 +93,7 @@ function failingFs(first: number, count: number): { fs: InvertedRootFs; calls: (
 }
 
 test.each(['root', 'linked', 'legacy', 'physical'])(
-  'whichever file operation fails, the profile in "%s" stands whole in one place and is found again',
+  'whichever file operation fails, the next start finds the whole profile from "%s"',
   (place) => {
     for (const count of [1, 2, Infinity]) {
       let isOver = false;

@@ -1,6 +1,6 @@
 /**
- * Ends every process that runs from a managed OBS folder, and none other. What a crash leaves behind would keep the port
- * of the next OBS, or go on publishing and be taken for a live stream.
+ * Ends every process that runs from a managed OBS folder, and no other. An OBS left behind by a crash would keep the
+ * port of the next OBS, or go on publishing as if the streamer were live.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { runPowershell } from '#platform/os/powershell.ts';
@@ -9,7 +9,7 @@ import { isCount } from '#shared/outside-data.ts';
 
 const SWEEP_LIMIT_MS = 8000;
 
-/** A folder never matches its neighbour `<folder>-obs-portrait`: the prefix ends in a backslash. */
+/** Each prefix ends in a backslash, so that a folder never matches its neighbour `<folder>-obs-portrait`. */
 const SWEEP = `
   $prefixes = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
   Get-CimInstance Win32_Process | Where-Object {
@@ -19,11 +19,11 @@ const SWEEP = `
   exit 0`;
 
 export interface ReapOptions {
-  /** Known processes are ended at once, together with all that they started. */
+  /** Processes to end at once, together with their child processes. */
   readonly pids?: readonly (number | undefined)[];
 }
 
-/** Completes once the sweep has ended or was given up, and never fails. */
+/** Answers once all processes have ended or the time limit is over. Never fails. */
 export async function reapManagedObs(baseDirs: readonly string[], { pids = [] }: ReapOptions = {}): Promise<void> {
   for (const pid of pids.filter(isCount)) void killProcessTree(pid).catch(() => undefined);
   const sweep = process.platform === 'win32' ? sweepWindows : sweepLinux;
@@ -36,8 +36,8 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
 }
 
 /**
- * Development runs OBS from a script, which names the path that it was started by first on its command line. The system
- * answers from memory: waiting for each file by itself would take ten times as long.
+ * Development starts OBS through a script, so only the first word of the command line tells the OBS folder. Reads are
+ * synchronous because `/proc` answers from memory: asynchronous reads took ten times as long.
  */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
   for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {
@@ -45,7 +45,7 @@ async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
       const [program = ''] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
       if (baseDirs.some((baseDir) => reapMatches(baseDir, program))) process.kill(pid, 'SIGKILL');
     } catch {
-      // It has just ended.
+      // The process has ended since the folder was listed.
     }
   }
 }
