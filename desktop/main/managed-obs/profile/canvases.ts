@@ -1,6 +1,6 @@
 /**
- * Tells for which canvas a scene collection is made: OBS places all that it shows by the pixels of that. It's mostly the
- * studio's, but not yet for what was copied from the streamer's OBS.
+ * Remembers for which canvas size a scene collection was made, because OBS places items by the pixels of its canvas. A
+ * collection copied from the streamer's own OBS may not fit the studio's canvas yet.
  */
 import { basename, join } from 'node:path';
 import type { NewContent } from '#platform/os/replace-file.ts';
@@ -11,13 +11,13 @@ import type { Saved } from './sources-of-obs.ts';
 
 const notesFile = (baseDir: string) => join(profileRoot(baseDir), 'scene-canvases.json');
 
-/** Those of collections that have yet to be fitted to the studio's, by the names of their files. */
+/** The canvas sizes of the collections that still have to be fitted to the studio's canvas, by file name. */
 export const readCanvases = (baseDir: string): Saved => recordOf(parseJson(readText(notesFile(baseDir)) ?? ''));
 
 export const withCanvases = (baseDir: string, canvases: Saved): NewContent => {
   return { path: notesFile(baseDir), content: `${JSON.stringify(canvases)}\n` };
 };
 
-/** Some versions of OBS note it in the collection itself. */
+/** Some versions of OBS save the canvas size in the collection itself, as `resolution`. */
 export const canvasOfCollection = (baseDir: string, path: string, { resolution }: Saved): Saved =>
   recordOf(resolution ?? readCanvases(baseDir)[basename(path)] ?? lastCanvas(baseDir));

@@ -1,4 +1,7 @@
-/** The files of a managed OBS's profile. They are written only while that OBS doesn't run: it saves them when it ends. */
+/**
+ * Reads and writes the files of the managed OBS's profile. Writes them only while that OBS doesn't run, because OBS
+ * overwrites them when it ends.
+ */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -8,7 +11,7 @@ import { readIni, setManagedIniKey } from '#shared/obs-ini.ts';
 
 export type IniKey = readonly [section: string, key: string, value: string | number | boolean];
 
-/** The collection that the app writes for OBS to open. */
+/** The scene collection that the app writes and the managed OBS opens. */
 export const COLLECTION = 'VeskStream';
 export const COLLECTION_FILE = `${COLLECTION}.json`;
 
@@ -16,18 +19,21 @@ export const profileRoot = (baseDir: string): string => join(baseDir, 'config/ob
 export const scenesDir = (baseDir: string): string => join(profileRoot(baseDir), 'basic/scenes');
 export const profilesDir = (baseDir: string): string => join(profileRoot(baseDir), 'basic/profiles');
 
-/** Versions of OBS differ in which of the two they read. */
+/** Some versions of OBS read their settings from `global.ini`, others from `user.ini`. */
 export const settingsFiles = (baseDir: string): string[] =>
   ['global.ini', 'user.ini'].map((name) => join(profileRoot(baseDir), name));
 
-/** A file that isn't there begins as `initial`. Fails for one that can't be read right now: its other keys would be lost. */
+/**
+ * Sets keys in the text of an ini file; a missing file begins as `initial`. Throws when an existing file can't be read,
+ * because its other keys would be lost.
+ */
 export function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
   const text = existsSync(path) ? readFileSync(path, 'utf8') : initial;
   const content = keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text);
   return { path, content };
 }
 
-/** The settings that point OBS at the collection that it opens next. */
+/** The settings files that make OBS open this collection at its next start. */
 export function withActiveCollection(baseDir: string, name: string, fileStem: string): NewContent[] {
   const keys: IniKey[] = [
     ['Basic', 'SceneCollection', name],
@@ -36,7 +42,7 @@ export function withActiveCollection(baseDir: string, name: string, fileStem: st
   return settingsFiles(baseDir).map((path) => withIniKeys(path, keys));
 }
 
-/** The folders of all profiles. Fails when there are none at all. */
+/** The folders of all OBS profiles. Throws when no profile was ever made. */
 export function listProfiles(baseDir: string): string[] {
   const entries = readdirSync(profilesDir(baseDir), { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(profilesDir(baseDir), name));
@@ -55,7 +61,7 @@ export function readText(path: string): string | undefined {
   }
 }
 
-/** As safe as `replaceFiles`, but the app serves others while the disk takes its time. */
+/** Like `replaceFiles`, but the app goes on working while the disk writes. */
 export async function writeFiles(files: readonly NewContent[]): Promise<void> {
   const changed = files.filter(({ path, content }) => readText(path) !== content);
   for (const { path } of changed) mkdirSync(dirname(path), { recursive: true });
@@ -72,7 +78,7 @@ export async function writeFiles(files: readonly NewContent[]): Promise<void> {
 
 export const isCollection = (name: string): boolean => /\.json$/i.test(name);
 
-/** The names of the scene collections; the one that was saved last comes first. */
+/** The file names of the scene collections, the latest first. */
 export function savedCollections(baseDir: string): string[] {
   const dir = scenesDir(baseDir);
   const savedAt = (name: string) => statSync(join(dir, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { maskObsLogs } from './obs-logs.ts';
 
-test('secrets go from a log that OBS still writes, and everything else stays in its place', async () => {
+test('secrets are masked in a log that OBS still writes, and all other text stays in its place', async () => {
   const baseDir = temporaryFolder();
   const path = join(baseDir, 'config/obs-studio/logs/2026-12-31 20-00-00.txt');
   lay(path);

@@ -1,6 +1,6 @@
 /**
- * Decides what OBS's recording output is used for. OBS takes most of these settings only when it starts or while no output
- * runs, so they are written into its profile before the launch.
+ * Decides what OBS's recording output is used for. OBS takes most of these settings only when it starts or while no
+ * output runs, so they are written into its profile before the launch.
  */
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { REC_TRACK, STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
@@ -11,28 +11,31 @@ import {
 } from '#shared/streaming/multitrack-source.ts';
 import type { IniKey } from './files.ts';
 
-/** A music source that the stream has and the recording doesn't. */
+/** The streamer's choice to keep a music source out of the recording while the stream has it. */
 export interface AudioSplit {
   readonly enabled?: boolean | undefined;
   /** The name of the music input in OBS. */
   readonly musicSource?: string | undefined;
 }
 
-/** What the streamer has chosen about sound. The routing wins over the split. */
+/** The streamer's choices about sound. Where `audioMatrix` routes any input, `audioSplit` is ignored. */
 export interface SoundWish {
   readonly audioSplit?: AudioSplit | undefined;
   readonly audioMatrix?: ObsTrackRouting | undefined;
 }
 
 export interface RecordingSettings {
-  /** The output sends all tracks to the destinations' ffmpegs; otherwise it records to the disk. */
+  /** True: the output sends all audio tracks to the ffmpegs of the destinations. False: it records to the disk. */
   readonly isMulticast: boolean;
   readonly parameters: readonly ProfileParameter[];
 }
 
 const KEY_FRAME_SECONDS = 2;
 
-/** Nothing when the streamer has made no choice: the recording output is then theirs. `multicastUrl` is where OBS sends to. */
+/**
+ * Undefined when the streamer has made no choice about sound: they may then use OBS's recording output as they like.
+ * `multicastUrl` is the address that OBS sends its audio tracks to.
+ */
 export function recordingSettings(
   { audioSplit, audioMatrix }: SoundWish,
   multicastUrl: string | undefined,
@@ -45,10 +48,10 @@ export function recordingSettings(
   return isAudioSplit(audioSplit) ? recordTracks(STREAM_TRACK, 2 ** (REC_TRACK - 1)) : undefined;
 }
 
-/** The same for the profile of an OBS that is about to start. */
+/** The recording settings for the profile of an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
   if (multicastUrl !== undefined && !isMusicSplitOff(wish)) {
-    // Also without a routing, because the streamer may make one while OBS runs.
+    // Set even if the streamer routes no audio yet, because they may begin to while OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
     return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];
@@ -63,11 +66,11 @@ export const hasRouting = (matrix: ObsTrackRouting | undefined): matrix is ObsTr
 export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
   split?.enabled === true && Boolean(split.musicSource);
 
-/** The split alone asks for a recording on the disk, also where destinations may have tracks of their own. */
+/** True when the streamer only keeps music out of the recording: OBS then records to the disk and sends no tracks. */
 export const isMusicSplitOff = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
   isAudioSplit(audioSplit) && !hasRouting(audioMatrix);
 
-/** The highest of OBS's audio tracks that any input feeds. */
+/** The number of the highest OBS audio track that any input feeds. */
 export function matrixTrackCount(matrix: Pick<ObsTrackRouting, 'inputTracks'> | undefined): number {
   const fed = (matrix?.inputTracks ?? []).flatMap(({ inputAudioTracks }) =>
     Object.keys(inputAudioTracks).filter((track) => inputAudioTracks[track]),

@@ -1,4 +1,6 @@
-/** Scales what a scene collection shows for another canvas: OBS places it by the pixels of the one before. */
+/**
+ * Scales the items of a scene collection to a new canvas size, because OBS has saved them in pixels of the old canvas.
+ */
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { CanvasSize } from '../../streamer-obs/index.ts';
 import { itemsOf, type Saved } from './sources-of-obs.ts';
@@ -9,7 +11,9 @@ export interface Fit {
   readonly y: number;
 }
 
-/** As large as it gets there, and in the middle. Nothing for the same canvas, and where the one before isn't known. */
+/**
+ * Centres the old canvas in the new one, as large as it fits. Undefined if both are equal or the old size is unknown.
+ */
 export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];
   if (x <= 0 || y <= 0 || (x === now.x && y === now.y)) return undefined;
@@ -17,7 +21,9 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   return { factor, x: (now.x - x * factor) / 2, y: (now.y - y * factor) / 2 };
 }
 
-/** `isWrittenAnew`: whether only the pixels of a scene's items are taken over. */
+/**
+ * `isWrittenAnew` is true for scenes that the app writes anew. Only the pixel positions of their items are used later.
+ */
 export function scaledBy(
   { factor, ...corner }: Fit,
   collection: Saved,
@@ -30,9 +36,9 @@ export function scaledBy(
   const sources = listOf(collection.sources).filter(isRecord);
   const sceneNames = new Set(sources.filter(({ id }) => id === 'scene').map(({ name }) => name));
   const scaledItem = (item: Saved, sceneName: unknown): Saved => {
-    // Newer versions of OBS note the place on a canvas of any size, too, and go by that.
+    // Newer versions of OBS also save `pos_rel`, a position relative to the canvas, which needs no scaling.
     if (item.pos_rel !== undefined && !isWrittenAnew(sceneName)) return item;
-    // A scene in a scene has the size of the canvas, and is cut by its pixels.
+    // A scene shown inside a scene is as large as the canvas, so its crop is scaled and its size is not.
     const isScene = sceneNames.has(item.name);
     const cuts = Object.entries(item).filter(([key]) => isScene && key.startsWith('crop_'));
     const cut = Object.fromEntries(cuts.map(([key, value]) => [key, Math.round(Number(value) * factor)]));

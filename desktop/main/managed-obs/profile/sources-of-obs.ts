@@ -1,21 +1,21 @@
 /**
- * What the service can't hold at all, and each start takes over whole from the collection that OBS saved last: the scenes
- * that the streamer has made in OBS, and the groups in those of the service.
+ * Copies from the collection that OBS saved last what the service can't store: the scenes that the streamer made in
+ * OBS, and the groups in the service's scenes. Each start of the studio does so.
  */
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { ARTIFACT_SCENES, isManagedSceneName, sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 
-/** A source, or an item in one, as OBS saves it. */
+/** A source or a scene item, as OBS saves it in a collection. */
 export type Saved = Readonly<Record<string, unknown>>;
 
 export interface SourcesOfObs {
-  /** Inputs, groups and scenes, by name. */
+  /** The inputs, groups and scenes that OBS saved last, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /** The names that inputs had, by those that they were built with. */
+  /** The last name of each input in OBS, by the name that the app built it with now. */
   readonly lastNames: ReadonlyMap<string, string>;
-  /** The name that an input gets in the end. */
+  /** Answers the final name of an input, which differs from its built name if several scenes share the input. */
   readonly nameOf: (builtName: string) => string;
   readonly list: readonly SceneLike[];
   readonly hangs: SceneCompiler['hangs'];
@@ -24,9 +24,12 @@ export interface SourcesOfObs {
 type Holding = { readonly settings?: unknown } | undefined;
 
 export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(source?.settings).items).filter(isRecord);
-/** What a group holds is saved beside it as well. */
+/** OBS saves an item of a group a second time in the scene itself, marked as a backup. */
 export const isInGroup = (item: Saved): boolean => item.group_item_backup === true;
-/** Also in its groups, which have no such backups in what the app has written: all there is when OBS dies before it saves. */
+/**
+ * The names of all sources in a scene and its groups. Groups are read too, because a collection that only the app has
+ * written holds no backups of grouped items.
+ */
 export function namesIn(sceneName: string, last: SourcesOfObs['last']): readonly string[] {
   const items = itemsOf(last.get(sceneName)).filter((item) => !isInGroup(item));
   const groups = items.map(({ name }) => last.get(name)).filter((source) => source?.id === 'group');
@@ -38,22 +41,22 @@ const withItems = (source: Saved, items: readonly Saved[]): Saved => {
 
 export function isOwnScene(source: Saved): boolean {
   const { id, name } = source;
-  // The one that OBS begins with is empty until the streamer uses it.
+  // OBS itself makes an empty scene "Scene". It is the streamer's once something is in it.
   const isUsed = name === 'Scene' && itemsOf(source).length > 0;
   return id === 'scene' && !isManagedSceneName(name) && (isUsed || !ARTIFACT_SCENES.has(String(name)));
 }
 
-/** `sources`: those of the service's scenes. */
+/** Adds the streamer's own scenes and groups to `sources`, which were built from the service's scenes. */
 export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs): readonly Saved[] {
   const { last, lastNames, nameOf, list, hangs } = given;
   const namesNow = new Map<unknown, string>([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
   const nameNow = (lastName: unknown) => namesNow.get(lastName) ?? String(lastName);
   const all = new Map(sources.map((source) => [source.name, source]));
-  // A group may still hold what has hung OBS.
+  // A saved group may still hold a source that has hung OBS. Such a source is left out.
   const hung = new Set(list.flatMap((row) => namesOfHung(row, hangs)));
   const itemsNow = (source: Holding, nameItem: Namer = () => undefined) =>
     itemsOf(source).map((item) => ({ ...item, name: nameItem(item) ?? nameNow(item.name) }));
-  /** With all that it shows. */
+  /** Adds a saved source and all the sources that it shows. */
   const add = (name: unknown, nameInGroup?: Namer): void => {
     const source = last.get(name);
     if (!source || all.has(name) || hung.has(name)) return;
@@ -65,7 +68,7 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   for (const { id, scene } of list) {
     const sceneName = sceneNameForId(id);
     const built = all.get(sceneName);
-    // The service notes what it can't hold, until it is taken out.
+    // `obsRaw` names the sources that the service can't store, until the streamer removes them from the scene.
     const noted = new Set(listOf(scene?.obsRaw).map((item) => recordOf(item).sourceName));
     const before = itemsNow(last.get(sceneName)).filter((item) => !isInGroup(item));
     const missing = before.filter(({ name }) => noted.has(name));
@@ -73,7 +76,7 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
     const nameInGroup = createNamer({ id, scene, built }, given, grouped);
     for (const { name } of missing) add(name, nameInGroup);
     const groups = missing.map(({ name }) => recordOf(all.get(name))).filter((source) => source.id === 'group');
-    // OBS may have died before it saved what was hidden.
+    // The service knows better which grouped items are hidden, because OBS may have died before it saved.
     const isShown = visibleByName(id, scene);
     for (const group of groups) {
       const items = itemsOf(group).map((item) => ({ ...item, visible: isShown.get(item.name) ?? item.visible }));
@@ -93,8 +96,8 @@ interface BuiltScene extends SceneLike {
 }
 
 /**
- * Names what the groups of a scene hold, each after another one of its sources, which `grouped` then has. Of those that show
- * the same, one that didn't lie beside the groups, and is as hidden or shown as the item.
+ * Gives each item in a scene's groups the name of a source of the service, and adds that name to `grouped`. Prefers a
+ * source that didn't lie beside the groups, then one with the same visibility as the item.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,
@@ -108,7 +111,7 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // Of what was pasted from another scene, the service may know only what lies beside the groups.
+    // The service may know a pasted source only by its item beside the groups. Its name is then left to that item.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))
@@ -134,7 +137,10 @@ function namesOfHung({ id: sceneId, scene }: SceneLike, hangs: SceneCompiler['ha
   return skipped.flatMap(({ id, obsName }) => [names.get(id), obsName]);
 }
 
-/** Each goes where the fewest others change sides: one that was sent to the top since must not take it along. */
+/**
+ * Puts each missing item back into the stack where most other items are on the same side of it as before. An item that
+ * was moved to the top since must not pull the missing item along.
+ */
 function putBack(missing: readonly Saved[], before: readonly Saved[], others: readonly Saved[]): readonly Saved[] {
   const stack = [...others];
   const places = before.map(({ id }) => id);

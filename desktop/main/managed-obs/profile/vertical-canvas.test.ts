@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { patchVerticalCanvasConfig } from './vertical-canvas.ts';
 
-test("the plugin's settings change in our fields alone", () => {
+test("only the app's own fields change in the plugin's settings", () => {
   const saved = {
     hotkeys: [1],
     canvas: [{ width: 720, transition: 'Cut', current_scene: 'Game' }, { width: 5 }],
@@ -14,7 +14,7 @@ test("the plugin's settings change in our fields alone", () => {
   expect(saved.canvas[0]?.width).toBe(720);
 });
 
-test.each([undefined, 'text', { canvas: [] }, { canvas: [null] }])('without a canvas in %j one is made', (saved) => {
+test.each([undefined, 'text', { canvas: [] }, { canvas: [null] }])('the settings %j get a new canvas', (saved) => {
   const { canvas } = patchVerticalCanvasConfig(saved, { currentScene: 'Vertical' });
   expect(canvas).toMatchObject([{ width: 1080, height: 1920, current_scene: 'Vertical', transition: 'Fade' }]);
 });
