@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { type ObsData, ObsRefusal } from '../connection/obs-client.ts';
 import { buildScene } from './build-scene.ts';
 
-test('a build leaves alone what a group of another scene shows as well', async () => {
+test('a build does not change an input that a group in another scene shows as well', async () => {
   const item = (sourceName: string, isGroup = false) => ({ sceneItemId: 1, sourceName, isGroup });
   const items: ObsData = {
     'VeskStream-1': [item('Group', true)],
@@ -25,7 +25,7 @@ test('a build leaves alone what a group of another scene shows as well', async (
   expect(asked).not.toContain('SetInputSettings');
 });
 
-test('a page that two scenes show keeps its size when one of them gives it another address', async () => {
+test('a web page that two scenes show keeps its size when one of the scenes changes its address', async () => {
   const request = vi.fn(async (type: string): Promise<ObsData> => {
     if (type === 'GetSceneList') return { scenes: [{ sceneName: 'VeskStream-1' }, { sceneName: 'VeskStream-2' }] };
     if (type === 'GetSceneItemList') return { sceneItems: [{ sceneItemId: 1, sourceName: 's2-page' }] };

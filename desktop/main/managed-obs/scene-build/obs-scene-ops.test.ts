@@ -97,7 +97,7 @@ test.each<[string, UncheckedSource[], string[]]>([
   ['no music that only the cloud plays', [{ ...page, type: 'music-player' }], []],
   ['no overlay that hung OBS', [{ ...page, id: 'bad' }, page], ['page']],
   [
-    'overlays by their height in the stack, equals in the scene’s order',
+    'overlays by their height, and overlays of equal height in the scene’s order',
     [
       { ...page, id: 'top', z: 5 },
       { ...page, id: 'first', z: 2 },
@@ -170,7 +170,7 @@ test('gives each kind of overlay the input it needs', () => {
   expect(game.nativeSettings.anti_cheat_hook).toBe(true);
 });
 
-test('builds any valid scene, and no spoiled one makes it fail', () => {
+test('builds any valid scene, and does not fail on a damaged scene', () => {
   for (let seed = 0; seed < 500; seed++) {
     const random = seededRandom(seed);
     const scene = randomScene(random);
@@ -197,7 +197,7 @@ test.each<[UncheckedSource[], string[], string | undefined]>([
   [[page, display, gameCapture], ['game'], 'display'],
   [[{ id: 'logo', type: 'image' }, page, { ...page, id: 'other' }], [], 'page'],
   [[camera, { id: 'in', type: 'studio-input' }], [], undefined],
-])('of %j without %j, %s is the likeliest to hang OBS', (sources, skipped, id) => {
+])('of the sources %j without %j, the source %s is the most likely to hang OBS', (sources, skipped, id) => {
   expect(riskiestOverlayId({ sources }, new Set(skipped))).toBe(id);
 });
 

@@ -17,7 +17,7 @@ export const SCENE_NAME = STUDIO_SCENE_NAME;
 type SourceIds = ReadonlySet<string> | readonly string[] | null | undefined;
 
 export interface ObsSceneOptions {
-  /** OBS input name of the primary video. */
+  /** The name of the OBS input that shows the streamer's picture. */
   readonly cameraName?: string;
   /** The prefix of every overlay's input name, before the source id. */
   readonly idPrefix?: string;
@@ -32,7 +32,7 @@ export interface ObsSceneOptions {
   readonly degradeSourceIds?: SourceIds;
 }
 
-/** Never fails: what a scene has missing or wrong is built as well as it can be. */
+/** Never fails: a damaged scene is built as well as possible. */
 export function buildObsSceneOps(
   scene: UncheckedScene | null | undefined,
   studioUrl: string,
@@ -81,7 +81,7 @@ function primaryInput({ deviceId }: CompiledSource, studioUrl: string, options: 
   const { platform = process.platform, hwDecode = true } = options;
   const device = clampDeviceId(deviceId);
   if (device === undefined) {
-    // A feed that drops leaves OBS on air, and comes back by itself.
+    // When the studio feed drops, OBS stays on air and connects to the feed again by itself.
     const settings = {
       input: studioUrl,
       is_local_file: false,
@@ -106,14 +106,16 @@ function overlayInput(source: CompiledSource, box: Size, isDegraded: boolean): I
     case 'image':
       return { kind: 'image_source', settings: { file: source.url } };
     default: {
-      // The page renders at the size it has on the canvas, and its sound goes into the stream, not into the room.
+      // `reroute_audio` sends the sound of the page into the stream instead of the speakers.
       const sound = source.rerouteAudio === true && { reroute_audio: true };
       return { kind: 'browser_source', settings: { url: source.url, width: box.w, height: box.h, ...sound } };
     }
   }
 }
 
-/** The overlay to blame when OBS hangs on showing the scene: games are hooked, captures wait for other programs. */
+/**
+ * The overlay that most likely made OBS hang. Game captures hook into the game; other captures wait for their program.
+ */
 export function riskiestOverlayId(scene: UncheckedScene | null | undefined, skipped?: SourceIds): string | undefined {
   const skip = idSet(skipped);
   const [riskiest] = sourcesOf(scene)
@@ -154,7 +156,7 @@ const REQUESTS_OF = {
   order: ['SetSceneItemIndex'],
 } as const satisfies Record<ObsSceneOp['op'], readonly string[]>;
 
-/** The obs-websocket requests with which a running OBS gets the scene anew. None of them touches the stream. */
+/** The obs-websocket requests that rebuild the scene in a running OBS. None of them stops or restarts the stream. */
 export function liveApplyRequestTypes(
   ops: readonly ObsSceneOp[],
   options: { readonly liveManaged?: boolean } = {},
@@ -167,7 +169,7 @@ export function overlayToggleRequestType(): string {
   return 'SetSceneItemEnabled';
 }
 
-/** The streamer's own picture, from a camera or the studio feed; a scene shows one, below all else. */
+/** True for the streamer's own picture, from a camera or from the studio feed. A scene shows only one such picture. */
 function isStudioPicture(type: unknown): boolean {
   return type === 'camera' || type === 'studio-input';
 }
@@ -184,7 +186,7 @@ function boxOn(canvas: Size, { x, y, w, h }: CompiledSource): Rect {
   return scaleOut({ x: numeric(x), y: numeric(y), w: numeric(w), h: numeric(h) }, canvas);
 }
 
-/** 0 where the canvas isn't known, which scales as the reference frame does. */
+/** Answers the size 0 for an unknown canvas, on which `scaleOut` changes no size. */
 function canvasSize(canvas: ObsSceneOptions['canvas']): Size {
   return { w: Math.max(0, numeric(canvas?.width)), h: Math.max(0, numeric(canvas?.height)) };
 }

@@ -1,4 +1,4 @@
-/** The items of a scene in the running OBS: where each stands, and what has to change for it to stand as wanted. */
+/** Reads the items of a scene in the running OBS, and finds the changes that put an item where the service wants it. */
 import type { TransformOp } from '#shared/obs-import/obs-scene-op.ts';
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsData } from '../connection/obs-client.ts';
@@ -12,7 +12,7 @@ export interface SceneItem {
   readonly transform: ObsData;
 }
 
-/** OBS's answer to `GetSceneItemList`, the bottom of the stack first. */
+/** Reads OBS's answer to `GetSceneItemList`: the items from the bottom of the stack to the top. */
 export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
   return listOf(sceneItems)
     .filter(isRecord)
@@ -28,21 +28,24 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
 
 const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
 export const FITTED = 'OBS_BOUNDS_SCALE_INNER';
-/** Of a side on its way to the service and back, in pixels. */
+/** By how many pixels the height of an item may change through rounding, on its way to the service and back. */
 const ROUNDING = 2;
 const MIDDLE = 0;
 const TOP_LEFT = 5;
 
-/** Of an item that gets its first box. Versions of OBS draw a mirrored one outside of it, but for one in its middle. */
+/**
+ * The alignment of an item that gets its first bounding box. A mirrored item is centred, because some versions of OBS
+ * would draw it outside of the box otherwise.
+ */
 export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
   Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;
 
-/** In a box it would shrink as soon as it grows, such as the name of a song. */
+/** True for an input that shows text. A bounding box would make the letters smaller when the text gets longer. */
 export const isText = (inputKind: unknown): boolean => String(inputKind).startsWith('text_');
 
 /**
- * What has to change for the item to stand in its box. How it's cut, turned and fitted there is the streamer's to choose; a
- * new one keeps its aspect. OBS refuses an empty box: the source then has its own size.
+ * Answers the changes that give an item the position and size in `op`; crop and rotation stay as the streamer chose
+ * them. An item without a size gets no bounding box, because OBS refuses an empty one.
  */
 export function changesOfTransform(current: ObsData, op: TransformOp, isOfText = false): ObsData {
   const { x, y, w, h } = op;
@@ -59,20 +62,20 @@ export function changesOfTransform(current: ObsData, op: TransformOp, isOfText =
   return Object.fromEntries(Object.entries(wanted).filter(([key, value]) => current[key] !== value));
 }
 
-/** Without a box, and by the height of its letters: by now it may be the name of a longer song, or of none. */
+/** Compares only the height of a text: its width changes with its content, and an empty text has no size at all. */
 function isAsLarge(current: ObsData, wantedHeight: number): boolean {
   const of = (key: string) => Number(current[key]) || 0;
   const height = of('scaleY') * (of('sourceHeight') - of('cropTop') - of('cropBottom'));
   return of('sourceHeight') === 0 || Math.abs(height - wantedHeight) <= ROUNDING;
 }
 
-/** Whether a text was sized elsewhere while no OBS ran. A start gives it the size of its box, but no box. */
+/** True for a text that was resized on another device while no OBS ran, and still has its old size in OBS. */
 export function lacksItsBox({ isText: isOfText, transform }: SceneItem): boolean {
   const height = Number(transform.boundsHeight);
   return isOfText === true && transform.boundsType === WITHOUT_BOX && height >= 1 && !isAsLarge(transform, height);
 }
 
-/** What OBS tells of a transform, less what it would refuse. */
+/** Copies a transform that OBS has answered, without the empty bounding box that OBS would refuse. */
 export function copyOfTransform({ boundsWidth, boundsHeight, ...settable }: ObsData): ObsData {
   const hasBox = (finiteNumber(boundsWidth) ?? 0) >= 1 && (finiteNumber(boundsHeight) ?? 0) >= 1;
   return hasBox ? { ...settable, boundsWidth, boundsHeight } : settable;

@@ -1,4 +1,4 @@
-/** OBS refuses a name that is taken: the next one is numbered, as OBS itself does it. */
+/** Adds a number to a name that is taken, as OBS itself does, because OBS refuses to use a name twice. */
 export function uniqueInputName(base: string, existingNames: readonly string[]): string {
   const first = base || 'Source';
   let name = first;

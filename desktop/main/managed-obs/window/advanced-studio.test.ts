@@ -9,7 +9,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 function setUp() {
   const runs: string[] = [];
   const told: boolean[] = [];
-  /** For each time that the log was masked, how often the window had been shown or hidden by then. */
+  /** How many window commands had run, noted each time that the log was masked. */
   const maskedAfter: number[] = [];
   const studio = { pid: 7 as number | undefined };
   const [show, minimize] = [buildShowPsArgs(7), buildMinimizePsArgs(7)].map(String);
@@ -27,7 +27,7 @@ function setUp() {
   return { window, runs, told, maskedAfter, studio, pass };
 }
 
-test('OBS is hidden when the streamer comes back, but not by the focus that opening it moves', async () => {
+test('OBS is hidden when the streamer returns to the app, but not by the focus change that opening OBS causes', async () => {
   const { window, runs, told, pass } = setUp();
   void window.open();
   window.onMainWindowFocus();
@@ -41,7 +41,7 @@ test('OBS is hidden when the streamer comes back, but not by the focus that open
   expect([window.isOpen(), told, runs]).toEqual([false, [true, false], ['show', 'minimize']]);
 });
 
-test('closed while it opens, also by the end of the studio, the window doesn’t stay', async () => {
+test('a window that is closed while it still opens doesn’t stay open, also when the studio has ended', async () => {
   const { window, runs, studio, pass } = setUp();
   void window.open();
   void window.hide('studio teardown');
@@ -51,7 +51,7 @@ test('closed while it opens, also by the end of the studio, the window doesn’t
   expect(await window.open()).toBe(false);
 });
 
-test("OBS's log holds no key before its Help menu can be seen, nor until it is out of sight", async () => {
+test("OBS's log is masked from before its window appears until the window is out of sight", async () => {
   const { window, maskedAfter, pass } = setUp();
   void window.open();
   await pass(5000);

@@ -1,6 +1,6 @@
 /**
- * The layout of OBS's window as OBS itself has saved it, with the Controls dock hidden: its buttons would stop the
- * broadcast behind the app's back.
+ * A window layout that OBS has saved while its Controls dock was hidden: with the buttons of that dock, the streamer
+ * would stop the broadcast without the app knowing.
  */
 export const OBS_DOCKSTATE =
   'AAAA/wAAAAD9AAAAAQAAAAMAAAQ3AAABBvwBAAAABvsAAAAUAHMAYwBlAG4AZQBzAEQAbwBjAGsBAAAAAAAAANMAAACgAP////sAAAAWAHMA' +

@@ -22,7 +22,7 @@ test.each([
   [{ attempts: 0 }, []],
   [{ attempts: 3, fastWindowMs: 0 }, [750, 750]],
   [{ attempts: 3, fastMs: 1.5 }, [120, 120]],
-])('the waits of %j', (schedule, waits) => {
+])('the hide schedule %j waits as long as it should between attempts', (schedule, waits) => {
   expect(buildHideSchedule(schedule)).toEqual(waits);
 });
 
@@ -33,7 +33,7 @@ test.each([
   [-5, undefined],
   ['abc', undefined],
   [undefined, undefined],
-])('the process %s is %s', (pid, id) => {
+])('the process id %j is read as %s', (pid, id) => {
   expect(readPid(pid)).toBe(id);
 });
 
@@ -41,7 +41,7 @@ test('a window that is revealed while it is still being hidden stays in sight', 
   let isInSight = true;
   spawnImpl.mockImplementation(async ([, , , script = '']) => {
     const isReveal = script.includes('ZorvShow');
-    await sleep(isReveal ? 5 : 30); // The first run on a PC takes longest.
+    await sleep(isReveal ? 5 : 30); // PowerShell's first run on a PC takes longest.
     isInSight = isReveal;
   });
   const options = { spawnImpl, platform: 'win32' } as const;
@@ -53,7 +53,7 @@ test('a window that is revealed while it is still being hidden stays in sight', 
   expect(isInSight).toBe(true);
 });
 
-test('each command acts on Windows alone, and a run that fails stops nothing', async () => {
+test('window commands run only on Windows, and go on when PowerShell fails', async () => {
   const options = { spawnImpl, platform: 'win32' } as const;
   await hideObsWindowByPid(7, { ...options, schedule: [1, 1] });
   expect(spawnImpl).toHaveBeenCalledTimes(3);

@@ -7,6 +7,6 @@ test.each([
   [true, 8001, 10_000, false],
   [true, 8000, 10_000, true],
   [true, 11_000, 10_000, false],
-])('open %s since %i, at %i: %s', (open, openedAt, now, expected) => {
+])('OBS window open: %s, since %i ms; a focus at %i ms hides it: %s', (open, openedAt, now, expected) => {
   expect(shouldRehideOnRefocus(open, openedAt, now)).toBe(expected);
 });

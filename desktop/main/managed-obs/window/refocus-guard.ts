@@ -1,9 +1,9 @@
 /** Decides whether the revealed OBS window is hidden again when the app's main window gets the focus. */
 
-/** Revealing OBS makes Windows hand the focus back for an instant: only a later focus is the streamer's return. */
+/** When OBS is revealed, the app gets the focus back for an instant, though the streamer hasn't returned to it. */
 export const DEFAULT_ADVANCED_REFOCUS_GRACE_MS = 2000;
 
-/** Times are in milliseconds since the epoch; `openedAt` is 0 before the first reveal. */
+/** `openedAt` and `now` are milliseconds on the same clock. */
 export function shouldRehideOnRefocus(
   open: boolean,
   openedAt: number,

@@ -1,9 +1,9 @@
 /**
- * The scripts with which Windows PowerShell hides, reveals, minimises and closes windows of one OBS process. They find them by
- * that process alone, so the streamer's own OBS is never touched.
+ * PowerShell scripts that hide, reveal, minimise and close the windows of one OBS process. A script finds windows only
+ * by the process id, so it never touches the streamer's own OBS.
  */
 
-/** Everything a script calls in Windows. All share it; Windows looks a function up only when it is called. */
+/** The Windows functions that the scripts call. Windows looks a function up only when a script calls it. */
 const USER32 = `
   public delegate bool EachWindow(IntPtr window, IntPtr data);
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr data);
@@ -39,7 +39,7 @@ const USER32 = `
   }
 `;
 
-/** The window with OBS's title; before it has one, the largest. */
+/** Finds OBS's main window by its title. While no window has the title yet, the largest window counts. */
 const FIND_MAIN = `
   static IntPtr FindMain(uint target, out bool isTitled) {
     IntPtr titled = IntPtr.Zero, largest = IntPtr.Zero;
@@ -82,7 +82,9 @@ const HIDE = `
   }
 `;
 
-/** Without maximise and close: closing the window would end the broadcast. */
+/**
+ * Reveals OBS's main window without its maximise and close buttons, because closing the window would end the broadcast.
+ */
 const SHOW = `
   const uint SC_CLOSE = 0xF060, MF_GRAYED = 0x1;
   static readonly IntPtr HWND_TOPMOST = new IntPtr(-1), HWND_NOTOPMOST = new IntPtr(-2);
@@ -98,7 +100,7 @@ const SHOW = `
     ChangeLong(main, GWL_STYLE, WS_SYSMENU | WS_MINIMIZEBOX, WS_MAXIMIZEBOX);
     EnableMenuItem(GetSystemMenu(main, false), SC_CLOSE, MF_GRAYED);
     ShowWindow(main, isMinimized ? SW_RESTORE : SW_SHOW);
-    // Above all others, but not for good.
+    // Raises the window above all others, but doesn't keep it there.
     SetWindowPos(main, HWND_TOPMOST, (screenWidth - width) / 2, (screenHeight - height) / 2, width, height, SWP_SHOWWINDOW | SWP_FRAMECHANGED);
     SetWindowPos(main, HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_SHOWWINDOW);
     BringWindowToTop(main);
@@ -106,7 +108,7 @@ const SHOW = `
     return 1;
   }
 
-  // Windows lets only the program in the foreground give it away, so this joins it for a moment.
+  // Only the foreground program may hand over the foreground, so the script shares its input for a moment.
   static void TakeForeground(IntPtr main) {
     uint pid;
     uint own = GetWindowThreadProcessId(main, out pid);
@@ -117,7 +119,7 @@ const SHOW = `
   }
 `;
 
-/** Minimised first, because OBS's preview stays black when a window that was only hidden is shown again. */
+/** Minimises the window before hiding it. Otherwise OBS's preview would stay black when the window is shown again. */
 const MINIMIZE = `
   public static int Min(uint target) {
     bool isTitled;
@@ -130,7 +132,7 @@ const MINIMIZE = `
   }
 `;
 
-/** While a message waits for the streamer's answer, OBS takes none in its other windows. */
+/** Closes the open messages of OBS. While a message is open, OBS's main window is disabled. */
 const CLOSE_MESSAGES = `
   const uint WM_CLOSE = 0x10;
 
@@ -168,7 +170,7 @@ export const buildMinimizePsScript = (pid: unknown) =>
 export const buildClosePsScript = (pid: unknown) =>
   buildScript(processId(pid, 'buildClosePsScript'), 'ZorvClose', 'Close', 'CLOSED', FIND_MAIN + CLOSE_MESSAGES);
 
-/** Nothing when it is none. */
+/** Undefined when the value is no process id. */
 export function readPid(pid: unknown): number | undefined {
   const id = typeof pid === 'number' ? pid : Number.parseInt(String(pid), 10);
   return Number.isSafeInteger(id) && id > 0 ? id : undefined;
