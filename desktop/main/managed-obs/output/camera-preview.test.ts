@@ -7,12 +7,12 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
-test('without a studio a preview is told to try again', async () => {
+test('without a running studio a preview is told that no camera runs', async () => {
   const preview = createCameraPreview(() => undefined);
   expect(await preview.setActive(true)).toEqual({ ok: true, running: false });
 });
 
-test('the camera runs while a preview is watched, and is free 8 s later, whatever came between', async () => {
+test('the camera runs while a preview is open and is released 8 s later, after any order of calls', async () => {
   const random = seededRandom(18);
   for (let run = 0; run < 500; run++) {
     const camera = { isOn: false, fails: false };
@@ -33,7 +33,7 @@ test('the camera runs while a preview is watched, and is free 8 s later, whateve
     }
     camera.fails = false;
     void preview.setActive(true);
-    // What was asked for before may still be under way.
+    // Earlier starts and stops may still be under way.
     for (let beat = 0; beat < 10; beat++) {
       await vi.advanceTimersByTimeAsync(4000);
       void preview.setActive(true);
@@ -46,7 +46,7 @@ test('the camera runs while a preview is watched, and is free 8 s later, whateve
   }
 });
 
-test('a preview that closes while the camera is off for a moment leaves it off', async () => {
+test('a camera that is paused while its preview closes does not come on again', async () => {
   let isOn = false;
   const request = async (type: string) => {
     if (type !== 'GetVirtualCamStatus') setTimeout(() => (isOn = type === 'StartVirtualCam'), 300);

@@ -1,10 +1,12 @@
-/** Shows a page the studio's program through OBS's virtual camera, which no other program gets meanwhile. */
+/**
+ * Shows the studio's program in a page through OBS's virtual camera. Other programs can't use that camera meanwhile.
+ */
 import type { ObsClient } from '../connection/obs-client.ts';
 import { inCameraTurn, switchVirtualCam } from './virtual-camera.ts';
 
 /** The page looks for a camera of this name. */
 export const VCAM_DEVICE_LABEL = 'OBS Virtual Camera';
-/** A page that still shows the preview says so more often. */
+/** The camera is released when no page has asked for it for this long. An open preview asks more often. */
 export const VCAM_GRACE_MS = 8000;
 
 const NOT_RUNNING = { ok: true, running: false };
@@ -20,7 +22,7 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
     clearTimeout(grace);
     const obs = runningObs();
     if (!obs) return;
-    // After a start that is still under way; what was wanted last holds.
+    // Waits for a start that is still under way. If a preview was opened meanwhile, the camera stays on.
     await inCameraTurn(obs, async () => {
       if (!isWatched) await switchVirtualCam(obs, false);
     });
@@ -40,7 +42,7 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
 
   return {
     release,
-    /** `isActive` is repeated for as long as the preview is open. */
+    /** While its preview is open, the page calls this again and again with `true`. */
     async setActive(isActive: boolean): Promise<{ ok: boolean; running: boolean; deviceLabel?: string }> {
       const obs = runningObs();
       if (isActive) return obs ? watch(obs) : NOT_RUNNING;

@@ -2,11 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { listVideoCaptureDevices, shapeAudioInputs } from './devices.ts';
 
-test('camera pickers that open at once all list the cameras', async () => {
+test('camera pickers that open at the same time all list the cameras', async () => {
   const inputs = new Set<unknown>();
   let requests = 0;
   const request = async (type: string, { inputName }: Readonly<Record<string, unknown>> = {}) => {
-    await sleep(++requests % 3); // Never in step with each other
+    await sleep(++requests % 3); // The requests of the pickers overlap in any order.
     if (type === 'GetSceneList') return {};
     if (type === 'CreateInput') inputs.add(inputName);
     if (!inputs.has(inputName)) throw new Error('no such input');
@@ -19,7 +19,7 @@ test('camera pickers that open at once all list the cameras', async () => {
   expect(inputs.size).toBe(0);
 });
 
-test('inputs that may sound are listed once each', () => {
+test('each input that can have sound is listed once', () => {
   const inputs = [
     { inputName: ' Mic ', inputKind: 'wasapi_input_capture' },
     { inputName: 'Mic', inputKind: 'wasapi_output_capture' },

@@ -1,4 +1,4 @@
-/** Lists what only the running OBS knows, for the pickers of the web app: its cameras, and its inputs with sound. */
+/** Lists the cameras and the inputs with sound that the running OBS knows, for the pickers of the web app. */
 import { createTurns } from '#shared/in-turn.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
@@ -8,7 +8,7 @@ import { STUDIO_SCENE_NAME } from '../scene-name.ts';
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
 export interface CaptureDevice {
-  /** The one that OBS opens. The web app's own list of cameras has others. */
+  /** The id by which OBS opens the camera. The browser has other ids for the same cameras. */
   readonly id: string;
   readonly label: string;
 }
@@ -18,7 +18,7 @@ export interface AudioInputEntry {
   readonly kind: string;
 }
 
-/** Parts of the names of the kinds of input that may sound. */
+/** Names of OBS's kinds of input that can have sound. OBS may add a version to such a name. */
 const AUDIO_INPUT_KIND_HINTS = [
   'wasapi_input_capture',
   'wasapi_output_capture',
@@ -36,8 +36,8 @@ const DEVICE_PROBE = '__zorv_devicelist_probe__';
 const inProbeTurn = createTurns();
 
 /**
- * OBS lists the devices of an input only, so there is one for a moment: each listing waits for the one before, whose input
- * it would take away. Never fails.
+ * OBS lists cameras only for a camera input, so the app adds such an input for a moment. Listings wait for each other,
+ * because the next one would remove the input of the last. Never fails.
  */
 export const listVideoCaptureDevices = async (obs: Obs): Promise<CaptureDevice[]> =>
   obs ? inProbeTurn(obs, () => probeDevices(obs)) : [];
@@ -48,7 +48,7 @@ async function probeDevices(obs: NonNullable<Obs>): Promise<CaptureDevice[]> {
   const probe = { inputName: DEVICE_PROBE };
   const removeProbe = () => call(obs, 'RemoveInput', probe).catch(() => undefined);
   const sceneName = await sceneForProbe(obs);
-  await removeProbe(); // A crash may have left one.
+  await removeProbe(); // A crash may have left an old probe in OBS.
   try {
     await call(obs, 'CreateInput', { ...probe, sceneName, inputKind, inputSettings: {} }).catch(() => undefined);
     const answer = await call(obs, 'GetInputPropertiesListPropertyItems', { ...probe, propertyName });
@@ -76,7 +76,7 @@ export async function listAudioInputs(obs: Obs): Promise<AudioInputEntry[]> {
   return call(obs, 'GetInputList').then(shapeAudioInputs, () => []);
 }
 
-/** Takes OBS's answer, or the list in it. */
+/** Reads OBS's whole answer, or only the list of inputs in it. */
 export function shapeAudioInputs(answer: unknown): AudioInputEntry[] {
   const inputs = new Map<string, AudioInputEntry>();
   for (const input of listOf(isRecord(answer) ? answer.inputs : answer).map(recordOf)) {

@@ -5,7 +5,7 @@ test.each([
   ['rtmp://127.0.0.1:1935/irl/A', 'rtmp://127.0.0.1:1935/irl', 'A'],
   ['rtmp://a.example/A?x=1#y', 'rtmp://a.example', 'A'],
   ['rtmp://a.example/irl/A/', 'rtmp://a.example/irl/A', ''],
-])('OBS gets %s as %s and "%s"', (url, server, key) => {
+])('OBS gets the address %s as the server %s and the key "%s"', (url, server, key) => {
   expect(splitPublishUrl(url)).toEqual({ server, key });
 });
 
@@ -14,9 +14,9 @@ const videoTarget = { width: 1920, height: 1080, fps: 60 };
 const AS_WANTED = { server: 'RTMP://127.0.0.1:1935/irl/ ', key: 'A' };
 
 test.each<[string, Pipeline, string[]]>([
-  ['nothing to compare with', { stream: { key: 'b' }, video: { width: 1 } }, []],
-  ['letter case and slashes of the server', { stream: AS_WANTED, streamTarget }, []],
-  ['the letter case of the key', { stream: { ...AS_WANTED, key: 'a' }, streamTarget }, ['stream.key']],
+  ['no wanted settings', { stream: { key: 'b' }, video: { width: 1 } }, []],
+  ['another letter case and a slash in the server', { stream: AS_WANTED, streamTarget }, []],
+  ['another letter case in the key', { stream: { ...AS_WANTED, key: 'a' }, streamTarget }, ['stream.key']],
   [
     'another service',
     {
@@ -41,6 +41,6 @@ test.each<[string, Pipeline, string[]]>([
     { video: { width: 1280, height: 720 }, videoTarget },
     ['video.width', 'video.height', 'video.fps'],
   ],
-])('%s', (_, pipeline, reasons) => {
+])('finds the changed settings of an OBS with %s', (_, pipeline, reasons) => {
   expect(computePipelineDrift(pipeline)).toMatchObject({ drift: reasons.length > 0, reasons });
 });

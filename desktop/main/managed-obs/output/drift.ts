@@ -1,6 +1,6 @@
 /**
- * Finds out which of the settings that carry the broadcast the streamer has changed in the revealed OBS: where the stream
- * goes, and the size and rate of the picture. Scenes, sources and sound are theirs and never compared.
+ * Finds out whether the streamer has changed in OBS where the stream goes, or the size or frame rate of the picture.
+ * Scenes, sources and sound are the streamer's own, and are never compared.
  */
 import type { Video } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber, isRecord, recordOf } from '#shared/outside-data.ts';
@@ -32,7 +32,7 @@ export interface Pipeline {
   readonly videoTarget?: Video | undefined;
 }
 
-/** The address as OBS wants it: up to the last `/`, and what follows. Fails on what is no address. */
+/** Splits an address at its last `/` into the server and the key that OBS wants. Throws when the text is no address. */
 export function splitPublishUrl(publishUrl: string): StreamTarget {
   const { protocol, host, pathname } = new URL(publishUrl);
   const end = Math.max(0, pathname.lastIndexOf('/'));
@@ -74,7 +74,7 @@ export function computeVideoDrift(snapshot: unknown, target: Video | undefined):
   ]);
 }
 
-/** OBS rounds what it is given down to a multiple of `step`. */
+/** Compares a width or height with the wanted one, which OBS may have rounded down to a multiple of `step`. */
 function isSize(value: unknown, target: number, step: number): boolean {
   const size = finiteNumber(value);
   return size === target || size === target - (target % step);

@@ -7,7 +7,9 @@ beforeEach(() => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-/** Answers from `state`, changes its video and its camera, and refuses what stands in `refused`. */
+/**
+ * Plays an OBS that answers from `state`, keeps video and camera changes there, and refuses the requests in `refused`.
+ */
 function standInObs(state: Record<string, object>, refused: readonly string[] = []) {
   const sent: string[] = [];
   const request = async (type: string, data: object = {}) => {
@@ -25,11 +27,11 @@ test.each([
   [{ width: 1067, height: 600, fps: 24 }, [1280, 720, 30]],
   [{ width: 2560, height: 1080, fps: 50 }, [2560, 1440, 60]],
   [{}, [854, 480, 30]],
-])('%j becomes %j while OBS runs', (video, [width, height, fps]) => {
+])('the video settings %j become %j while OBS runs', (video, [width, height, fps]) => {
   expect(clampVideo(video)).toEqual({ width, height, fps });
 });
 
-test('the settings are read, also when only the picture is known', async () => {
+test('the video settings are read even if OBS does not tell where it streams to', async () => {
   const video = { outputWidth: 1280, outputHeight: 720, fpsNumerator: 30_000, fpsDenominator: 1001 };
   const settings = { video: { width: 1280, height: 720, fps: 30 }, stream: null };
   expect(await getOutputSettings(standInObs({ GetVideoSettings: video }, ['GetStreamServiceSettings']))).toEqual(
@@ -38,7 +40,7 @@ test('the settings are read, also when only the picture is known', async () => {
   await expect(getOutputSettings(standInObs({}, ['GetVideoSettings']))).rejects.toThrow('refused');
 });
 
-test('the picture changes only off air, while the virtual camera pauses', async () => {
+test('the video settings change only while OBS does not stream, and the virtual camera pauses meanwhile', async () => {
   const live = standInObs({ GetStreamStatus: { outputActive: true } });
   await expect(applyOutputSettings(live, { video: {} })).rejects.toMatchObject({ code: 'video_locked_live' });
   expect(live.sent).toEqual(['GetStreamStatus']);
@@ -54,7 +56,7 @@ test('the picture changes only off air, while the virtual camera pauses', async 
   expect(refusing.state.GetVirtualCamStatus).toEqual({ outputActive: true });
 });
 
-test('what has drifted is put back, a portrait canvas as it was, and nothing else', async () => {
+test('only settings that were changed are put back, also the size of a portrait canvas', async () => {
   const streamTarget = { server: 'rtmp://127.0.0.1/irl', key: 'A' };
   const videoTarget = { width: 1080, height: 1920, fps: 60 };
   const targets = { streamTarget, videoTarget };

@@ -1,6 +1,6 @@
 /**
- * The two settings of the running OBS that carry the broadcast: its picture's size and rate, and where its stream goes.
- * They can be read, changed, and put back when the streamer has changed them in OBS.
+ * Reads, changes and restores the settings of the running OBS that a broadcast depends on: the size and frame rate of
+ * the picture, and the address that OBS streams to.
  */
 import type { Video } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -15,7 +15,7 @@ type Obs = Pick<ObsClient, 'request'>;
 
 export interface OutputSettings {
   readonly video: Video;
-  /** As OBS gives them, with the server and the key; null when it doesn't. */
+  /** OBS's stream settings, with the server and the key; null when OBS doesn't tell them. */
   readonly stream: Readonly<Record<string, unknown>> | null;
 }
 
@@ -23,7 +23,7 @@ export interface PipelineTargets {
   readonly drift: PipelineDrift | undefined;
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget?: Video | undefined;
-  /** OBS's refusals have been logged before. */
+  /** True when an earlier refusal of OBS was logged, so that the next one needs no log line. */
   readonly isQuiet?: boolean;
 }
 
@@ -54,7 +54,9 @@ export async function applyOutputSettings(
   return getOutputSettings(obs);
 }
 
-/** Puts back only what has drifted, and answers what that was. Never fails: the caller looks again soon. */
+/**
+ * Restores only the settings that were changed, and answers which. Never fails, because the caller soon tries again.
+ */
 export async function enforcePipeline(
   obs: Obs | undefined,
   { drift, streamTarget, videoTarget, isQuiet = false }: PipelineTargets,
@@ -86,7 +88,7 @@ export function buildStreamSettings({ server, key }: StreamTarget) {
   return { streamServiceType: 'rtmp_custom', streamServiceSettings: { server, key, use_auth: false } };
 }
 
-/** The studio never scales: its canvas has the size of its output. */
+/** Canvas and output get the same size, because the studio never scales its picture. */
 async function setVideo(obs: Obs, { width, height, fps }: Video): Promise<void> {
   await call(obs, 'SetVideoSettings', {
     baseWidth: width,

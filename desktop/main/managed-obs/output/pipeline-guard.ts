@@ -1,6 +1,6 @@
 /**
- * Holds the running OBS to what carries the broadcast. The streamer may open OBS and change anything there; these few
- * settings are put back within seconds.
+ * Watches the OBS settings that a broadcast depends on, such as the address of the stream. If the streamer changes them
+ * in OBS's window, the app puts them back within seconds.
  */
 import type { Video } from '#protocol/bridge-records.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
@@ -10,23 +10,23 @@ import { whileNotStreaming } from './stream.ts';
 
 export interface GuardWorld {
   readonly obs: Pick<ObsClient, 'request' | 'gone'>;
-  /** Left out while OBS streams to a platform by itself. */
+  /** The address that OBS must stream to; undefined when OBS streams to a platform by itself. */
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget: Video;
-  /** Told once, however long the difference stays. */
+  /** Called when settings were put back. Called again only after all settings have been right in between. */
   readonly onReverted: (reasons: readonly string[]) => void;
 }
 
-/** Answers how to have a look. */
+/** Answers a function that checks the settings of OBS once. */
 export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted }: GuardWorld): () => Promise<void> {
   let isLooking = false;
-  // Both last until OBS is as it should be.
+  // Both flags are reset once OBS has the wanted settings.
   let hasInterrupted = false;
   let isTold = false;
 
   const look = async () => {
     const { video, stream } = await getOutputSettings(obs);
-    // An OBS that doesn't say where it streams to has not been changed.
+    // When OBS doesn't tell where it streams to, its address counts as unchanged.
     const targets = { videoTarget, streamTarget: stream ? streamTarget : undefined };
     const drift = computePipelineDrift({ video, stream, ...targets });
     if (!drift.drift) {
@@ -38,7 +38,7 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
     let enforced = await enforce();
     const wanted = [drift.stream, drift.video].filter((surface) => surface.drift).length;
     if (enforced.length < wanted && !hasInterrupted) {
-      // OBS takes neither while it streams. Tried again and again, this would cut the broadcast every 5 s.
+      // OBS refuses these settings while it streams. The stream is interrupted only once, not at each look, every 5 s.
       hasInterrupted = true;
       enforced = await whileNotStreaming(obs, enforce);
     }
@@ -52,7 +52,7 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
   return async () => {
     if (isLooking) return;
     isLooking = true;
-    await look().catch(() => undefined); // OBS doesn't answer: the next look finds the same.
+    await look().catch(() => undefined); // OBS didn't answer; the next look tries again.
     isLooking = false;
   };
 }

@@ -1,4 +1,4 @@
-/** OBS's recording output, started and stopped so that its state is certain afterwards. */
+/** Starts and stops OBS's recording output, and waits until OBS has really done so. */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -9,13 +9,13 @@ type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
 const STARTS = 2;
 const START_LIMIT_MS = 2000;
-/** A long recording is completed on the disk first. */
+/** Before it stops, OBS completes the recording on the disk, which takes longer for a long one. */
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 
 /**
- * True when it runs and does what it is for: sending to an address, or recording to the disk. OBS takes that choice only
- * when it starts, and would otherwise fill the disk with what was to be sent.
+ * Starts the recording output. `isSent` tells whether it shall send its audio tracks or record to the disk. OBS reads
+ * this choice only when it starts: an output that does the other thing is stopped, and the answer is false.
  */
 export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean> {
   for (let start = 1; start <= STARTS && !(await isRecording(obs)); start++) {
@@ -28,19 +28,19 @@ export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean
   if (!(await isRecording(obs))) return false;
   if ((await sendsRecording(obs)) === isSent) return true;
   console.warn(
-    `[studio] OBS ${isSent ? 'records to the disk' : 'sends its recording away'}, as it was told when it started: stopped`,
+    `[studio] recording stopped: until OBS is restarted, it ${isSent ? 'records to the disk instead of sending its audio tracks' : 'sends its audio tracks instead of recording to the disk'}`,
   );
   await stopRecording(obs);
   return false;
 }
 
-/** Never fails: mostly none runs. */
+/** Never fails, also when no recording runs. */
 export async function stopRecording(obs: Obs): Promise<void> {
   try {
     await call(obs, 'StopRecord');
     await becomes(obs, false, STOP_LIMIT_MS);
   } catch {
-    // None runs, or OBS is gone.
+    // No recording runs, or OBS is gone.
   }
 }
 

@@ -1,7 +1,6 @@
 /**
- * Carries out what the streamer has chosen about sound in the running studio: which inputs the stream, the recording and
- * each destination hear. OBS has one recording output: it records to the disk, or sends all audio tracks to the
- * destinations' ffmpegs.
+ * Applies the streamer's choices about sound in the running studio: which inputs the recording and each destination
+ * have. OBS has one recording output, which records to the disk or sends all audio tracks to the destinations' ffmpegs.
  */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
@@ -17,7 +16,7 @@ import { startRecording, stopRecording } from './recording.ts';
 import { whileNotStreaming } from './stream.ts';
 
 export interface SoundOptions {
-  /** Only then does a recording begin, and may the stream be interrupted for settings that need it. */
+  /** True at a Go Live: only then may a recording begin, or the stream be interrupted to change settings. */
   readonly goLive?: boolean | undefined;
 }
 
@@ -30,29 +29,32 @@ type SoundChoice = [
 export class StudioSound {
   readonly #obs: Pick<ObsClient, 'request' | 'gone'>;
   readonly #multicastUrl: string | undefined;
-  /** A Stop may come while a Go Live still starts the recording. */
+  /** Runs the changes one after the other, because a Stop may come while a Go Live still starts the recording. */
   readonly #inTurn = createInTurn();
-  /** A Go Live has started it, and the Stop ends it. The streamer may also record by hand, which is theirs to end. */
+  /** True while a recording runs that a Go Live has started, not the streamer by hand. */
   #isRecording = false;
-  /** The recording output sends the audio tracks, also while nothing is on air. */
+  /** True while the recording output sends the audio tracks, which it also does while the streamer isn't live. */
   #isSending = false;
 
-  /** `multicastUrl` is where OBS sends its audio tracks to, if destinations have tracks of their own. */
+  /** `multicastUrl` is the address that OBS sends its audio tracks to, if destinations may have tracks of their own. */
   constructor(obs: Pick<ObsClient, 'request' | 'gone'>, multicastUrl: string | undefined) {
     this.#obs = obs;
     this.#multicastUrl = multicastUrl;
   }
 
-  /** For a studio that has just started. Never fails: the stream runs, and goes on with the sound as it is. */
+  /**
+   * Called for a studio that has just started. Never fails: after an error the stream goes on with its present sound.
+   */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(() => this.#apply(...wish));
   }
 
-  /** For each Go Live, and for scenes that were built anew: their inputs are back on all tracks. Never fails. */
+  /** Called at each Go Live, and after scenes were rebuilt, because new inputs feed all tracks. Never fails. */
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // Without a choice about sound a recording is the streamer's own; and on air, destinations read what OBS sends.
+      // Without a choice about sound, a recording is the streamer's own. The output is stopped only at a Go Live,
+      // because destinations that are on air read the audio tracks from it.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
       if (isOurs && options?.goLive) {
@@ -83,7 +85,7 @@ export class StudioSound {
             musicSourceName: currentName(audioSplit?.musicSource ?? '', names),
             sources: names,
           }).assignments;
-      if (entries.length === 0) return; // The music isn't there.
+      if (entries.length === 0) return; // OBS has no such music input.
       await this.#adopt(settings.parameters, goLive);
       if (settings.isMulticast) {
         await this.#logOutput(matrixTrackCount(audioMatrix));
@@ -104,18 +106,20 @@ export class StudioSound {
     }
   }
 
-  /** Mostly nothing differs, because it was written into the profile before the launch. */
+  /** Changes OBS's recording settings, unless the launch has already written the right ones into the profile. */
   async #adopt(parameters: readonly ProfileParameter[], goLive: boolean): Promise<void> {
     const changed: ProfileParameter[] = [];
     for (const parameter of parameters) {
-      // An unreadable one is no reason to interrupt the stream.
+      // A setting that can't be read counts as right, so that it doesn't interrupt the stream.
       const { parameterValue } = await call(this.#obs, 'GetProfileParameter', { ...parameter }).catch(() => parameter);
       if (parameterValue !== parameter.parameterValue) changed.push(parameter);
     }
     if (changed.length === 0) return;
     const names = changed.map(({ parameterName }) => parameterName).join();
-    if (!goLive) return console.log(`[studio] the next Go Live changes the recording output: ${names}`);
-    console.log(`[studio] the stream starts anew, which OBS needs to change its recording output: ${names}`);
+    if (!goLive) return console.log(`[studio] the recording output gets new settings at the next Go Live: ${names}`);
+    console.log(
+      `[studio] restarting the stream, because OBS can't change its recording output while it streams: ${names}`,
+    );
     await whileNotStreaming(this.#obs, async () => {
       for (const parameter of changed) {
         const { parameterCategory, parameterName, parameterValue } = parameter;
@@ -127,7 +131,9 @@ export class StudioSound {
     });
   }
 
-  /** What OBS has taken of the settings that most often keep the output from starting. */
+  /**
+   * Logs the recording settings that OBS now has, because a wrong one is the usual reason why the output doesn't start.
+   */
   async #logOutput(trackCount: number): Promise<void> {
     console.log(`[studio] T3 MULTITRACK on: OBS recording → multicast FFmpeg output (tracks=${trackCount})`);
     console.log(`[studio] T3 FFURL=${this.#multicastUrl}`);
@@ -138,7 +144,7 @@ export class StudioSound {
           `=${String(parameterValue)} (default=${String(defaultParameterValue)})`,
         (error: unknown) => ` FAILED: ${errorText(error)}`,
       );
-      // The streamer may record to an address with a key.
+      // The streamer may have set an address that holds a stream key.
       console.log(`[studio] T3 read-back ${name}${maskSecrets(text)}`);
     }
   }

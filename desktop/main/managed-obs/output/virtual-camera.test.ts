@@ -8,7 +8,9 @@ beforeEach(() => {
   warn.mockReset();
 });
 
-/** An OBS that refuses to start or stop, and answers about its camera what is listed. */
+/**
+ * Plays an OBS that refuses to start or stop its camera, and answers each question about it with the next of `running`.
+ */
 function stubbornObs(...running: (boolean | 'refused')[]) {
   const request = async (type: string) => {
     const outputActive = type === 'GetVirtualCamStatus' ? running.shift() : 'refused';
@@ -20,16 +22,16 @@ function stubbornObs(...running: (boolean | 'refused')[]) {
 
 test.each([
   ['runs already', startVirtualCam, [true], { ok: true, outputActive: true }, 0],
-  ['was started by another', startVirtualCam, [false, true], { ok: true, outputActive: true }, 0],
-  ['says nothing', startVirtualCam, ['refused', 'refused'], { ok: false }, 1],
+  ['another request has just started', startVirtualCam, [false, true], { ok: true, outputActive: true }, 0],
+  ["doesn't start, and whose state is unknown", startVirtualCam, ['refused', 'refused'], { ok: false }, 1],
   ['has stopped already', stopVirtualCam, [false], { ok: true, outputActive: false }, 0],
   ["doesn't stop", stopVirtualCam, [true], { ok: false }, 0],
-] as const)('a camera that %s', async (_, operation, running, result, warnings) => {
+] as const)('the result is right for a virtual camera that %s', async (_, operation, running, result, warnings) => {
   expect(await operation(stubbornObs(...running))).toEqual(result);
   expect(warn).toHaveBeenCalledTimes(warnings);
 });
 
-test('without a studio there is no camera', async () => {
+test('without a running studio the virtual camera can not be read, started or stopped', async () => {
   for (const operation of [getVirtualCamStatus, startVirtualCam, stopVirtualCam]) {
     expect(await operation(undefined)).toEqual({ ok: false });
   }

@@ -1,6 +1,6 @@
 /**
- * OBS's program as a camera of the PC, from which the studio's preview takes its picture. The device belongs to the whole
- * system, so it is held only while somebody looks.
+ * Starts and stops OBS's virtual camera, from which the studio's preview takes its picture. The camera runs only while
+ * a preview is open, because all programs of the PC share it.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -10,15 +10,15 @@ import { call } from '../connection/requests.ts';
 
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
-/** Not `ok` when the state is unknown or not the wanted one. */
+/** `ok` is false when the camera's state is unknown, or isn't the wanted state. */
 export type VirtualCamResult = { readonly ok: true; readonly outputActive: boolean } | { readonly ok: false };
 
 const UNKNOWN: VirtualCamResult = { ok: false };
 
-/** OBS starts and stops the camera a moment after it has said so. */
+/** OBS answers a start or stop a moment before the camera has really started or stopped. */
 const SETTLED = { looks: 20, everyMs: 100 };
 
-/** For all who switch a camera: one that is off for a moment must not come on again after its preview has closed. */
+/** Switches of the camera wait for each other: a paused camera must stay off if its preview closes meanwhile. */
 export const inCameraTurn = createTurns();
 
 export async function getVirtualCamStatus(obs: Obs): Promise<VirtualCamResult> {
@@ -38,7 +38,7 @@ export async function startVirtualCam(obs: Obs): Promise<VirtualCamResult> {
     console.log('[vcam] StartVirtualCam OK — OBS virtual camera output active');
     return { ok: true, outputActive: true };
   } catch (error) {
-    if (await runs(obs)) return { ok: true, outputActive: true }; // Another start came first.
+    if (await runs(obs)) return { ok: true, outputActive: true }; // Another request has started the camera meanwhile.
     console.warn(
       `[vcam] StartVirtualCam FAILED: ${errorText(error)} — is the OBS virtualcam DirectShow filter registered? (regsvr32 obs-virtualcam-module64.dll)`,
     );
@@ -52,12 +52,12 @@ export async function stopVirtualCam(obs: Obs): Promise<VirtualCamResult> {
     await call(obs, 'StopVirtualCam');
     return { ok: true, outputActive: false };
   } catch {
-    const status = await getVirtualCamStatus(obs); // OBS refuses when it has stopped already.
+    const status = await getVirtualCamStatus(obs); // OBS refuses to stop a camera that doesn't run.
     return status.ok && !status.outputActive ? status : UNKNOWN;
   }
 }
 
-/** Completes when it has happened: asked to stop a camera that is just starting, OBS would say that none runs. */
+/** Completes when the camera has really started or stopped, because OBS refuses to stop a camera that still starts. */
 export async function switchVirtualCam(obs: NonNullable<Obs>, isOn: boolean): Promise<VirtualCamResult> {
   const result = await (isOn ? startVirtualCam(obs) : stopVirtualCam(obs));
   for (let look = 0; result.ok && look < SETTLED.looks; look++) {
@@ -68,7 +68,7 @@ export async function switchVirtualCam(obs: NonNullable<Obs>, isOn: boolean): Pr
   return result;
 }
 
-/** OBS takes some settings only while no output runs. */
+/** Pauses the virtual camera while `run` changes settings that OBS refuses while any output runs. */
 export const withoutVirtualCam = <Answer>(obs: NonNullable<Obs>, run: () => Promise<Answer>): Promise<Answer> =>
   inCameraTurn(obs, async () => {
     if (!(await runs(obs))) return run();
