@@ -1,12 +1,12 @@
-/** Tells a scene that OBS dies of, such as one with a broken capture driver, from one that was there when OBS died by chance. */
+/** Finds out whether OBS dies because of a scene, such as one with a broken capture driver, or only by chance. */
 
 const DEATHS_BY_CHANCE = 2;
 const DEATHS_UNTIL_SURE = 4;
 
 export class DeadlyScene {
-  /** The scene that was new on program when OBS died, and how often that has happened since another one was. */
+  /** The scene that OBS showed when it died last, and how many times in a row OBS has died while showing this scene. */
   #suspect: { readonly scene: string; readonly deaths: number } | undefined;
-  /** Scenes that have stood: OBS may die while they show, but not of them. */
+  /** Scenes that OBS has shown for a while without dying. They are never blamed for a later death. */
   readonly #cleared = new Set<string>();
 
   get isSuspected(): boolean {
@@ -18,7 +18,7 @@ export class DeadlyScene {
     if (this.#suspect?.scene === scene) this.#suspect = undefined;
   }
 
-  /** OBS has died while it showed the scene, or as it began with it. */
+  /** Called when OBS has died while it showed the scene, or while it started with the scene. */
   blame(scene: string | undefined): void {
     if (scene === undefined || this.#cleared.has(scene)) return;
     const deaths = this.#suspect?.scene === scene ? this.#suspect.deaths : 0;
@@ -26,14 +26,15 @@ export class DeadlyScene {
   }
 
   /**
-   * The scene to begin with where OBS dies of `wanted`: the one `before`, which viewers have seen already. Where that isn't
-   * known, any of the `others`, but only after several deaths.
+   * Answers the scene to start with if OBS seems to die of the scene `wanted`: the scene `before`, which viewers have
+   * seen already. If that is unknown, one of `others`, but only after several deaths.
    */
   insteadOf(wanted: string | undefined, before: string | undefined, others: readonly string[]): string | undefined {
     const { scene, deaths = 0 } = this.#suspect ?? {};
     if (scene === undefined || scene !== wanted || deaths < DEATHS_BY_CHANCE) return undefined;
     const next = before ?? (deaths < DEATHS_UNTIL_SURE ? undefined : others[0]);
-    if (next !== undefined) console.warn(`[studio] OBS has died of ${scene} ${deaths} times, and begins with ${next}`);
+    if (next !== undefined)
+      console.warn(`[studio] OBS died ${deaths} times while it showed ${scene}, so it starts with ${next}`);
     return next;
   }
 }

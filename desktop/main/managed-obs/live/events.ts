@@ -1,4 +1,4 @@
-/** Tells of each change of what OBS composes: once, however long an item is dragged. */
+/** Reports the changes of OBS's scenes, items and inputs. A drag of an item is reported only once, when it ends. */
 import type { NormalizedObsEvent } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
@@ -8,8 +8,8 @@ import { parseManagedSceneId, PROBE_SCENE } from '../scene-name.ts';
 const COALESCE_MS = 250;
 
 /**
- * A change is told once nothing has changed for a moment in the same way; changes of different items don't wait for each
- * other. Answers how to unsubscribe, after which nothing more is told.
+ * Reports a change when the same item hasn't changed in the same way for a moment. Answers a function that ends all
+ * reports, also of changes that are still waiting.
  */
 export function subscribeObsEvents(
   obs: Pick<ObsClient, 'onEvent'>,
@@ -42,7 +42,9 @@ export function subscribeObsEvents(
   };
 }
 
-/** Nothing for what doesn't concern the composition, and for the scene with which the app tries OBS. */
+/**
+ * Undefined for an event that doesn't change what OBS shows, and for the scene that the app adds to OBS for a moment.
+ */
 export function normalizeObsEvent(eventType: string, data?: unknown): NormalizedObsEvent | undefined {
   const eventData = recordOf(data);
   switch (eventType) {

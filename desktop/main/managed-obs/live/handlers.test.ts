@@ -6,7 +6,7 @@ test.each([
   [undefined, 'Game'],
   ['', 'Game'],
   ['Break', 'Break'],
-])('the items of the scene %j are those of %s', async (name, scene) => {
+])('a page that asks for the items of the scene %j gets those of %s', async (name, scene) => {
   const obs = { currentProgramScene: async () => 'Game', listSceneItems: async (of: unknown) => [{ name: of }] };
   const handlers = obsHandlers(() => obs as unknown as ObsControls);
   expect(await handlers['obs.live.sceneItems'](name)).toEqual({ ok: true, scene, items: [{ name: scene }] });

@@ -1,11 +1,11 @@
-/** What pages can read and edit in the running studio. The edits reach the service's scenes as those made in OBS do. */
+/** Lets pages read and edit the scenes of the running OBS. The service gets their edits like those made in OBS. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from './obs-controls.ts';
 
-/** `running` gives the studio that is up at that moment. */
+/** `running` answers the studio that runs at the moment of a request, or undefined. */
 export function obsHandlers(running: () => ObsControls | undefined) {
-  /** Answers `withoutStudio` while none runs, so that a page can always draw its lists. */
+  /** Answers `withoutStudio` while no studio runs, so that a page can always draw its lists. */
   const read =
     <Argument, Answer>(withoutStudio: Answer, ask: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
     async (argument: Argument): Promise<Answer> => {
@@ -98,7 +98,7 @@ export function obsHandlers(running: () => ObsControls | undefined) {
   } satisfies Partial<BridgeHandlers>;
 }
 
-/** Pages may leave the scene out, and mean the one on program. */
+/** A page that names no scene means the scene on program. */
 async function inScene<Fields extends { readonly sceneName?: unknown }>(
   obs: ObsControls,
   given: Fields,

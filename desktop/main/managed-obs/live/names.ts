@@ -1,6 +1,6 @@
-/** Checks the names in what a page sends, before OBS is asked. */
+/** Checks the names and indexes that a page has sent, before OBS gets them. */
 
-/** The names as they are. A missing one is answered with "bad_args", and one that is no text by `builder`. */
+/** Answers the names unchanged. Throws "bad_args" if a name is missing, and another error if a name is no text. */
 export function requireNames<Field extends string>(
   builder: string,
   names: Readonly<Record<Field, unknown>>,
@@ -18,7 +18,7 @@ export function requireTexts<Field extends string>(
   return names as Record<Field, string>;
 }
 
-/** The place in a stack of items or filters. */
+/** Reads an index in a stack of items or filters. */
 export function requireIndex(builder: string, value: unknown): number {
   const index = value === null || value === '' ? 0 : Number(typeof value === 'object' ? Number.NaN : value);
   if (!Number.isInteger(index) || index < 0) throw new Error(`${builder}: index must be a non-negative integer`);

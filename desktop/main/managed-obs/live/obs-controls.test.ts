@@ -3,7 +3,7 @@ import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
 import { subscribeObsEvents } from './events.ts';
 import { createObsControls, type ObsControls } from './obs-controls.ts';
 
-/** An OBS with these answers; it refuses every other request. */
+/** Plays an OBS that gives these answers, and refuses every other request. */
 function setUp(answers: Record<string, ObsData> = {}) {
   const sent: [type: string, data: ObsData][] = [];
   const request = async (type: string, data: ObsData = {}) => {
@@ -24,7 +24,7 @@ test.each<[string, (live: ObsControls) => Promise<unknown>, string]>([
   ['a filter without a name', (live) => live.removeFilter('Mic', ''), 'bad_args'],
   ['a filter named by a number', (live) => live.removeFilter('Mic', 7), 'buildRemoveFilter: filterName required'],
   [
-    'half a place',
+    'an index that is no whole number',
     (live) => live.setFilterIndex(...filter, 1.5),
     'buildSetFilterIndex: index must be a non-negative integer',
   ],
@@ -34,14 +34,14 @@ test.each<[string, (live: ObsControls) => Promise<unknown>, string]>([
     (live) => live.removeSceneItem({ ...item, sceneItemId: '1' }),
     'sceneItemId required (finite number)',
   ],
-  ['an item nowhere', (live) => live.removeSceneItem({ sceneItemId: 1 }), 'sceneName required'],
+  ['an item without a scene', (live) => live.removeSceneItem({ sceneItemId: 1 }), 'sceneName required'],
   [
-    'no size',
+    'a scale of 0',
     (live) => live.setSceneItemTransform({ ...item, transform: { positionX: 5, scaleY: 0 } }),
     'buildSetItemTransform: scaleY must be a finite non-zero number',
   ],
   [
-    'an empty move',
+    'a transform without values',
     (live) => live.setSceneItemTransform({ ...item, transform: { positionX: null } }),
     'buildSetItemTransform: transform must set at least one field',
   ],
@@ -69,7 +69,7 @@ test.each([
     { width: 'wide', height: 3 },
     { imageFormat: 'jpg', imageHeight: 8 },
   ],
-])('a still frame of %j', async (wanted, asked) => {
+])('a page that wants the still frame %j gets one in a valid size and format', async (wanted, asked) => {
   const { live, sent } = setUp({
     GetCurrentProgramScene: { currentProgramSceneName: 'Game' },
     GetSourceScreenshot: { imageData: 'data:image' },
@@ -78,13 +78,13 @@ test.each([
   expect(sent.at(-1)).toEqual(['GetSourceScreenshot', { sourceName: 'Game', ...asked }]);
 });
 
-test('no list shows the scene that comes and goes to make OBS save', async () => {
+test('no list shows the scene that the app adds for a moment to make OBS save', async () => {
   const scenes = ['Game', '__zorv_mutate_probe__'].map((sceneName) => ({ sceneName }));
   const { live } = setUp({ GetSceneList: { scenes } });
   expect((await live.listScenes()).scenes.map(({ name }) => name)).toEqual(['Game']);
 });
 
-test('the webcam is known in a group as well', async () => {
+test('the webcam is found in a group as well', async () => {
   const { live } = setUp({
     GetVideoSettings: {},
     GetSceneItemList: { sceneItems: [{ sourceName: 'Group', isGroup: true }] },
@@ -96,7 +96,7 @@ test('the webcam is known in a group as well', async () => {
   expect(camera).toEqual({ type: 'camera', deviceId: 'Cam' });
 });
 
-test('without an answer of OBS lists are empty, and the rest says why', async () => {
+test('when OBS refuses a request, lists are empty and other answers hold the reason', async () => {
   const { live } = setUp();
   expect(await live.listScenes()).toEqual({ scenes: [], currentProgramSceneName: null });
   await expect(live.requestScenes()).rejects.toThrow('GetSceneList refused');
@@ -106,7 +106,7 @@ test('without an answer of OBS lists are empty, and the rest says why', async ()
   expect(await live.screenshot({})).toEqual({ ok: false, error: 'no_scene' });
 });
 
-test('a drag is told once, each item by itself, and the consumer may fail', () => {
+test('a drag is reported once for each item, also when the listener throws', () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockReturnValue();
   let emit: (event: ObsEvent) => void = () => {};

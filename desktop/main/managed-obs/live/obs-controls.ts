@@ -1,6 +1,6 @@
 /**
- * What the running OBS can be asked and told under its own names, on behalf of pages: scenes, inputs, filters, the items
- * of a scene, still frames. Nothing here knows the service's scenes.
+ * Reads and changes the running OBS for pages: its scenes, items, inputs, filters and still frames. Scenes and inputs
+ * go by their names in OBS, not by the ids of the service.
  */
 import { forObs } from '#shared/obs-import/for-obs.ts';
 import { answering } from '../../bridge/answers.ts';
@@ -16,14 +16,16 @@ import { takeScreenshot } from './still-frame.ts';
 
 const OBS_STATS_TIMEOUT_MS = 5000;
 
-/** Whoever changes a scene on a page means it for viewers. */
+/** Requests that change a scene. A streamer who changes a scene on a page wants viewers to see the change. */
 const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 
 export type ObsControls = ReturnType<typeof createObsControls>;
 
-/** Lists are empty when OBS doesn't answer, and everything else then answers with the reason. None of it fails. */
+/**
+ * When OBS doesn't answer, lists are empty, and other functions for pages answer with the reason instead of failing.
+ */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
-  // Pages may send anything, and OBS hangs up over a value that it can't read.
+  // Pages may send any value, and OBS closes the connection when it can't read one.
   const askOnce: Ask = (type, data) => call(obs, type, forObs(data));
   const ask: Ask = async (type, data) => {
     const answer = await askOnce(type, data);
@@ -32,7 +34,7 @@ export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   };
   const scenes = sceneOperations(ask);
   return {
-    /** Anything else. Fails when OBS refuses it, or has not answered within 8 s. */
+    /** Sends any other request to OBS. Fails when OBS refuses it, or doesn't answer within 8 s. */
     ask,
     ...scenes,
     ...inputOperations(ask),

@@ -1,6 +1,6 @@
 /**
- * Lets OBS open its scenes as the last one left them, which has died before it saved: what is only put right once OBS runs,
- * viewers may see fade out.
+ * After OBS has died, writes into its collection what OBS could not save, such as hidden items. If the app hid them
+ * only once the next OBS runs, viewers might see them fade out.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
@@ -9,7 +9,7 @@ import { readActiveCollection, saveCollection, type SavedCollection } from '../p
 import { isManagedSceneName } from '../scene-name.ts';
 import type { LastShow } from './last-show.ts';
 
-/** Never fails: without it, what can be put right in the running OBS is put right there. */
+/** Never fails: if the collection can't be written, the app corrects in the running OBS as much as it can. */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
   if (!saved?.ok) return;
@@ -22,18 +22,20 @@ export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, for
   try {
     saveCollection({ path, collection: opened });
   } catch (error) {
-    console.warn(`[studio] OBS opens its scenes as they were saved: ${errorText(error)}`);
+    console.warn(
+      `[studio] could not write the latest state of the scenes, OBS opens them as it saved them: ${errorText(error)}`,
+    );
   }
 }
 
-/** OBS has died as it began with its scenes, and could not tell which one it showed. */
+/** Called when OBS has died while it opened its scenes, and so could not report which scene it showed. */
 export function blameFirstScene(baseDir: string, show: LastShow): void {
   const saved = readActiveCollection(baseDir);
   if (saved.ok) show.blame(programOf(saved.collection));
 }
 
 type Saved = SavedCollection['collection'];
-/** The names that inputs had in the last OBS, by those in this one. */
+/** The names of the inputs in the last OBS, by their names in the next one. */
 type FormerNames = ReadonlyMap<string, string>;
 
 const programOf = (saved: Saved) => filledText(saved.current_program_scene) ?? filledText(saved.current_scene);
@@ -43,7 +45,9 @@ const sceneNames = ({ sources }: Saved): string[] =>
     .flatMap(({ id, name }) => (id === 'scene' ? (filledText(name) ?? []) : []));
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
-/** `isOurs`: the service's scenes have been written anew, with all edits, and one of them may have been chosen elsewhere. */
+/**
+ * `isOurs` is true for the app's own collection, in which the service's scenes have been written anew with all edits.
+ */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);
   const { putAway } = show;

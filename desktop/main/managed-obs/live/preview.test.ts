@@ -15,7 +15,7 @@ test.each<[string, readonly ObsEvent[], boolean]>([
   ['was added', [added], true],
   ['was hidden for a moment', [shows(false), shows(true)], false],
   ['has been on program since', [shows(true), added, onProgram], false],
-])('viewers have yet to see what %s in the preview', async (_what, events, expected) => {
+])('the app knows whether viewers have seen a source that %s in the preview', async (_what, events, expected) => {
   const preview = new Preview();
   const request = async () => ({ sceneItems: [{ sceneItemId: 7, sourceName: 'Logo' }] });
   for (const event of events) {

@@ -1,6 +1,6 @@
 /**
- * What only the preview of studio mode shows: viewers see a copy of the scene as it was when it went on program. An OBS that
- * takes the place of a dead one opens the scene itself, and with it whatever was prepared there.
+ * Remembers the sources that the streamer has prepared in the preview of OBS's studio mode, and that viewers don't see
+ * yet. When OBS dies, the next OBS would show them to viewers at once.
  */
 import { filledText } from '#shared/outside-data.ts';
 import type { ObsClient, ObsEvent } from '../connection/obs-client.ts';
@@ -8,14 +8,14 @@ import { call } from '../connection/requests.ts';
 import { readSceneItems } from '../scene-build/scene-items.ts';
 
 interface Changes {
-  /** Items that viewers still see, by their ids. */
+  /** The ids of items that the streamer has hidden in the preview and viewers still see. */
   readonly takenOff: Set<unknown>;
   /** The names of sources that viewers have yet to see. */
   readonly prepared: Set<string>;
 }
 
 export class Preview {
-  /** By the scene's name, since that was last on program. */
+  /** The changes in each scene since it last went on program, by the scene's name. */
   readonly #changes = new Map<string, Changes>();
 
   get isEmpty(): boolean {

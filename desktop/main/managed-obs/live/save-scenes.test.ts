@@ -14,8 +14,8 @@ afterEach(() => {
 });
 
 /**
- * Each save takes OBS `saveMs`, and the PC sleeps for `napMs` meanwhile. Answers at which second each one began, when edits
- * come at these.
+ * Makes an edit at each second named in `edits`, and answers the seconds at which saves began. Each save takes OBS
+ * `saveMs`, and the PC sleeps for `napMs` meanwhile.
  */
 async function savesAfter(edits: Readonly<Record<number, string>>, saveMs: number, napMs = 0): Promise<number[]> {
   const saves: number[] = [];
@@ -46,8 +46,8 @@ const eachSecond = (eventType: string) => Object.fromEntries(Array.from({ length
 test.each<[string, Readonly<Record<number, string>>, number, number[], number?]>([
   ['a muted microphone', { 1: 'InputMuteStateChanged' }, 100, [4]],
   ['two edits in a row', { 1: 'SceneItemEnableStateChanged', 3: 'SourceFilterCreated' }, 100, [6]],
-  ['a clock', eachSecond('SceneItemTransformChanged'), 100, [10, 20, 30, 40, 50, 60]],
-  ['a clock in a collection that takes OBS a second', eachSecond('InputSettingsChanged'), 1000, [10, 41, 72]],
+  ['a text that shows the time', eachSecond('SceneItemTransformChanged'), 100, [10, 20, 30, 40, 50, 60]],
+  ['a text that shows the time, when a save takes a second', eachSecond('InputSettingsChanged'), 1000, [10, 41, 72]],
   [
     'an edit after the PC slept in the middle of a save',
     { 1: 'InputCreated', 9: 'InputCreated' },
@@ -56,12 +56,12 @@ test.each<[string, Readonly<Record<number, string>>, number, number[], number?]>
     60_000,
   ],
   ['another scene on program', { 1: 'CurrentProgramSceneChanged' }, 100, []],
-])('%s', async (_what, edits, saveMs, saves, napMs) => {
+])('OBS saves at the right times after %s', async (_what, edits, saveMs, saves, napMs) => {
   const beganAt = Math.round(performance.now() / 1000);
   expect((await savesAfter(edits, saveMs, napMs)).map((second) => second - beganAt)).toEqual(saves);
 });
 
-test('a save is seen though another collection seems newer, because the clock of the PC was put back', async () => {
+test('a save is noticed even if another collection looks newer because the clock of the PC was put back', async () => {
   vi.useRealTimers();
   const baseDir = temporaryFolder();
   const fileOf = (name: string) => join(scenesDir(baseDir), `${name}.json`);
