@@ -3,7 +3,7 @@
 export interface LaunchArmContext {
   /** The streamer's preference. */
   readonly enabled?: boolean;
-  /** Started in the tray at login: there is no window to preview into. */
+  /** The app was started into the tray at login, so it has no window that could show a preview. */
   readonly startedHidden?: boolean;
   readonly studioAlreadyArmed?: boolean;
 }
@@ -18,9 +18,9 @@ export interface ArmResult {
   readonly error?: string;
 }
 
-/** Each try of an OBS that hangs on scene changes costs a whole relaunch. */
+/** The number of attempts with an OBS that hangs on scene changes. There are few, because each one restarts OBS. */
 export const LAUNCH_ARM_DEADLOCK_CAP = 3;
-/** Ten minutes of waiting for a sign-in. */
+/** The attempts last ten minutes, because the streamer may have yet to sign in. */
 const MAX_ATTEMPTS = 40;
 
 export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmDecision {
@@ -30,17 +30,17 @@ export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmD
   return { arm: true, reason: 'arm' };
 }
 
-/** OBS runs, but doesn't carry out changes of its scenes. */
+/** True when OBS runs, but doesn't carry out changes of its scenes. */
 export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
   return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
 }
 
-/** It was started. Before that, the service or the local ingest may fail, and the streamer may have yet to sign in. */
+/** True when OBS itself has failed. Before OBS starts, other things may fail, such as the service or the sign-in. */
 export function hasObsFailed(result: ArmResult): boolean {
   return hasFailedWith(result, 'obs');
 }
 
-/** `attempt`, counted from 1, is the one that has just ended with `result`. */
+/** `attempt` is the number of the attempt that has just ended with `result`, counted from 1. */
 export function shouldRetryLaunchArm(
   result: ArmResult | undefined,
   attempt: number,

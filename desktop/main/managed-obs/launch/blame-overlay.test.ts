@@ -11,14 +11,14 @@ const row = (id: number, ...sources: readonly (ReturnType<typeof page> | typeof 
 };
 
 test.each([
-  ['a hidden source last', undefined, [row(1, page('hidden', false), page('shown'))], ['shown', 'hidden']],
+  ['a hidden source is left out last', undefined, [row(1, page('hidden', false), page('shown'))], ['shown', 'hidden']],
   [
-    'what has come since the last good start first, in whatever scene',
+    'a source that is new since the last good start is left out first, in any scene',
     [row(1, game), row(2, page('old'))],
     [row(1, game), row(2, page('old'), page('new'))],
     ['new', 'game'],
   ],
-])('of what OBS may hang while it loads, %s is left out', (_which, before, list, expected) => {
+])('when OBS hangs while it loads its scenes, %s', (_which, before, list, expected) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const hangs = new HangRecovery();
   if (before) hangs.startWentWell(before);

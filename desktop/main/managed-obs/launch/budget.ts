@@ -1,16 +1,18 @@
-/** How patient a launch is with an OBS that has only just started. */
+/** How long and how often a launch tries to reach an OBS that has only just started. */
 
 export interface Budget {
-  /** The first of two attempts: notices within seconds that this OBS drops all changes, which only a restart cures. */
+  /**
+   * True for the first of two attempts, which soon gives up an OBS that ignores changes, because only a restart helps.
+   */
   readonly isColdFast: boolean;
   readonly readyLooks: number;
-  /** Of each step of a scene's build, and of the switch to the active scene. */
+  /** How often each step of a scene's build is repeated, and the switch to the active scene. */
   readonly retries: number;
-  /** Of each request in them. */
+  /** The time limit of each request in these steps. */
   readonly timeoutMs: number;
 }
 
 export const COLD_FAST: Budget = { isColdFast: true, readyLooks: 6, retries: 2, timeoutMs: 2500 };
 export const PATIENT: Budget = { isColdFast: false, readyLooks: 24, retries: 15, timeoutMs: 2500 };
-/** The vertical canvas keeps OBS busy for longer. */
+/** The plugin for the vertical canvas keeps OBS busy for longer. */
 export const PATIENT_WITH_PLUGIN: Budget = { ...PATIENT, readyLooks: 40, timeoutMs: 9000 };

@@ -11,18 +11,22 @@ const PAUSE_MS = 1000;
 const KNOCK_EVERY_MS = 50;
 
 export interface StartedObs extends ObsAddress {
-  /** What this OBS has read in its profile, when that could be written. */
+  /**
+   * A random value in the profile of this OBS, by which the app recognises it. Undefined when it couldn't be written.
+   */
   readonly mark?: string | undefined;
-  /** Told when it runs and has never answered. */
+  /** Called when OBS runs, but has never answered. */
   readonly onSilence?: () => void;
 }
 
-/** A client that OBS has answered, or nothing when it never did, or when somebody else answers in its place. Never fails. */
+/**
+ * Answers a connected client. Undefined when OBS never answers, or another program answers on its port. Never fails.
+ */
 export async function connectWithRetry(
   { signal, onSilence, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
 ): Promise<ObsClient | undefined> {
-  // An OBS that hangs takes the connection and never greets: such an attempt counts for as long as it lasts.
+  // Limits the time, not the attempts: each takes longer when OBS accepts the connection and then hangs.
   const end = performance.now() + attempts * PAUSE_MS;
   for (let attempt = 1; performance.now() < end && !signal?.aborted; attempt++) {
     const isOpen = await portOpens(started.port, PAUSE_MS, signal);
@@ -32,7 +36,7 @@ export async function connectWithRetry(
       console.log(`[studio] obs-websocket connected + ready (attempt ${attempt})`);
       return client;
     } catch (error) {
-      // The port was free a moment ago: ours came too late for it, and won't get it any more.
+      // Another program has taken the port just before OBS, which won't get it any more.
       if (error instanceof ForeignAnswer) return undefined;
       await sleep(PAUSE_MS, signal);
     }
@@ -41,7 +45,7 @@ export async function connectWithRetry(
   return undefined;
 }
 
-/** A just-started OBS may take the connection and never greet, or greet and not answer. */
+/** Makes one attempt with a time limit, because a just-started OBS may accept the connection and then never answer. */
 async function connectOnce({ mark, ...address }: StartedObs): Promise<ObsClient> {
   const limit = AbortSignal.timeout(CONNECT_ATTEMPT_TIMEOUT_MS);
   const signal = address.signal ? AbortSignal.any([address.signal, limit]) : limit;
@@ -56,7 +60,7 @@ async function connectOnce({ mark, ...address }: StartedObs): Promise<ObsClient>
   }
 }
 
-/** Whoever was faster on the port would be told the streamer's keys: before OBS is told anything it has to know the mark. */
+/** Throws unless OBS knows the mark: another program that has taken the port must not get the streamer's keys. */
 async function checkMark(client: ObsClient, mark: string): Promise<void> {
   const [parameterCategory, parameterName] = MARK;
   const question = { parameterCategory, parameterName };
@@ -64,7 +68,7 @@ async function checkMark(client: ObsClient, mark: string): Promise<void> {
   if (parameterValue !== mark) throw new ForeignAnswer("Another program answers on the studio's port");
 }
 
-/** OBS opens its port when it has loaded its scenes. Looking often costs nothing, and saves half a second on average. */
+/** Waits until OBS has loaded its scenes and opens its port. Frequent tries save half a second on average. */
 async function portOpens(port: number, withinMs: number, until?: AbortSignal): Promise<boolean> {
   const end = performance.now() + withinMs;
   while (performance.now() < end && !until?.aborted) {

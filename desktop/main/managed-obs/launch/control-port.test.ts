@@ -6,7 +6,7 @@ import { chooseControlPort } from './control-port.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** A remote control on that port, of an OBS that is ended after a while. */
+/** Listens on the port like the remote control of another OBS, which ends after `forMs`. */
 async function listen(port: number, forMs = Infinity) {
   const server = createServer().listen(port, '0.0.0.0');
   await once(server, 'listening');
@@ -16,10 +16,10 @@ async function listen(port: number, forMs = Infinity) {
 
 test.each([
   { who: 'nobody', taken: [], steps: 0 },
-  { who: "a leftover that hasn't quite ended", taken: [0], forMs: 300, steps: 0 },
+  { who: 'an old OBS that is just ending', taken: [0], forMs: 300, steps: 0 },
   { who: "the streamer's OBS", taken: [0], steps: 2 },
   { who: "the streamer's OBS, and another program beside it", taken: [0, 2], steps: 4 },
-])('with $who on the usual port, the remote control is $steps above it', async ({ taken, forMs, steps }) => {
+])('with $who on the usual port, the remote control gets the port $steps above', async ({ taken, forMs, steps }) => {
   const usual = await freePort();
   for (const step of taken) await listen(usual + step, forMs);
   expect(await chooseControlPort(usual)).toBe(usual + steps);

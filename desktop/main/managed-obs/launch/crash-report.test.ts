@@ -5,12 +5,12 @@ import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.
 import { obsExePath } from '../install/install.ts';
 import { startObsProgram } from './obs-program.ts';
 
-test('an OBS that has crashed and waits for an answer is ended, one with a report of another day lives on', async () => {
+test('an OBS that writes a crash report is ended, and a report of another day is ignored', async () => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
   const baseDir = temporaryFolder();
   const reports = `${baseDir}/config/obs-studio/crashes`;
   lay(`${reports}/Crash 2026-12-30 20-00-00.txt`);
-  // Crashes once the test has laid the file there.
+  // This stand-in for OBS writes a crash report once the test has made the file `now`.
   lay(
     obsExePath(baseDir),
     `#!/bin/sh\nuntil [ -e ${baseDir}/now ]; do sleep 0.1; done\ntouch "${reports}/Crash.txt"\nexec sleep 30\n`,

@@ -49,6 +49,6 @@ test('plans a second OBS for the portrait scenes, beside the first', () => {
   expect(planSecondInstance({ ...request, env: {} })).toBeNull();
 });
 
-test.each(['rtmp://127.0.0.1:1935/A', 'http://127.0.0.1/irl/A', ''])('%s is no address of a studio', (url) => {
+test.each(['rtmp://127.0.0.1:1935/A', 'http://127.0.0.1/irl/A', ''])('the studio address "%s" is refused', (url) => {
   expect(() => portraitPublishUrl(url)).toThrow('portraitPublishUrl');
 });

@@ -1,6 +1,6 @@
 /**
- * Starts the portrait studio: a second managed OBS, in a copy of the program of its own, that composes the portrait scenes
- * and publishes them beside the landscape studio. Neither can end or reconfigure the other.
+ * Starts the portrait studio, a second managed OBS that composes and publishes the portrait scenes. It runs from its
+ * own copy of the program, so that neither studio can end or change the other.
  */
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -24,7 +24,7 @@ import { prepareProfile } from './prepare-profile.ts';
 
 export interface PortraitInputs extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly plan: SecondInstancePlan;
-  /** Of the remote control. */
+  /** The password of the remote control. */
   readonly password: string;
 }
 
@@ -33,7 +33,7 @@ export interface PortraitLaunchWorld {
   readonly landscapeBaseDir: string;
   readonly ownProgram: OwnProgram;
   readonly watchdogScript?: string;
-  /** Its window stays visible, for developers. */
+  /** Set by developers, who keep the window of OBS visible. */
   readonly showsWindow?: boolean;
 }
 

@@ -14,7 +14,9 @@ const USED = '{"sources": [{"id": "scene", "name": "Game", "settings": {"items":
 
 const SEEDED = { '.zorv-local-seeded': '{}' };
 
-/** The collections of the streamer's OBS and of the studio, and what a start makes of them. */
+/**
+ * Writes the collections of the streamer's own OBS (`own`) and of the studio (`managed`), which `start` then prepares.
+ */
 function setUp(own: string, managed: Readonly<Record<string, string>>) {
   const [baseDir, roaming] = [temporaryFolder(), temporaryFolder()];
   vi.stubEnv('APPDATA', roaming);
@@ -28,7 +30,7 @@ function setUp(own: string, managed: Readonly<Record<string, string>>) {
   const request = { baseDir, list, isVertical: false, ...compiler };
   return {
     scenes,
-    /** The scenes that OBS would open. */
+    /** The collection file that OBS would open. */
     opened: () => activeCollectionPath(baseDir)?.slice(scenes.length + 1),
     start: ({ diskLoad = true, ...more }: { diskLoad?: boolean } & Partial<ScenesRequest> = {}) =>
       prepareScenes({ ...request, ...more, flags: { diskLoad, localObsScenes: true } }),
@@ -40,16 +42,26 @@ test.each([
   ['was only tried out, though its collection was copied', EMPTY, { ...SEEDED, 'Untitled.json': EMPTY }, 'model'],
   ['has scenes', USED, {}, 'copy-local'],
   ['has scenes, which were copied', USED, { ...SEEDED, 'Untitled.json': USED }, 'authoritative'],
-  ['has scenes, of which the copy was emptied', USED, { ...SEEDED, 'Untitled.json': EMPTY }, 'authoritative'],
+  ['has scenes, whose copy was emptied', USED, { ...SEEDED, 'Untitled.json': EMPTY }, 'authoritative'],
   [
-    "has scenes, which were imported in place of the service's",
+    "has scenes, which were imported to replace the service's",
     USED,
     { ...SEEDED, 'Untitled.json': USED, 'VeskStream.json': USED },
     'authoritative',
   ],
-  ["has scenes, but came after the service's", USED, { 'VeskStream.json': USED }, 'model'],
-  ["has scenes, but came after the service's, whose collection was renamed", USED, { 'My_show.json': USED }, 'model'],
-  ["was empty when it took the place of the service's", EMPTY, { ...SEEDED, 'VeskStream.json': USED }, 'model'],
+  ["has scenes, but was set up after the service's scenes were shown", USED, { 'VeskStream.json': USED }, 'model'],
+  [
+    "was set up after the service's scenes were shown, whose collection was renamed",
+    USED,
+    { 'My_show.json': USED },
+    'model',
+  ],
+  [
+    "was empty when it was imported to replace the service's scenes",
+    EMPTY,
+    { ...SEEDED, 'VeskStream.json': USED },
+    'model',
+  ],
 ])(
   'where the streamer has an OBS that %s, the studio shows the right scenes',
   async (_case, own, managed, expected) => {
@@ -73,7 +85,7 @@ test.each([[true], [false]])(
   },
 );
 
-test("after a crash the service's scenes go on as such, though the streamer has renamed their collection", async () => {
+test("after a crash OBS opens the service's scenes again, even if the streamer has renamed their collection", async () => {
   const { scenes, opened, start } = setUp(EMPTY, {});
   await start();
   renameSync(join(scenes, 'VeskStream.json'), join(scenes, 'My_show.json'));
@@ -81,7 +93,7 @@ test("after a crash the service's scenes go on as such, though the streamer has 
   expect(opened()).toBe('VeskStream.json');
 });
 
-test('each account finds its studio as it was left, on whatever canvas the one between has worked', async () => {
+test('each account finds its scenes as it left them, even if another account has used another canvas since', async () => {
   const { scenes, start } = setUp(EMPTY, {});
   const path = join(scenes, 'VeskStream.json');
   const read = () => JSON.parse(readFileSync(path, 'utf8')) as { sources: { name: string }[] };
@@ -98,7 +110,7 @@ test('each account finds its studio as it was left, on whatever canvas the one b
   lay(path, JSON.stringify({ ...read(), sources: [...read().sources, own, logo] }));
   const madeByA = () => read().sources.filter(({ name }) => ['Outro', 'Logo'].includes(name));
 
-  // As OBS's menu duplicates it.
+  // The streamer has duplicated the collection with OBS's menu.
   lay(join(scenes, 'Copy.json'), readFileSync(path, 'utf8'));
   await startFor('b', small, large);
   expect(madeByA()).toEqual([]);

@@ -2,17 +2,17 @@
 import type { ManagedScenesState } from '../profile/local-scenes.ts';
 
 /**
- * "copy-local": those of the streamer's OBS, copied now. "authoritative": the managed OBS's own, which were copied once
- * and have been edited since. "model": the service's.
+ * "model": the service's scenes. "copy-local": scenes that are now copied from the streamer's own OBS. "authoritative":
+ * scenes that were copied earlier, and may have been edited in the managed OBS since.
  */
 export type SceneSource = 'authoritative' | 'copy-local' | 'model';
 
 export interface SceneSourceFacts {
-  /** The streamer's own collections may be used at all. */
+  /** True when the scenes of the streamer's own OBS may be used at all. */
   readonly localFlag: boolean;
-  /** Scenes reach OBS as files. */
+  /** True when OBS loads its scenes from files, false when the app builds them in the running OBS. */
   readonly diskLoad: boolean;
-  /** The streamer's OBS has collections. */
+  /** True when the streamer's own OBS has scenes that can be copied. */
   readonly localScenesActive: boolean;
   readonly managedState: ManagedScenesState;
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { LastShow } from '../live/last-show.ts';
 import { createStudioHandle, type SteeredStudio } from './studio-handle.ts';
 
-test('a scene that is chosen again while it is deleted in OBS has yet to be shown', async () => {
+test('a scene that was deleted in OBS no longer counts as chosen after an attempt to show it', async () => {
   const request = vi.fn(async () => ({}));
   const scenes = new Map([1, 2].map((id) => [id, { name: `VeskStream-${id}`, items: new Map() }]));
   const studio = {

@@ -1,4 +1,4 @@
-/** The running studio, as the rest of the app steers it. Its operations queue up: none sees a scene half built. */
+/** Controls the running studio. Operations wait for each other, so that none meets a half-built scene. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -30,36 +30,36 @@ import type { SceneSource } from './scene-source.ts';
 import type { StudioScenes } from './studio-scenes.ts';
 
 export interface ApplySceneOptions {
-  /** Makes it the program scene at the end; on unless it is false. */
+  /** Puts the scene on program after the build, unless this is false. */
   readonly activate?: boolean;
   /** Also rebuilds a scene that the streamer edits in OBS itself. */
   readonly fromModel?: boolean;
-  /** Aborted when OBS opens another scene collection, in which the ids of items are those of others. */
+  /** Aborted when OBS opens another scene collection, in which the same item ids belong to other items. */
   readonly signal?: AbortSignal;
 }
 
 export interface StudioHandle
   extends Pick<ObsProgram, 'obs' | 'watchdog' | 'port'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
-  /** OBS sends to Twitch by itself, which only its end ends. */
+  /** True when OBS streams straight to Twitch. This stream ends only with OBS. */
   readonly streamsToTwitch: boolean;
-  /** Only the scenes of "model" may be made to follow the service. */
+  /** Only with "model" may the scenes in OBS be changed to follow the service. */
   readonly sceneSource: SceneSource;
-  /** OBS has begun in another collection than that of the service's scenes, as the last one was left. */
+  /** True when OBS has opened a collection of the streamer's own, because the last OBS had it open. */
   readonly isAway: boolean;
-  /** The service's scene that was chosen last, here or elsewhere. The streamer may show another one in OBS. */
+  /** The service's scene that was chosen last, on this PC or elsewhere. OBS may show another scene by now. */
   readonly chosenScene: () => SceneId | undefined;
-  /** The service's scenes as OBS has them from its start: none with another source. */
+  /** The service's scenes with which OBS has started; empty when OBS runs other scenes. */
   readonly builtFrom: readonly SceneLike[];
-  /** Of one of these scenes, or one that was built since: nothing for others. */
+  /** The item ids of a scene of the service; undefined when OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
-  /** Sources of a scene that the start built with a risky setting off. */
+  /** The sources of a scene that the start built without a risky setting, because they had hung OBS. */
   readonly degraded: HangRecovery['degraded'];
-  /** Ids are keys by exact value: a number and its digits as text are different scenes. */
+  /** Puts a scene on program. The scene ids 7 and "7" belong to different scenes. */
   readonly setScene: (id: SceneId) => Promise<void>;
-  /** Rebuilds a scene, or makes one that is new in the service. The stream never notices. */
+  /** Rebuilds a scene, or builds one that is new in the service. The stream goes on meanwhile. */
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
-  /** `inputName`: as the source is known to show in OBS. */
+  /** Shows or hides a source. `inputName` is the name of its input in OBS, if the caller knows it. */
   readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean, inputName?: string) => Promise<void>;
   /** Never fails. Completes when OBS is gone and its port is free. */
   readonly stop: () => Promise<void>;
@@ -77,7 +77,7 @@ export interface SteeredStudio
   readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'miss' | 'blame' | 'saved'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
-  /** Runs once OBS has ended. */
+  /** Called once OBS has ended. */
   readonly onStopped: () => Promise<void>;
 }
 
@@ -113,7 +113,7 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
       }),
     reapplyAudioMatrix: (...wish) => sound.reapplyAudioMatrix(...wish),
     endRecording: () => sound.endRecording(),
-    // At once: what still waits for its turn fails on the closed connection.
+    // Doesn't wait for other operations: those that still wait fail on the closed connection.
     stop: async () => {
       if (client.gone.aborted) studio.lastShow.blame();
       if (await endObs(program, client)) studio.lastShow.saved();
@@ -123,8 +123,8 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
 }
 
 /**
- * What was added in OBS has the name that it got there, and its source an id that was made of that name. It may also lie in a
- * group.
+ * Finds the item of a source in a scene or its groups. A source that was added in OBS may still have its name from
+ * there, from which the service has made the source's id.
  */
 async function findItem(
   client: ObsClient,
@@ -162,10 +162,10 @@ async function applyScene(
   if (!Array.isArray(scene?.sources)) throw new Error(`no scene body for ${id}`);
   const name = scenes.get(id)?.name ?? sceneNameForId(id);
   if (isLiveManaged(scene) && !fromModel) {
-    await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused); // It may be there already.
+    await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused); // The scene may exist already.
     scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
     if (activate) await showScene(studio, id, name);
-    console.log(`[studio] ${name} is edited in OBS: ${activate ? 'shown' : 'ensured'}, not rebuilt`);
+    console.log(`[studio] ${name} is edited in OBS, so it is ${activate ? 'shown' : 'kept'}, but not rebuilt`);
     return;
   }
   const { ops, items } = await buildAnew(studio, name, { id, scene }, signal);
@@ -203,7 +203,7 @@ const endStudioModeOn = (client: ObsClient, sceneName: string) =>
 async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {
   const { data } = await apiFetch(`/api/streaming/scenes/${encodeURIComponent(id)}`);
   const { scene } = recordOf(data);
-  // What it holds is checked where it is compiled.
+  // The content of the scene is checked when the scene is compiled.
   return isRecord(scene) ? (scene as unknown as Scene) : undefined;
 }
 
@@ -212,5 +212,5 @@ async function logCamera(obs: ObsClient, sceneName: string, built: string): Prom
     ({ inputKind }) => String(inputKind),
     errorText,
   );
-  console.log(`[studio] ${sceneName} rebuilt; camera: ${built}, in OBS: ${current}`);
+  console.log(`[studio] ${sceneName} rebuilt; kind of camera: ${built}, in OBS: ${current}`);
 }

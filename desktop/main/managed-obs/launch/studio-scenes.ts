@@ -1,13 +1,15 @@
-/** Which of the service's scenes the running OBS has. Empty while it shows the streamer's own collections. */
+/**
+ * The service's scenes that the managed OBS has. There are none when it runs scenes copied from the streamer's own OBS.
+ */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import type { ItemIds } from '../scene-build/build-scene.ts';
 
 export interface StudioScene {
-  /** Its name in OBS. */
+  /** The scene's name in OBS. */
   readonly name: string;
   /** The items that can be shown and hidden. */
   readonly items: ItemIds;
 }
 
-/** In the order in which they were built. A number and its digits as text are different scenes. */
+/** The scenes in the order in which they were built. The scene ids 7 and "7" belong to different scenes. */
 export type StudioScenes = Map<SceneId, StudioScene>;

@@ -1,7 +1,6 @@
 /**
- * The process that ends a managed OBS when the app is gone, however it went. It is started beside that OBS with the ids
- * of both processes and the folder that OBS runs from, and ends with OBS. Where that folder holds links to the program, the
- * folder of its real files follows: Windows may name either.
+ * A separate process that ends a managed OBS when the app is gone, even if the app has crashed. Its arguments are the
+ * process ids of the app and of OBS, and the folders that OBS may run from.
  */
 import { isRunning } from '#platform/os/process-tree.ts';
 import { reapManagedObs } from '../install/reaper.ts';
