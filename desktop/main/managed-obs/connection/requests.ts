@@ -13,7 +13,7 @@ const READY_GATE_CALL_TIMEOUT_MS = 2000;
 type Requests = Pick<ObsClient, 'request'>;
 export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
-/** The caller that judges a failed start looks for the words "timed out" in the error. */
+/** `isLaunchArmDeadlock` looks for the words "timed out" in the error. */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_resolve, reject) => {

@@ -26,7 +26,7 @@ export async function connectWithRetry(
   { signal, onSilence, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
 ): Promise<ObsClient | undefined> {
-  // Limits the time, not the attempts: each takes longer when OBS accepts the connection and then hangs.
+  // Limits the time, not the number of attempts: OBS may accept a connection and then hang for seconds.
   const end = performance.now() + attempts * PAUSE_MS;
   for (let attempt = 1; performance.now() < end && !signal?.aborted; attempt++) {
     const isOpen = await portOpens(started.port, PAUSE_MS, signal);

@@ -28,7 +28,7 @@ export interface MulticanvasSettings {
   readonly multiCanvas?: unknown;
 }
 
-/** Where `VESK_VERTICAL_FEATURE` offers it, the streamer's setting or a developer's variable turns it on. */
+/** If `VESK_VERTICAL_FEATURE` is on, the streamer's setting or a developer's variable adds the second canvas. */
 export function multicanvasEnabledFor({
   env = process.env,
   settings,

@@ -167,7 +167,7 @@ function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, text
   return { ...settings, items, id_counter: latestId };
 }
 
-/** Finds the saved item at the same place: a scene may show a source several times, also once hidden. */
+/** Finds out which saved item is `item`, if a scene shows a source several times: by position, then by visibility. */
 function nearestTo(item: Saved, items: readonly Saved[]): Saved | undefined {
   const wanted = placeOf(item);
   const distanceOf = (other: Saved) => Math.hypot(...placeOf(other).map((value, axis) => value - (wanted[axis] ?? 0)));

@@ -100,7 +100,8 @@ export function clearSeedMarker(baseDir: string): void {
 }
 
 /**
- * Tells which scenes of the streamer exist. An empty collection doesn't count: every OBS makes one at its first start.
+ * Tells whether the streamer's own OBS and the managed OBS have scenes to show. An empty collection doesn't count,
+ * because every OBS makes one at its first start.
  */
 export function ownScenes(baseDir: string) {
   const hasScenes = (dir: string, except?: string) =>

@@ -9,8 +9,8 @@ import { listNames, profileRoot, readText } from './files.ts';
 
 const logsDir = (baseDir: string): string => join(profileRoot(baseDir), 'logs');
 
-/** OBS logs `NO_ENCODER` only when it can't open its encoder, not when the PC is busy or the connection fails. */
 const STREAMED = '== Streaming Start ==';
+/** OBS logs this only when it can't open its encoder, not when the PC is busy or the connection fails. */
 const NO_ENCODER = /Stream output type '\w+' failed to start!/g;
 
 /** True when the last OBS could not open its encoder at its last attempt to stream. */

@@ -21,9 +21,7 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   return { factor, x: (now.x - x * factor) / 2, y: (now.y - y * factor) / 2 };
 }
 
-/**
- * `isWrittenAnew` is true for scenes that the app writes anew. Only the pixel positions of their items are used later.
- */
+/** `isWrittenAnew` is true for scenes that the app writes anew, without `pos_rel`: their items are always scaled. */
 export function scaledBy(
   { factor, ...corner }: Fit,
   collection: Saved,
@@ -38,7 +36,7 @@ export function scaledBy(
   const scaledItem = (item: Saved, sceneName: unknown): Saved => {
     // Newer versions of OBS also save `pos_rel`, a position relative to the canvas, which needs no scaling.
     if (item.pos_rel !== undefined && !isWrittenAnew(sceneName)) return item;
-    // A scene shown inside a scene is as large as the canvas, so its crop is scaled and its size is not.
+    // A scene shown inside a scene grows with the canvas by itself, but its crop is saved in pixels.
     const isScene = sceneNames.has(item.name);
     const cuts = Object.entries(item).filter(([key]) => isScene && key.startsWith('crop_'));
     const cut = Object.fromEntries(cuts.map(([key, value]) => [key, Math.round(Number(value) * factor)]));

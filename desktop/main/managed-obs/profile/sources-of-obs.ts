@@ -13,7 +13,7 @@ export type Saved = Readonly<Record<string, unknown>>;
 export interface SourcesOfObs {
   /** The inputs, groups and scenes that OBS saved last, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /** The last name of each input in OBS, by the name that the app built it with now. */
+  /** The last name of each input in OBS, by the name that the new build gives it. */
   readonly lastNames: ReadonlyMap<string, string>;
   /** Answers the final name of an input, which differs from its built name if several scenes share the input. */
   readonly nameOf: (builtName: string) => string;

@@ -53,8 +53,8 @@ export async function buildScene(
 }
 
 /**
- * Answers which new input takes over which input of OBS. Where several new inputs stem from the same old one, the
- * lowest visible one gets it. No new input does if the old name is also the new name of another input.
+ * Finds the new input that takes over each old input of OBS: of several, the lowest visible one. An old input whose
+ * name the build still uses isn't taken over.
  */
 function heirsOf(
   formerNames: ReadonlyMap<string, string>,

@@ -12,6 +12,7 @@ export interface QuarantineEntry {
   readonly sourceId: string;
   /** The kind of OBS input; "scene-activation" when only the switch to the scene hung. */
   readonly kind: string;
+  /** "degraded": a game capture that is built without its anti-cheat hook. "skipped": a source that is left out. */
   readonly action: 'degraded' | 'skipped';
   /** The source was tried again and hung OBS again, so it is never tried a third time. */
   readonly isFinal?: true;
