@@ -20,10 +20,11 @@ export function itemOperations(ask: Ask) {
       return { ok: true };
     });
 
-  /** The highest index in the scene. OBS crashes when an item is moved to a higher one. */
+  /** The highest index in the scene or group. OBS crashes when an item is moved to a higher one. */
   const topmost = async ({ sceneName }: ItemRef): Promise<number> => {
-    const { sceneItems } = await ask('GetSceneItemList', { sceneName }).catch((): ObsData => ({}));
-    return Array.isArray(sceneItems) ? Math.max(0, sceneItems.length - 1) : Number.POSITIVE_INFINITY;
+    const ofGroup = () => ask('GetGroupSceneItemList', { sceneName });
+    const { sceneItems } = await ask('GetSceneItemList', { sceneName }).catch(ofGroup);
+    return Math.max(0, listOf(sceneItems).length - 1);
   };
 
   return {

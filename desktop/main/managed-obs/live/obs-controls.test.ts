@@ -138,3 +138,16 @@ test('a drag is reported once for each item, also when the listener throws', () 
     { kind: 'program-scene-changed', sceneName: 'VeskStream-12b', zorvSceneId: null },
   ]);
 });
+
+test('in a group an item is moved to the top at the highest: OBS would crash beyond that', async () => {
+  const moved: unknown[] = [];
+  const live = createObsControls({
+    request: (type, data) => {
+      if (type === 'GetSceneItemList') return Promise.reject(new Error('not a scene'));
+      if (type === 'SetSceneItemIndex') moved.push(data?.sceneItemIndex);
+      return Promise.resolve({ sceneItems: [{}, {}] });
+    },
+  });
+  expect(await live.setSceneItemIndex({ ...item, index: 7 })).toEqual({ ok: true });
+  expect(moved).toEqual([1]);
+});

@@ -22,7 +22,7 @@ import {
   writeFiles,
   type IniKey,
 } from './files.ts';
-import { isAudioSplit, isMusicSplitOff, recordingKeys, type SoundWish } from './recording-settings.ts';
+import { isAudioSplit, isOnlyMusicSplit, recordingKeys, type SoundWish } from './recording-settings.ts';
 import { sanitizeVideo, type VideoProfile } from './video.ts';
 
 export interface Pins extends SoundWish {
@@ -139,7 +139,7 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
     const encoder = firstEncoder(profile);
     files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys]));
     if (encoder) files.push(encoder.file);
-    if (isMusicSplitOff(sound)) console.log('[studio] audio-split ON: AdvOut recording on track 2 (music excluded)');
+    if (isOnlyMusicSplit(sound)) console.log('[studio] audio-split ON: AdvOut recording on track 2 (music excluded)');
   }
   await writeFiles(files);
   console.log(`[studio] OBS canvas+output pinned ${width}x${height}@${fps}`);

@@ -50,7 +50,7 @@ export function recordingSettings(
 
 /** The recording settings for the profile of an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
-  if (multicastUrl !== undefined && !isMusicSplitOff(wish)) {
+  if (multicastUrl !== undefined && !isOnlyMusicSplit(wish)) {
     // Set even if the streamer routes no audio yet, because they may begin to while OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
@@ -67,7 +67,7 @@ export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
   split?.enabled === true && Boolean(split.musicSource);
 
 /** True when the streamer only keeps music out of the recording: OBS then records to the disk and sends no tracks. */
-export const isMusicSplitOff = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
+export const isOnlyMusicSplit = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
   isAudioSplit(audioSplit) && !hasRouting(audioMatrix);
 
 /** The number of the highest OBS audio track that any input feeds. */
