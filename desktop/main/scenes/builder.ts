@@ -1,4 +1,4 @@
-/** Builds the service's scenes in the running OBS, with all that was edited there until then. */
+/** Builds the service's scenes in the running OBS, after taking in what the streamer has edited there. */
 import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
@@ -24,12 +24,13 @@ export interface BuilderWorld extends Pick<WriteBack, 'takeInEdits'> {
   readonly service: Pick<ServiceScenes, 'withEdits' | 'latest'>;
   readonly inObs: ScenesInObs;
   readonly missed: MissedPresses;
-  /** Of the service. */
+  /** The service's public address. */
   readonly baseUrl: string;
   readonly reapplySound: (done: string) => Promise<void>;
 }
 
-const logUndone = (error: unknown) => console.warn(`[studio] an overlay stays as it was: ${errorText(error)}`);
+const logUndone = (error: unknown) =>
+  console.warn(`[studio] an overlay could not be shown or hidden: ${errorText(error)}`);
 
 const logHalfBuilt = (error: unknown) => console.warn(`[studio] a scene stays half built: ${errorText(error)}`);
 
@@ -37,19 +38,22 @@ const NOTHING: ReadonlySet<string> = new Set();
 
 export function createBuilder(world: BuilderWorld) {
   const { handle, obs, service, inObs, missed, baseUrl, reapplySound, takeInEdits } = world;
-  /** The scene stands in OBS since its start, or since this moment. */
+  /** Remembers what the scene in OBS was built from, so that later edits can be recognised. */
   const record = (sceneId: number, scene: Scene) => {
     const itemIds = handle.itemIds(sceneId);
     if (itemIds) inObs.recordBuild(sceneId, scene, itemIds);
   };
 
-  /** A press waits for a build, but not while edits are taken in: that takes long in a large scene. */
+  /**
+   * Builds and presses that show or hide an overlay take turns. A press doesn't wait while the streamer's edits are
+   * read, since that takes long in a large scene.
+   */
   const changing = createInTurn();
 
-  /** Builds during which OBS has opened another scene collection. They go on when it's back. */
+  /** Builds that were interrupted because OBS opened another scene collection. They run again once OBS returns. */
   const unfinished = new Map<number, () => Promise<void>>();
 
-  /** `sceneNow` is asked when it's the build's turn: a press before that counts. `leftOut` aren't built. */
+  /** `sceneNow` is called when the build starts, so that earlier presses count. `leftOut`: ids of sources not to build. */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     const signal = inObs.collection();
     const isHome = !inObs.isAway();
@@ -58,25 +62,25 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
-        // A scene that is edited in OBS alone has been shown, not built.
+        // A scene that is edited in OBS alone wasn't built here, so there is no build to remember.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
-      // It may be half built, and nobody has edited what differs now.
+      // The scene may be half built: how it differs from the service's is then no edit of the streamer's.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
       if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
     }
   };
 
-  /** In the streamer's own collection it may be there without having been built from the service's. */
+  /** Whether the scene in OBS is edited there alone, or was never built from the service's scene. */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
     const { scenes } = await obs.requestScenes();
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
 
-  /** False when OBS has no such item. */
+  /** Answers false if OBS has no item for the overlay. */
   const toggle = async ({ sceneId, sourceId, visible }: Overlay): Promise<boolean> => {
     const sceneItemId = inObs.itemOf(sceneId, sourceId);
     if (sceneItemId === undefined) return false;
@@ -86,12 +90,12 @@ export function createBuilder(world: BuilderWorld) {
     return answer !== undefined;
   };
 
-  /** What was hidden when its scene was built isn't in OBS. The scene is built anew with it, and nothing else changes. */
+  /** A build leaves out hidden overlays. To show an overlay, the scene is built again with nothing else changed. */
   const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // The handle says why it can't.
+    // Such a scene isn't rebuilt: `handle.setOverlay` finds the item in OBS, or throws the reason why it can't.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
@@ -102,7 +106,7 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // What has hung OBS before, or was refused, isn't there either.
+    // Other sources are missing in OBS because OBS refused them or hung on them. They stay left out.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -127,7 +131,7 @@ export function createBuilder(world: BuilderWorld) {
     for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
   };
   inObs.whenHome(() => {
-    // Before anybody looks at them: what they lack would be taken for deleted.
+    // The builds come first: if a half-built scene were read, its missing sources would count as deleted.
     for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
     unfinished.clear();
     catchUp();
@@ -139,15 +143,15 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        // What was edited in a missing one's inputs only the others tell.
+        // The scene is missing in OBS. Edits of its inputs can be read only from other scenes that share them.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
-        // One that is edited in OBS alone is built all the same when it was deleted there.
+        // A scene that is edited in OBS alone is built only if it was deleted there.
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
     /**
-     * In the streamer's own collection, a scene of an earlier run counts as built from the service's when it equals that.
-     * What was added there still has its old name.
+     * The streamer's own collection may have scenes from an earlier run. Such a scene counts as built from the
+     * service's if both hold the same.
      */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {
@@ -155,6 +159,7 @@ export function createBuilder(world: BuilderWorld) {
         const scene = service.withEdits(row);
         const items = await obs.listSceneItems(sceneNameForId(row.id));
         const itemIds = new Map(items.map(({ name, id }) => [name, id]));
+        // Sources that were added in OBS still have the names from there.
         const current = currentInputNames({ id: row.id, scene }, [...itemIds.keys()]);
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
         const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);

@@ -8,17 +8,17 @@ const cameras = (deviceId?: string): Scene['sources'] => {
 };
 
 test.each<[string, readonly string[], readonly number[]]>([
-  ['that a scene named when it was built', ['One'], []],
-  ['that a scene names', ['Two'], []],
-  ['that was chosen in OBS', ['Other'], [2]],
-  ['that was seen before', ['Other', 'Other'], []],
-  ['to which the streamer goes back', ['Other', 'One'], [2]],
-])('a webcam %s counts for all scenes if it was chosen by hand', (_what, seen, changed) => {
+  ['no, a scene had it when it was built', ['One'], []],
+  ['no, a scene has it', ['Two'], []],
+  ['yes, no scene had it', ['Other'], [2]],
+  ['no, it was seen before', ['Other', 'Other'], []],
+  ['yes, the streamer goes back to it', ['Other', 'One'], [2]],
+])('is a webcam in OBS the streamer’s own choice, which then counts for all scenes? %s', (_what, seen, changed) => {
   const inObs = createScenesInObs();
   for (const [index, device] of ['One', 'Two', undefined].entries()) {
     const scene: Scene = { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: cameras(device) };
     inObs.recordBuild(index + 1, scene, new Map([['studio-cam', 1]]));
-    // The first one has lost its webcam since.
+    // The first scene has lost its webcam since its build.
     if (device === 'One') inObs.record(1, { scene: { ...scene, sources: [] }, items: new Map(), takenOut: new Map() });
   }
   const answers = seen.map((device) => inObs.takeDevice(device));
@@ -26,11 +26,11 @@ test.each<[string, readonly string[], readonly number[]]>([
 });
 
 test.each([
-  ['a group', [{ sourceName: 'Group' }], true],
-  ['a group that went with an OBS that died', [{ sourceName: 'Lost' }], false],
-  ['one of two groups', [{ sourceName: 'Lost' }, { sourceName: 'Group' }], true],
-  ['nothing in particular', undefined, true],
-])('a scene marked for %s', (_what, obsRaw, isEditedAlone) => {
+  ['OBS has its group', [{ sourceName: 'Group' }], true],
+  ['OBS has lost its group in a crash', [{ sourceName: 'Lost' }], false],
+  ['OBS has lost one of its two groups', [{ sourceName: 'Lost' }, { sourceName: 'Group' }], true],
+  ['the mark names no group', undefined, true],
+])('a scene stays edited in OBS alone unless all its groups are lost: %s', (_what, obsRaw, isEditedAlone) => {
   const inObs = createScenesInObs();
   const audio = { micLevel: 1, overlayLevel: 1 };
   const scene: Scene = { version: 1, audio, sources: cameras(), liveManaged: true, ...(obsRaw && { obsRaw }) };
@@ -38,7 +38,7 @@ test.each([
   expect(inObs.isEditedAlone(1, scene)).toBe(isEditedAlone);
 });
 
-test('another page in an input counts for a scene that was deleted in OBS and shared it, and for no other', () => {
+test('a new address in an input also counts for a scene that was deleted in OBS, if that scene shared the input', () => {
   const inObs = createScenesInObs();
   const audio = { micLevel: 1, overlayLevel: 1 };
   const place = { x: 0, y: 0, w: 300, h: 200, z: 1, visible: true };
@@ -70,7 +70,7 @@ test('another page in an input counts for a scene that was deleted in OBS and sh
   ]);
 });
 
-test('another page that a build brings into an input is no edit of the other scene that shows it', () => {
+test('a new address that a build puts into a shared input is no edit of the other scene with that input', () => {
   const inObs = createScenesInObs();
   const sceneOf = (id: string, url: string): Scene => {
     const source = { x: 0, y: 0, w: 300, h: 200, z: 1, visible: true, id, type: 'browser', url } as const;

@@ -1,6 +1,6 @@
 /**
- * What was shown or hidden on a page while OBS couldn't do it: none was up, it had another scene collection open, or the
- * scene was deleted there.
+ * Overlays that the streamer has shown or hidden on a page while OBS couldn't follow: OBS wasn't running, had another
+ * scene collection open, or the scene was deleted there.
  */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { WithEdits } from '../managed-obs/index.ts';
@@ -21,7 +21,10 @@ export function createMissedPresses() {
     remove: (overlay: Overlay) => void presses.delete(keyOf(overlay)),
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
-    /** The next studio begins with these scenes, in which others may have the last word. */
+    /**
+     * The next studio starts with these scenes. Their visibility replaces the presses, since other devices may have
+     * changed it.
+     */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {
         const row = list.find(({ id }) => id === overlay.sceneId);

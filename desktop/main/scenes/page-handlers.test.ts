@@ -3,7 +3,7 @@ import { createActivateScene } from './active-scene.ts';
 import { createMissedPresses } from './missed-presses.ts';
 import { type PageHandlersWorld, pageHandlers, type ScenesOfAccount } from './page-handlers.ts';
 
-test('the edits of a scene reach OBS, also when another scene is shown before the service has answered', async () => {
+test('the edits of a scene reach OBS even if another scene is shown before the service has answered', async () => {
   const done: string[] = [];
   const service = { activate: async () => undefined };
   const studio = {

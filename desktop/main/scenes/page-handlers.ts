@@ -1,4 +1,4 @@
-/** What the streamer does with the service's scenes on a page: shows one, applies its edits, shows or hides an overlay. */
+/** Lets pages show one of the service's scenes, apply its edits in OBS, and show or hide its overlays. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { answering } from '../bridge/answers.ts';
@@ -9,12 +9,12 @@ import type { MissedPresses } from './missed-presses.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
 export interface PageHandlersWorld {
-  /** Of the studio that is up at that moment. */
+  /** The scenes of the running studio. Undefined if no studio runs. */
   readonly running: () => FollowedScenes | undefined;
   readonly ofAccount: () => ScenesOfAccount;
 }
 
-/** What this PC knows of one account's scenes. It outlives the sign-in of another account. */
+/** One account's scenes, as this PC knows them. They are kept while another account is signed in. */
 export interface ScenesOfAccount {
   readonly service: ServiceScenes;
   readonly activateScene: ActivateScene;
@@ -37,7 +37,7 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // A silent service holds up the edits, but not the scene.
+      // If the service is slow to answer, the scene is shown before its edits arrive.
       if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),

@@ -44,7 +44,7 @@ test.each([
 
 test.each([
   ["the service's collection", true, ['VeskStream-2']],
-  ['a copy of it', false, []],
+  ['a copy of that collection', false, []],
 ])('with %s open, a scene that the service no longer has is deleted: %s', async (_collection, isHome, expected) => {
   const inObs = createScenesInObs();
   inObs.enter({ isHome });

@@ -4,10 +4,10 @@ import { recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
 import { canonicalAccelerator, isReservedAccelerator, isValidAccelerator } from './accelerator.ts';
 
-/** A map keeps its order and any name: a scene may be called "2024" or "__proto__". */
+/** The keys of each scene. An object would reorder a scene called "2024" and lose a scene called "__proto__". */
 export type HotkeyMap = ReadonlyMap<string, string>;
 
-/** The stored value may have been edited by hand. Of two scenes with the same keys the first one has them. */
+/** The stored value may have been edited by hand. If two scenes have the same keys, the first scene gets them. */
 export function normalizeHotkeyMap(stored: unknown): HotkeyMap {
   let map: HotkeyMap = new Map();
   for (const [name, accelerator] of Object.entries(recordOf(stored))) {
@@ -19,11 +19,11 @@ export function normalizeHotkeyMap(stored: unknown): HotkeyMap {
 }
 
 export type HotkeyRefusal = Refusal & {
-  /** The scene that has the keys. */
+  /** The other scene that already has the keys. */
   readonly by?: string;
 };
 
-/** No keys, or an empty text, frees the scene's keys. */
+/** Without an accelerator, the scene loses its keys. */
 export function setHotkey(
   map: HotkeyMap,
   scene: unknown,

@@ -63,7 +63,7 @@ function setUp() {
   return { desk, shown, quitting, handlers, setUpStudio, get };
 }
 
-test('keys that another program holds are kept, and told', async () => {
+test('keys that another program holds stay stored, and the page learns that they don’t work', async () => {
   const { desk, shown, quitting, handlers, setUpStudio, get } = setUp();
   const set = handlers['obs.hotkeys.set'];
   expect(await set({ sceneName: 'Game', accelerator: 'F5' })).toMatchObject({ active: false, registered: false });
@@ -84,7 +84,7 @@ test('keys that another program holds are kept, and told', async () => {
   expect(desk.shortcuts.size).toBe(0);
 });
 
-test('after any order of events the stored keys are held while a studio runs, and none without', async () => {
+test('after any order of events, the app holds the stored keys while a studio runs, and no keys without a studio', async () => {
   const random = seededRandom(18);
   for (let run = 0; run < 1000; run++) {
     const { desk, handlers, setUpStudio, get } = setUp();

@@ -1,4 +1,4 @@
-/** Keys that show a scene of the studio while a game has the keyboard. They are ours only while a studio runs. */
+/** Keys that show a scene of the studio while a game has the keyboard. The app holds them only while a studio runs. */
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -16,9 +16,9 @@ export interface HotkeysWorld {
 }
 
 export function createHotkeys({ desktop, preferences, runningObs, quitting }: HotkeysWorld) {
-  /** Scenes by the keys that this app holds. */
+  /** The scene of each key combination that this app holds. */
   const registered = new Map<string, string>();
-  /** Why a scene's keys could not be had. */
+  /** The reason why a scene's keys could not be registered. */
   const failures = new Map<string, string>();
   const stored = () => normalizeHotkeyMap(preferences.readPrefs().sceneHotkeys);
 
@@ -43,7 +43,7 @@ export function createHotkeys({ desktop, preferences, runningObs, quitting }: Ho
     failures.clear();
   };
 
-  /** Holds exactly the stored keys while a studio runs, and none without. */
+  /** Registers the stored keys while a studio runs, and releases all keys without a studio. */
   const apply = () => {
     release();
     if (!runningObs() || quitting.aborted) return;

@@ -1,4 +1,4 @@
-/** Shows the scenes of the managed OBS, and adds overlays to them, while that OBS doesn't run. */
+/** Lists the scenes of the managed OBS, and adds overlays to them, while that OBS doesn't run. */
 import type { AddedOverlay, OverlayPlaces } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -16,7 +16,7 @@ import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay
 
 type Json = SavedCollection['collection'];
 
-/** In the order in which OBS lists them. */
+/** Lists the scenes in the same order as OBS. */
 export function listScenes(baseDir: string): Result<OverlayPlaces> {
   const saved = readActiveCollection(baseDir);
   if (!saved.ok) return saved;
@@ -37,7 +37,7 @@ export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<Add
   const sources = sourcesOf(collection);
   const names = sources.flatMap(({ name }) => filledText(name) ?? []);
   const inputName = resolveOverlayInputName(names, page.overlay);
-  // Of two sources with one name OBS shows the wrong one, or drops one.
+  // If two sources have the same name, OBS shows the wrong source or drops one of them.
   const isTaken = sources.some(({ id, name }) => name === inputName && id !== 'browser_source');
   if (isTaken) return refusal('name_conflict');
   const box = overlayDefaults(page.overlay, sizeOf(canvasOfCollection(baseDir, path, collection)), page.size);

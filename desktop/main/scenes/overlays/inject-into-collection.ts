@@ -1,4 +1,4 @@
-/** Writes an overlay into a scene collection of OBS: one source, and one item in each scene that shows it. */
+/** Writes an overlay into a scene collection of OBS: a source, and an item in the scene that shows the overlay. */
 import type { Result } from '#protocol/result.ts';
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
@@ -8,13 +8,13 @@ type Json = Readonly<Record<string, unknown>>;
 
 export interface InjectedSource {
   readonly sceneName: string;
-  /** No source of another kind may have it. */
+  /** The caller makes sure that no source of another kind has this name. */
   readonly inputName: string;
   readonly settings: Json;
   readonly box: OverlayBox;
 }
 
-/** "reused": the source was there, but not in this scene. "refreshed": it was, and stays where it is. */
+/** "reused": the source existed, but not in this scene. "refreshed": this scene already had the source. */
 export type InjectAction = 'created' | 'reused' | 'refreshed';
 
 /** OBS's numbers for "fit inside the bounds, keep the aspect" and for the top left corner. */
@@ -64,7 +64,7 @@ function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   const item = { name, visible: true, ...place };
   const counter = finiteNumber(scene.id_counter);
   if (counter === undefined) return { ...scene, items: [...items, item] };
-  // Without an id OBS may give it one that another item has, and then takes out the wrong one.
+  // OBS may give an item without an id the id of another item, and later take out the wrong item.
   const id = Math.max(counter, ...items.map((each) => finiteNumber(recordOf(each).id) ?? 0)) + 1;
   return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
 }

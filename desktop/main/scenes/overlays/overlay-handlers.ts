@@ -17,22 +17,22 @@ export interface OverlaysWorld {
   /** The service's public address, without a slash at its end. */
   readonly baseUrl: string;
   readonly runningObs: () => ObsControls | undefined;
-  /** Also while the studio is being started. */
+  /** True also while the studio is starting. */
   readonly isStudioUp: () => boolean;
   /** The folder that the managed OBS runs from. */
   readonly obsBaseDir: () => Promise<string>;
 }
 
 export function overlayHandlers({ baseUrl, runningObs, isStudioUp, obsBaseDir }: OverlaysWorld) {
-  // Two presses at once would both find the scene without the overlay.
+  // Two presses at once would both find the scene without the overlay, and add it twice.
   const inTurn = createInTurn();
 
-  /** A running OBS saves its scenes when it ends, over whatever was changed on the disk. */
+  /** A running OBS saves its scenes when it ends, and would overwrite changes made on the disk. */
   const whileClosed = async <Details>(act: (baseDir: string) => Result<Details>): Promise<Result<Details>> => {
     const baseDir = await obsBaseDir();
     return isStudioUp() ? refusal('studio_running') : act(baseDir);
   };
-  /** Scenes that aren't the streamer's own are written anew at each start. */
+  /** Only the streamer's own scenes can be changed on the disk: all others are written anew at each start. */
   const inOwnScenes = <Details>(act: (baseDir: string) => Result<Details>) =>
     whileClosed((baseDir) => (managedScenesState(baseDir).seeded ? act(baseDir) : refusal('not_local_mode')));
 

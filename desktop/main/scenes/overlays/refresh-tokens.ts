@@ -1,5 +1,5 @@
 /**
- * Brings the pages of the overlays up to date when a studio begins: their addresses hold tokens that the service may have
+ * Updates the addresses of the overlays' pages when a studio starts: they contain tokens that the service may have
  * changed since OBS saved them.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -20,7 +20,7 @@ interface OverlayUrls {
 
 type Obs = Pick<ObsControls, 'listInputs' | 'getInputSettings' | 'setInputSettings'>;
 
-/** Without an answer of the service, or without a token in it, the pages stay as they are. */
+/** If the service doesn't answer or sends no token, the pages stay as they are. */
 export async function refreshOverlayTokens(obs: Obs, apiFetch: ApiFetch, baseUrl: string): Promise<void> {
   const urls = await readOverlayUrls(apiFetch, baseUrl);
   if (urls.alertUrl === undefined && urls.widgetUrlsById.size === 0) return;
@@ -68,6 +68,6 @@ function tokenIn(url: unknown): string | undefined {
   try {
     return encoded && decodeURIComponent(encoded);
   } catch {
-    return undefined; // No address that the service has made.
+    return undefined; // The service makes no such address.
   }
 }

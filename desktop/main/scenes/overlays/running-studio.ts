@@ -9,7 +9,7 @@ import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay
 
 type Obs = Pick<ObsControls, 'ask' | 'listInputs' | 'videoSettings'>;
 
-/** An overlay that the scene has already is brought up to date, and stays where the streamer put it. */
+/** If the scene already has the overlay, its page is updated, and it stays where the streamer put it. */
 export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage): Promise<Result<AddedOverlay>> => {
   const { sceneName } = page;
   const inputs = await obs.listInputs();
@@ -25,14 +25,14 @@ export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage
     const answer = await obs.ask(request, { sceneName, ...input, sceneItemEnabled: true });
     const sceneItemId = finiteNumber(answer.sceneItemId) ?? null;
     const sceneItemTransform = { positionX: box.x, positionY: box.y };
-    // Without its place the overlay is in the scene all the same.
+    // If OBS refuses the position, the overlay is still in the scene.
     await obs.ask('SetSceneItemTransform', { sceneName, sceneItemId, sceneItemTransform }).catch(() => undefined);
     return { ok: true, via: 'live', action, inputName, sceneItemId };
   };
   if (!existing) return place('CreateInput', { inputName, inputKind: 'browser_source', inputSettings }, 'created');
 
   await obs.ask('SetInputSettings', { inputName, inputSettings, overlay: true });
-  // Fails when OBS doesn't answer: taken for an empty scene, it would get the overlay twice.
+  // This must fail if OBS doesn't answer: a scene that only seems empty would get the overlay twice.
   const { sceneItems } = await obs.ask('GetSceneItemList', { sceneName });
   const item = listOf(sceneItems)
     .map(recordOf)

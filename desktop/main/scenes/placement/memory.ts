@@ -8,7 +8,7 @@ import { errorText } from '#shared/error-text.ts';
 import { filledText, finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { PlacedOverlay, PlacementSnapshot } from './snapshot.ts';
 
-/** By the collection's name, the one seen last first. */
+/** Collections by name. The collection that was seen last comes first. */
 export type PlacementMemory = ReadonlyMap<string, RememberedCollection>;
 
 export interface RememberedCollection {
@@ -21,7 +21,7 @@ export interface RememberedCollection {
 export const MAX_REMEMBERED_COLLECTIONS = 20;
 export const MEMORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** A half read never replaces a whole one. */
+/** An incomplete snapshot never replaces what is known of its collection. */
 export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapshot, now: number): PlacementMemory {
   const { current } = snapshot.collections;
   const next = new Map([...memory].filter(([, { seenAt }]) => now - seenAt <= MEMORY_TTL_MS));
@@ -37,7 +37,7 @@ export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapsho
 
 const latestFirst = (memory: PlacementMemory) => [...memory].sort(([, a], [, b]) => b.seenAt - a.seenAt);
 
-/** Empty when the file is missing or damaged: the next look at OBS begins a new one. */
+/** Empty if the file is missing or damaged. The next snapshot of OBS starts a new file. */
 export function readPlacementMemory(path: string): PlacementMemory {
   try {
     const stored = recordOf(recordOf(parseJson(readFileSync(path, 'utf8'))).collections);
@@ -48,7 +48,7 @@ export function readPlacementMemory(path: string): PlacementMemory {
   }
 }
 
-/** What a file holds is checked as far as the service relies on it. */
+/** Checks only the fields on which the service relies. */
 function readEntry({ seenAt, scenes, sources }: Readonly<Record<string, unknown>>): RememberedCollection {
   const hasNames = (source: unknown): source is PlacedOverlay => {
     const { sceneName, sourceName, token } = recordOf(source);

@@ -15,7 +15,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 const agent = { app: 'VeskStream', version: '1', platform: 'win' } as const;
 const render = 'https://service.example/o/render?t=';
 
-/** An OBS with one collection; a scene or an input whose content is missing can't be read. */
+/** An OBS with one loaded collection. It refuses to read a scene or an input whose content is null. */
 function obsWith(scenes: Record<string, string[] | null>, pages: Record<string, string | null>, collections = ['One']) {
   const answers: Record<string, (name: unknown) => object | null | undefined> = {
     GetSceneCollectionList: () => ({ sceneCollections: collections, currentSceneCollectionName: 'One' }),
@@ -38,7 +38,7 @@ function obsWith(scenes: Record<string, string[] | null>, pages: Record<string, 
   return { ask };
 }
 
-test('an overlay is known by its token, else by its name, in every scene that has it', async () => {
+test('an overlay is recognised by its token, or else by its name, in every scene that has it', async () => {
   const pages = { Mine: `${render}abc`, 'Vesk Alerts': 'https://elsewhere.example', Chat: 'https://chat.example' };
   const scenes = { Game: ['Mine', 'Vesk Goal bar (3)', 'Chat'], Talk: ['Mine', 'Vesk Alerts'] };
   const row = { collectionName: 'One', sourceName: 'Mine', token: 'abc', matchedBy: 'token' };
@@ -82,7 +82,7 @@ test('collections of any name are remembered through a restart, for 30 days', ()
   memory = readPlacementMemory(path);
   expect([...memory.keys()]).toEqual(['One', '__proto__', '2024']);
 
-  // Half a read proves nothing.
+  // An incomplete snapshot doesn't replace a complete snapshot.
   expect(updateMemory(memory, seen('One', { partial: true, scenes: [] }), 9).get('One')).toMatchObject({ seenAt: 2 });
   expect([...updateMemory(memory, seen('New'), MEMORY_TTL_MS + 1).keys()]).toEqual(['New', 'One', '__proto__']);
   const body = reportBody(seen('One'), memory, { now: 10, connected: true, agent });
@@ -126,7 +126,7 @@ function setUp() {
   return { reporter, service, told, times, pass };
 }
 
-test('the service hears at once, 2 s after the first of many changes, and each minute', async () => {
+test('the service gets a report at the start, 2 s after the first of several changes, and each minute', async () => {
   const { reporter, service, told, times, pass } = setUp();
   await pass(1000);
   for (let change = 0; change < 4; change++) {
@@ -143,12 +143,12 @@ test('the service hears at once, 2 s after the first of many changes, and each m
   ]);
   reporter.notify();
   await pass(2050);
-  await reporter.stop(); // While OBS is being read: what it answers is told to nobody.
+  await reporter.stop(); // OBS is still being read, and its answer is no longer reported.
   await pass(200_000);
   expect(told.slice(3)).toMatchObject([{ connected: true }, { connected: false }]);
 });
 
-test('a service that refuses is asked again, ever more rarely, and has the view within 30 s of its return', async () => {
+test('a refused report is repeated ever more rarely, and arrives within 30 s once the service accepts reports again', async () => {
   const { service, times, pass } = setUp();
   service.status = 503;
   await pass(59_000);

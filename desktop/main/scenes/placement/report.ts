@@ -1,5 +1,5 @@
 /**
- * What the service is told of the overlays' places. What is remembered comes with its age, not its time: the clocks of the
+ * Writes the report on the overlays' places. Remembered places have an age instead of a time, since the clocks of the
  * PC and the service may differ.
  */
 import type { PlatformWord } from '#platform/os/platform-word.ts';
@@ -14,7 +14,7 @@ export interface Agent {
 
 interface Telling {
   readonly now: number;
-  /** False takes back what was told before. */
+  /** False withdraws all earlier reports. */
   readonly connected: boolean;
   readonly agent: Agent;
 }

@@ -1,6 +1,6 @@
 /**
- * Keeps the service's view of the overlays' places up to date while a studio runs: at its start, 2 s after a change, once
- * a minute, and when a page asks. In the end it takes the view back.
+ * Reports the overlays' places to the service while a studio runs: at the start, 2 s after a change, once a minute, and
+ * when a page asks. The end of the studio withdraws the report.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -40,7 +40,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   const heartbeat = createAlarm(look);
   const retry = createAlarm(look);
 
-  // In turn: a report that is still on its way must not arrive after the last one.
+  // Reports go out one at a time: an earlier report must not arrive after the withdrawal.
   const inTurn = createInTurn();
   const push = (connected: boolean): Promise<boolean> =>
     inTurn(async () => {
@@ -51,7 +51,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       return ok;
     });
 
-  /** False when the service doesn't know it. */
+  /** Answers whether the service has accepted the report. */
   const report = async (): Promise<boolean> => {
     const snapshot = await enumerate();
     if (isOver) return false;
@@ -89,16 +89,16 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
 
   return {
     start: look,
-    /** Something has changed. The wait counts from the first change, so that a long edit is told too. */
+    /** Reports a change after DEBOUNCE_MS. Further changes don't prolong the wait, so that a long edit is reported too. */
     notify: () => debounce.set(DEBOUNCE_MS),
-    /** Answers once the service has been told, or at once when that is under way. */
+    /** Answers once the service has the report, or at once if another report is under way. */
     async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
       if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };
       forcedAt = performance.now();
       await run();
       return { ok: true, ran: true };
     },
-    /** Completes once the service has answered, or can't be reached. */
+    /** Withdraws the report. Completes once the service has answered, or can't be reached. */
     async stop(): Promise<void> {
       isOver = true;
       for (const alarm of [debounce, heartbeat, retry]) alarm.cancel();
@@ -107,7 +107,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   };
 }
 
-/** Rings once. Set again before that, it keeps its time. */
+/** A timer that rings once. Setting it again while it runs changes nothing. */
 function createAlarm(ring: () => void) {
   let timer: NodeJS.Timeout | undefined;
   return {

@@ -13,7 +13,7 @@ const PAGE = '/o/render';
 export interface Monitoring {
   readonly exists: boolean;
   readonly inputNames: readonly string[];
-  /** Of the first page for which OBS tells it. */
+  /** The monitoring of the first page for which OBS answers. */
   readonly monitorType: string;
   readonly rerouteAudio: boolean;
 }
@@ -22,7 +22,7 @@ export const NOT_MONITORED: Monitoring = { exists: false, inputNames: [], monito
 
 interface MonitoredPages {
   readonly action: 'set' | 'existing';
-  /** The first of them. */
+  /** The first of `inputNames`. */
   readonly inputName: string;
   readonly inputNames: readonly string[];
   readonly monitorType: string;
@@ -71,7 +71,7 @@ export async function nowPlayingMonitoringStatus(obs: ObsControls, givenToken: u
 
 const tokenOf = (given: unknown) => (filledText(given) ?? '').trim();
 
-/** By the address of their pages: a streamer may have pasted one under any name. */
+/** Finds the players by the address of their page, since the streamer may have given the source any name. */
 async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   const players: Player[] = [];
   for (const { name, kind } of token === '' ? [] : await obs.listInputs()) {
@@ -83,7 +83,7 @@ async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   return players;
 }
 
-/** Nothing when OBS doesn't tell. */
+/** Undefined if OBS doesn't answer. */
 async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<string | undefined> {
   return obs.ask('GetInputAudioMonitorType', { inputName }).then(
     ({ monitorType }) => filledText(monitorType),
@@ -91,7 +91,7 @@ async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<strin
   );
 }
 
-/** An address without a host can't be read in parts: it only has to hold the token. */
+/** An address without a host can't be parsed. There it's enough that the token occurs somewhere. */
 export function isOverlayUrlFor(url: string, token: string): boolean {
   if (!url.includes(PAGE)) return false;
   if (!URL.canParse(url)) return url.includes(token);

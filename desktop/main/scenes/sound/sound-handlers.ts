@@ -1,4 +1,4 @@
-/** Lets pages bring the app's music into the running OBS, and hear what a page plays there. */
+/** Lets pages add the app's music to the running OBS, and let the streamer hear the songs that a page plays there. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from '../../managed-obs/index.ts';
@@ -13,9 +13,9 @@ import { NOT_MONITORED, nowPlayingMonitoringStatus, setNowPlayingMonitoring } fr
 
 export interface SoundWorld {
   readonly runningObs: () => ObsControls | undefined;
-  /** Also while the studio is being started. */
+  /** True also while the studio is starting. */
   readonly isStudioUp: () => boolean;
-  /** The program that this process runs. */
+  /** The path of the app's program file. */
   readonly ownProgram: string;
   readonly platform?: string;
 }

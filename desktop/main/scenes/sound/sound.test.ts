@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { isOverlayUrlFor } from './now-playing-monitor.ts';
 import { buildWindowValue, encodeWindowPart, parseWindowValue, pickWindowValue } from './window-value.ts';
 
-test('a window is noted as OBS writes it', () => {
+test('the text that names a window is read and written as OBS does', () => {
   const parts = { title: 'a:b #3A #22', cls: 'Chrome_WidgetWin_1', exe: 'VeskStream.exe' };
   expect(encodeWindowPart('# :')).toBe('#22 #3A');
   expect(parseWindowValue(buildWindowValue(parts))).toEqual(parts);

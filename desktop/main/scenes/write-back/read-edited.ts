@@ -1,4 +1,4 @@
-/** Reads a scene that was edited in OBS: from OBS itself, or else from what it has saved since the edit. */
+/** Reads a scene that was edited in OBS: from the running OBS, or else from the file that OBS has saved since the edit. */
 import { errorText } from '#shared/error-text.ts';
 import { type ObsControls, type ObsScene, readSavedScene } from '../../managed-obs/index.ts';
 
@@ -12,7 +12,7 @@ export interface SceneReaderWorld {
   readonly obsBaseDir: () => Promise<string>;
 }
 
-/** `editedAt` is when it was last edited, in ms since the epoch. Fails when neither tells. */
+/** `editedAt`: the time of the last edit, in ms since the epoch. Fails if neither OBS nor its file has the edited scene. */
 export async function readEdited(
   { obs, obsBaseDir }: SceneReaderWorld,
   sceneName: string,
@@ -23,7 +23,7 @@ export async function readEdited(
   } catch (error) {
     console.warn(`[studio] reverse-sync: live read failed, falling back to disk: ${errorText(error)}`);
   }
-  // A scene that was removed is still in the file.
+  // The file may still have a scene that was removed.
   const { scenes } = await obs.requestScenes();
   const { baseWidth, baseHeight } = await obs.ask('GetVideoSettings');
   const canvas = { w: Number(baseWidth), h: Number(baseHeight) };

@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers());
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const NOTHING = { write: async () => undefined };
 
-test('a scene is looked at a second after the last edit, and after five at the latest', async () => {
+test('a scene is read one second after the last edit, and five seconds after the first edit at the latest', async () => {
   const looked: number[] = [];
   const sync = createReverseSync({ ...NOTHING, look: async (sceneId) => looked.push(sceneId) > 0 });
   for (let edits = 0; edits < 20; edits++) {
@@ -25,7 +25,7 @@ test('a scene is looked at a second after the last edit, and after five at the l
   expect(looked).toHaveLength(3);
 });
 
-test('one look at a scene at a time, another after edits meanwhile, and another when OBS did not tell', async () => {
+test('a scene is read once at a time, and read again after edits made meanwhile or if OBS did not answer', async () => {
   let [running, most, runs] = [0, 0, 0];
   const look: SyncWorld['look'] = async () => {
     most = Math.max(most, ++running);
@@ -42,7 +42,7 @@ test('one look at a scene at a time, another after edits meanwhile, and another 
   expect([runs, most]).toEqual([3, 1]);
 });
 
-test('a clock is written more and more seldom, and everything else at once', async () => {
+test('the changes of a clock are written ever more rarely, and all other edits at once', async () => {
   const writtenAt: number[] = [];
   const write = async () => void writtenAt.push(Date.now() / 1000);
   const sync = createReverseSync({ look: async () => true, write });
@@ -68,7 +68,7 @@ test('a clock is written more and more seldom, and everything else at once', asy
   expect(writtenAt.at(-1)).toBeGreaterThanOrEqual(last - 2);
 });
 
-test('somebody who tries one webcam after the other is no clock: held back, the last would replace one of the phone', async () => {
+test('each webcam that a streamer tries is written at once: a late write would replace a choice made on the phone', async () => {
   const writtenAt: number[] = [];
   const write = async () => void writtenAt.push(Date.now() / 1000);
   const sync = createReverseSync({ look: async () => true, write });

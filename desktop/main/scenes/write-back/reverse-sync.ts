@@ -1,22 +1,22 @@
-/** Decides when an edited scene is looked at, and when the service is told: once the streamer pauses. */
+/** Decides when an edited scene is read from OBS and written to the service: as soon as the streamer pauses. */
 import type { Changes } from '../changes.ts';
 
 const DEFAULT_DEBOUNCE_MS = 1000;
-/** An item that moves all the time must not put it off for ever. */
+/** An edited scene is read after this long even if an item keeps moving. */
 const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
-/** Between writes of a scene that keeps changing, as with a clock in it. */
+/** The longest pause between two writes of a scene that keeps changing, such as a scene with a clock. */
 const LONGEST_PAUSE_MS = 60_000;
-/** After this long a scene no longer keeps changing. More than LONGEST_WAIT_MS: a clock may be seen no sooner. */
+/** A scene without changes for this long is calm. Longer than LONGEST_WAIT_MS, which may pass between reads of a clock. */
 const CALM_MS = 8000;
 
 export interface SyncWorld {
-  /** Answers whether OBS has told of all edits. Never fails. */
+  /** Reads the scene from OBS. Answers false if edits may be missing. Never fails. */
   readonly look: (sceneId: number) => Promise<boolean>;
   readonly write: (sceneId: number) => Promise<void>;
 }
 
-/** The same fields that change again and again. */
+/** A series of changes to the same fields, such as the text of a clock. */
 interface Stir {
   readonly fields: Changes;
   readonly since: number;
@@ -32,9 +32,9 @@ export function createReverseSync(world: SyncWorld) {
     return scene;
   };
   return {
-    /** The scene was edited. An urgent edit is looked at without a pause. */
+    /** To be called after an edit in OBS. The scene is read after a pause, or at once if the edit is urgent. */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
-    /** A look has found these changes. */
+    /** Schedules the write of changes that were found in OBS. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
       for (const scene of scenes.values()) scene.cancel();
@@ -67,7 +67,7 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
     else if (!isSeen) lookAfter(RETRY_MS);
   };
 
-  /** At once, unless it's the same again: the pauses then double. */
+  /** Writes at once. If the same fields keep changing, the pauses between the writes double. */
   const writeInTime = (changes: Changes) => {
     if (isOver || changes.size === 0) return;
     const now = performance.now();

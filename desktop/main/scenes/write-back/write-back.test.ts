@@ -17,7 +17,7 @@ const sceneAt = (place: object): Scene => {
 };
 const NOWHERE = { pos: { x: 0, y: 0 }, scale: { x: 1, y: 1 }, align: 5, visible: true };
 
-/** The scene of one game, as OBS shows it at each look, and the service that keeps it. */
+/** Starts with a scene of one game at the service. `items` answers what OBS reports at each read. */
 function startWriteBack(items: () => ObsScene['items']) {
   let atService = sceneAt({});
   const apiFetch: ApiFetch = async (_path, { body } = {}) => {
@@ -51,7 +51,7 @@ function startWriteBack(items: () => ObsScene['items']) {
 const item = { itemId: 1, sourceName: 's1-game', kind: 'game_capture', obsKind: 'game_capture', nativeSettings: {} };
 const box = { ...NOWHERE, classification: 'obs-native', bounds: { x: 1920, y: 1080 }, boundsType: 1 } as const;
 
-test('what was moved in OBS is written onto what others have made of the scene, also when OBS ends just then', async () => {
+test('a move in OBS is added to the changes of other devices, even if OBS ends right after the move', async () => {
   let x = 100;
   const { writeBack, tell, atService, editElsewhere } = startWriteBack(() => [{ ...item, ...box, pos: { x, y: 0 } }]);
   editElsewhere(sceneAt({ y: 300 }));
@@ -65,7 +65,7 @@ test('what was moved in OBS is written onto what others have made of the scene, 
   expect(atService()).toEqual(sceneAt({ x: 200, y: 300 }));
 });
 
-test('a group is noted under the name that the streamer gives it later', async () => {
+test('a group that the streamer renames is noted under its new name', async () => {
   let sourceName = 'Group';
   const group = { itemId: 2, kind: '', ...NOWHERE, classification: 'unsupported', bounds: { x: 0, y: 0 } } as const;
   const { tell, atService } = startWriteBack(() => [
