@@ -1,18 +1,18 @@
 /**
  * Decides which files the app reads for a page: scene collections right inside the streamer's OBS folder or a folder
- * they picked, and files they picked. The app reads the path answered here, never the one that the page sent.
+ * they picked, and files they picked. The app reads the path answered here, never the path that the page sent.
  */
 import { realpathSync } from 'node:fs';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 import { obsScenesDir } from './folders.ts';
 
-/** What the streamer picked in dialogs of the app since it started. */
+/** The folders and files that the streamer has picked in dialogs since the start of the app. */
 export interface PickedPaths {
   readonly folders: ReadonlySet<string>;
   readonly files: ReadonlySet<string>;
 }
 
-/** Without a folder, the default one is meant. */
+/** Without `dir`, the page means OBS's default folder, which is allowed. */
 export function isAllowedDir(dir: string | undefined, { folders }: PickedPaths): boolean {
   return !dir || [obsScenesDir(), ...folders].some((allowed) => isSamePath(allowed, dir));
 }
@@ -27,7 +27,7 @@ export function allowedFileRealpath(path: string, { folders, files }: PickedPath
   return undefined;
 }
 
-/** The real path of a file right inside the folder; nothing for other paths and for links that lead elsewhere. */
+/** The real path of a file right inside the folder. Undefined for other paths and for links that lead elsewhere. */
 export function realFileIn(folder: string, path: string): string | undefined {
   if (!liesIn(resolve(folder), resolve(path))) return undefined;
   try {

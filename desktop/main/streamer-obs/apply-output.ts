@@ -26,7 +26,7 @@ export function checkObs(server: string, canvas: CanvasFromPage): Result<OutputC
   return { ok: true, profile: basename(profileDir), rows, hasBackup: lastObsBackup() !== undefined };
 }
 
-/** Changes all that is needed or, when it throws, nothing. `ts` is the backup's time: milliseconds since the epoch. */
+/** Writes all settings, or none if it throws. `ts` is the backup's time, in milliseconds since the epoch. */
 export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<AppliedOutput> {
   const profileDir = activeObsProfileDir();
   if (!profileDir) return NO_PROFILE;
@@ -40,7 +40,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     try {
       rollbackObsProfile({ profileDir, backup });
     } catch {
-      // The first error tells more.
+      // The error that made the rollback necessary tells more.
     }
     throw error;
   }

@@ -35,12 +35,12 @@ export function backupObsProfile(profileDir: string, ts: number): string {
     const own = latestOwnBackup(profileDir);
     replaceFile(pointerFile(), JSON.stringify({ profileDir, backup: `${profileDir}${BACKUP_MARK}${own}`, ts: own }));
   } catch (error) {
-    console.warn(`[streamer-obs] the backup ${backup} can't be rolled back to from the app: ${errorText(error)}`);
+    console.warn(`[streamer-obs] the app can't restore the backup ${backup}: ${errorText(error)}`);
   }
   return backup;
 }
 
-/** Time of the last backup with the streamer's own settings: when ours are applied twice, the newest one holds ours. */
+/** The time of the last backup with the streamer's own settings. Newer backups may hold settings that the app applied. */
 function latestOwnBackup(profileDir: string): number | undefined {
   const start = `${basename(profileDir)}${BACKUP_MARK}`;
   const times = readdirSync(dirname(profileDir))
@@ -64,7 +64,7 @@ export function lastObsBackup(): ProfileBackup | undefined {
   return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
 }
 
-/** Can be repeated: the backup stays. */
+/** Restores the streamer's own settings. The backup stays, so that this can be repeated. */
 export function rollbackObs(ourKey: string): Result {
   const last = lastObsBackup();
   if (!last) return refusal('Nothing to roll back to.');
@@ -74,7 +74,7 @@ export function rollbackObs(ourKey: string): Result {
   return { ok: true };
 }
 
-/** Gives back what an apply may have changed; the service only where ours has taken the place of the streamer's. */
+/** Restores what an apply may have changed, and with `withService` also the service that the streamer had chosen. */
 export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { withService = false } = {}): void {
   const isSimple = modeOf(readIni(readText(join(backup, 'basic.ini')))) !== 'Advanced';
   const encoders = ['streamEncoder.json', ...(isSimple ? ['recordEncoder.json'] : [])];
@@ -84,12 +84,12 @@ export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { with
       const [path, before] = [join(profileDir, name), readFileSync(join(backup, name))];
       return { path, content: name === 'basic.ini' ? withSettingsSince(path, before, withService) : before };
     });
-  // A file that the streamer made read-only can't be replaced. It hasn't changed either, and must not stop the others.
+  // Unchanged files are left out: a file that the streamer made read-only would stop the restore of the others.
   replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
   for (const name of encoders) if (!existsSync(join(backup, name))) discard(join(profileDir, name));
 }
 
-/** Hotkeys, say, or where recordings lie. */
+/** The backup's `basic.ini` with all other settings that were changed since, such as hotkeys or the recording folder. */
 function withSettingsSince(iniFile: string, backup: Buffer, withService: boolean): Buffer {
   const before = readIni(backup.toString());
   const isOutput = outputSettingsOf(before);
@@ -104,7 +104,7 @@ function withSettingsSince(iniFile: string, backup: Buffer, withService: boolean
 const publishesHere = (service: string, ourKey: string) =>
   recordOf(recordOf(readJson(service)).settings).key === ourKey;
 
-/** Before `service.json` is replaced: its `.bak` keeps where the streamer last published by their own choice. */
+/** To be called before `service.json` is replaced: its `.bak` keeps the service that the streamer last chose. */
 export function keepOwnService(path: string, ourKey: string): void {
   const backup = `${path}.bak`;
   if (!existsSync(path) || publishesHere(path, ourKey)) return;

@@ -1,4 +1,4 @@
-/** The settings that a broadcast needs of a profile of the streamer's OBS. Its scenes and recordings stay as they are. */
+/** Gives a profile of the streamer's OBS the settings that a broadcast needs. Scenes and recordings stay as they are. */
 import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
 import { canvasOf, type CanvasSize, modeOf, OPTIMAL, streamedSize, streamTrackBitrate } from './output.ts';
 import { inSection, withSettings, type IniSetting } from './profile-ini.ts';
@@ -11,15 +11,15 @@ export interface OutputForIni {
   readonly fps?: number | undefined;
 }
 
-/** The profile keeps its size unless both width and height are given, and its frame rate unless `fps` is. */
+/** The profile keeps its picture size unless width and height are given, and its frame rate unless `fps` is given. */
 export function applyOutputToIni(iniText: string, output: OutputForIni): string {
   const ini = readIni(iniText);
-  // In the simple mode OBS heeds nothing in this section: all that stands there is from an earlier time.
+  // In the simple mode OBS ignores this section. Its old values must not take effect now that the mode changes.
   const text = modeOf(ini) === 'Advanced' ? iniText : withoutIniSection(iniText, 'AdvOut');
   return withSettings(text, settingsFor(ini, output));
 }
 
-/** Answers whether `applyOutputToIni` may change a setting of such a profile. */
+/** Tells which settings `applyOutputToIni` may change in this profile. */
 export function outputSettingsOf(ini: Ini): (section: string, key: string) => boolean {
   const changed = settingsFor(ini, { encoder: '', width: 1, height: 1, fps: 1 });
   const isAdvanced = modeOf(ini) === 'Advanced';
@@ -27,7 +27,7 @@ export function outputSettingsOf(ini: Ini): (section: string, key: string) => bo
     (section === 'AdvOut' && !isAdvanced) || changed.some(([of, name]) => of === section && name === key);
 }
 
-/** Undefined in the advanced mode, which keeps its recordings. */
+/** The recording settings to write. Undefined in the advanced mode, which keeps its own. */
 export function recordingsFor(ini: Ini, { width, height }: OutputForIni): Recordings | undefined {
   if (modeOf(ini) === 'Advanced') return undefined;
   return recordingsOfSimpleMode(ini, width && height ? { width, height } : streamedSize(ini));
@@ -64,10 +64,10 @@ function coloursFor(ini: Ini): Readonly<Record<string, string>> {
 function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[] {
   if (!width || !height) return [];
   const own = canvasOf(ini);
-  // Scenes are arranged by the canvas' pixels. On a smaller one viewers would see only their upper left part.
+  // Scenes are arranged by the canvas' pixels. On a smaller canvas viewers would see only their upper left part.
   const keepsCanvas = own !== undefined && haveSameShape(own, { x: width, y: height });
   const streamed = streamedSize(ini);
-  // OBS may scale the stream alone to that size, and record a larger picture.
+  // The stream has the wanted size already, even if OBS records a larger picture.
   if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
   const canvas = keepsCanvas ? own : { x: width, y: height };
   const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;
@@ -80,12 +80,12 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
   ];
 }
 
-/** Sizes are whole numbers, so that few are of exactly the same shape: 854×480 and 1366×768 count as 16:9. */
+/** Allows for sizes that were rounded to whole pixels: 854×480 and 1366×768 count as 16:9. */
 function haveSameShape(a: CanvasSize, b: CanvasSize): boolean {
   return Math.abs((a.x * b.y) / (a.y * b.x) - 1) < 0.01;
 }
 
-/** OBS keeps the settings of an encoder under that encoder's own names. */
+/** NVENC and x264 have different presets and options in OBS. */
 export function buildStreamEncoderJson(encoder: string, bitrate: number): object {
   return {
     rate_control: OPTIMAL.rateControl,

@@ -14,7 +14,7 @@ import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 /** The local ingest, to which the streamer's OBS or Streamlabs publishes. */
 export interface Ingest {
   readonly server: string;
-  /** The same on every install. */
+  /** The stream key, which is the same on every install. */
   readonly key: string;
 }
 
@@ -35,8 +35,8 @@ export function configureStreamlabs(ingest: Ingest) {
 }
 
 /**
- * For each start of the app, which may have found another port for its ingest: OBS goes on publishing to the one that a
- * profile was connected to.
+ * To be called at each start of the app, whose ingest may have moved to another port. Without the new port in its
+ * profiles, OBS would go on publishing to the old port.
  */
 export function followIngest({ server, key }: Ingest): void {
   const withoutPort = (address: unknown) => asText(address).replace(/:\d+(?=\/)/, '');
@@ -51,12 +51,12 @@ export function followIngest({ server, key }: Ingest): void {
   }
 }
 
-/** For each time that OBS has ended: it notes the platform again that it had in memory. */
+/** To be called whenever OBS has ended, since it then saves its link to a platform again. */
 export function leavePlatforms({ key }: Ingest): void {
   for (const { profileDir } of connectedProfiles(obsProfilesDir(), key)) leavePlatform(profileDir);
 }
 
-/** They publish under our key, be it to the app on another PC. */
+/** The profiles that publish with our key, to this PC or to the app on another PC. */
 function connectedProfiles(profilesDir: string, key: string) {
   return listProfiles(profilesDir).flatMap((profile) => {
     const profileDir = join(profilesDir, profile);

@@ -12,7 +12,7 @@ const SCENES = '/api/streaming/scenes';
 
 const pathOf = (id: SceneId) => `${SCENES}/${encodeURIComponent(id)}`;
 
-/** Each scene replaces the service's scene of the same name, even one that was just created here. */
+/** Each scene replaces the service's scene of the same name, even a scene that this import has just created. */
 export async function createScenes(
   collection: ParsedObsCollection,
   selections: readonly unknown[],

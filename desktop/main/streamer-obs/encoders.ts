@@ -7,7 +7,7 @@ import { obsRoot } from './folders.ts';
 /** OBS's encoder that needs no graphics card. */
 export const SOFTWARE_ENCODER = 'obs_x264';
 
-/** The simple output mode has names of its own for the graphics card's encoders. */
+/** The encoders of graphics cards: their name in OBS's simple output mode, then in its advanced mode. */
 const CARD_ENCODERS = new Map([
   ['nvenc', 'jim_nvenc'],
   ['nvenc_hevc', 'jim_hevc_nvenc'],
@@ -21,23 +21,23 @@ const CARD_ENCODERS = new Map([
 
 export const encoderOfSimpleMode = (simpleName: string): string => CARD_ENCODERS.get(simpleName) ?? SOFTWARE_ENCODER;
 
-/** The same graphics card's encoder for H.264: HEVC and AV1 don't reach all platforms. */
+/** The H.264 encoder of the same graphics card, since not all platforms accept HEVC and AV1. */
 export const cardEncoderForAll = (simpleName: string): string | undefined =>
   CARD_ENCODERS.get(simpleName.replace(/_(?:hevc|av1)$/, ''));
 
-/** True for encoders whose settings we know how to write, and whose picture can go on air: HEVC and AV1 can't. */
+/** True for encoders whose settings the app can write. HEVC and AV1 are left out, since they can't go on air. */
 export function isKnownEncoder(encoder: string): boolean {
   return /x264|nvenc/i.test(encoder) && !/hevc|av1/i.test(encoder);
 }
 
-/** An NVIDIA card goes on with the work: x264 would take a core or more from the game. */
+/** The encoder for a broadcast. An NVIDIA card goes on encoding: x264 would take a core or more from the game. */
 export function broadcastEncoder({ mode, encoder }: { readonly mode: string; readonly encoder: string }): string {
   const own = mode === 'Advanced' ? encoder : encoderOfSimpleMode(encoder);
   const ofH264 = own.replace(/_(?:hevc|av1)_nvenc/, '_nvenc').replace(/nvenc_(?:hevc|av1)/, 'nvenc_h264');
   return isKnownEncoder(ofH264) ? ofH264 : SOFTWARE_ENCODER;
 }
 
-/** The simple mode's encoder until the streamer chooses one. OBS then takes NVIDIA's where it has found such a card. */
+/** The encoder that OBS's simple mode uses until the streamer chooses one: NVENC if OBS has found an NVIDIA card. */
 export function usualSimpleEncoder(): string {
   const logs = join(obsRoot(), 'logs');
   const latest = namesIn(logs).toSorted().at(-1);

@@ -5,7 +5,7 @@ export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();
   } catch {
-    return false; // also a link that leads nowhere
+    return false; // The path is missing, or a link that leads nowhere.
   }
 }
 
@@ -32,7 +32,7 @@ export function parseObsJson(text: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''));
 }
 
-/** The new text for the JSON file at `path`, with the old one's byte-order mark and line ends. */
+/** The new text for the JSON file at `path`, with the byte-order mark and line ends of the old text. */
 export function jsonInPlaceOf(path: string, value: unknown): string {
   const old = readText(path);
   const text = JSON.stringify(value, null, 2);

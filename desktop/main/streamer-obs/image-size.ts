@@ -1,25 +1,25 @@
-/** Tells from the head of a PNG, JPEG, GIF, BMP or WebP file how many pixels the image has. */
+/** Reads the width and height of a PNG, JPEG, GIF, BMP or WebP image from the start of its file. */
 import { open, stat } from 'node:fs/promises';
 import type { Size } from '#shared/obs-import/canvas-scaling.ts';
 
-/** A photo's size stands behind its colour profile and thumbnails. */
+/** Enough for a photo, whose size comes after its colour profile and thumbnails. */
 const HEAD_BYTES = 1024 * 1024;
-/** Windows would sign in at its server, which may be a stranger's. */
+/** Such a path is never opened: Windows would sign in at the path's server, which may be a stranger's. */
 const NETWORK_PATH = /^[\\/]{2}/;
 
-/** Nothing when there is no such file on this PC, or it holds no image of these kinds. */
+/** Undefined if there is no such file on this PC, or the file is no image of these kinds. */
 export async function readImageSize(path: string): Promise<Size | undefined> {
   if (NETWORK_PATH.test(path)) return undefined;
   try {
     const size = sizeIn(await readHead(path));
     return size && size.w > 0 && size.h > 0 ? size : undefined;
   } catch {
-    return undefined; // It can't be read, or ends too early.
+    return undefined; // The file can't be read, or ends too early.
   }
 }
 
 async function readHead(path: string): Promise<Buffer> {
-  // To open a pipe would take until somebody writes to it.
+  // Opening a named pipe would wait until another program writes to it.
   if (!(await stat(path)).isFile()) throw new Error('not a file');
   const file = await open(path);
   try {
@@ -35,7 +35,7 @@ function sizeIn(head: Buffer): Size | undefined {
   if (startsWith('\x89PNG')) return { w: head.readUInt32BE(16), h: head.readUInt32BE(20) };
   if (startsWith('\xFF\xD8')) return sizeOfJpeg(head);
   if (startsWith('GIF8')) return { w: head.readUInt16LE(6), h: head.readUInt16LE(8) };
-  // A negative height is that of a picture stored from the top down.
+  // The height is negative if the picture is stored from the top down.
   if (startsWith('BM')) return { w: head.readInt32LE(18), h: Math.abs(head.readInt32LE(22)) };
   if (startsWith('RIFF') && startsWith('WEBP', 8)) return sizeOfWebp(head, head.toString('latin1', 12, 16));
   return undefined;

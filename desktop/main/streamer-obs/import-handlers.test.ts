@@ -41,7 +41,7 @@ function open(answers: { picked?: string[]; service?: (path: string, request?: A
   };
 }
 
-test("lists the collections of the streamer's OBS, the damaged ones included, and offers them once", async () => {
+test("lists the collections of the streamer's OBS, including damaged files, and offers the import only once", async () => {
   const folder = layRoamingFolder({
     [`${SCENES}/Untitled.json`]: `\uFEFF${COLLECTION}`,
     [`${SCENES}/Old.JSON`]: '{"sources":',
@@ -79,7 +79,7 @@ test("lists the collections of the streamer's OBS, the damaged ones included, an
   expect(await obs.status()).toEqual({ ok: true, offered: true, autoDir: null, collectionsFound: 0 });
 });
 
-test('reads nothing but collections right inside an allowed folder, wherever a link leads', async () => {
+test('reads only collections right inside an allowed folder, and follows no link out of it', async () => {
   const folder = layRoamingFolder({
     [`${SCENES}/a.json`]: COLLECTION,
     [`${SCENES}/sub/b.json`]: COLLECTION,
@@ -109,7 +109,7 @@ test('reads nothing but collections right inside an allowed folder, wherever a l
   }
 });
 
-test('what the streamer picked in a dialog stays allowed', async () => {
+test('files and folders that the streamer picked in a dialog stay allowed', async () => {
   const folder = layRoamingFolder({
     'usb/a.json': COLLECTION,
     'usb/damaged.json': '[]',
@@ -136,9 +136,9 @@ test('what the streamer picked in a dialog stays allowed', async () => {
 });
 
 test.each([
-  ['the canvas is that of the profile in use', {}, '2560', { w: 2560, h: 1440 }],
-  ['unless the collection names its own', { resolution: { x: 1280, y: 720 } }, '2560', { w: 1280, h: 720 }],
-  ['and the usual one when neither does', {}, '', { w: 1920, h: 1080 }],
+  ['a collection without a canvas gets that of the profile in use', {}, '2560', { w: 2560, h: 1440 }],
+  ['a collection with a canvas keeps it', { resolution: { x: 1280, y: 720 } }, '2560', { w: 1280, h: 720 }],
+  ['the canvas has 1920×1080 pixels if neither collection nor profile names one', {}, '', { w: 1920, h: 1080 }],
 ])('%s', async (_, own, width, baseCanvas) => {
   const folder = layRoamingFolder({
     [`${SCENES}/a.json`]: JSON.stringify({ sources: [], ...own }),
@@ -152,7 +152,7 @@ test.each([
   expect(parseObsCollection(JSON.parse(read.ok ? read.text : ''))).toMatchObject({ baseCanvas });
 });
 
-test('creates the chosen scenes at the service, replaces those of the same name, and activates the first', async () => {
+test('creates the chosen scenes at the service, replaces scenes of the same name, and activates the first scene', async () => {
   const folder = layRoamingFolder({ [`${SCENES}/a.json`]: COLLECTION });
   const asked: unknown[] = [];
   const service = (path: string, { method = 'GET', body }: ApiRequest = {}) => {

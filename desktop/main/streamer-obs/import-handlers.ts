@@ -26,7 +26,7 @@ const CANCELED = { ok: false, canceled: true } as const;
 const parseFile = (path: string) => parseObsCollection(parseObsJson(readCollectionText(path)));
 
 export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld): ImportHandlers {
-  // What the streamer picks holds until the app ends.
+  // Folders and files that the streamer has picked stay allowed until the app ends.
   const picked = { folders: new Set<string>(), files: new Set<string>() };
 
   return {

@@ -12,7 +12,7 @@ const ADVANCED = '\uFEFF[Output]\r\nMode=Advanced\r\n\r\n[AdvOut]\r\nEncoder=jim
 
 const { detect, configureObs, configureStreamlabs, checkObs, applyObsOutput, rollbackObs } = openStreamerObs();
 
-test('connects every profile, and keeps where the streamer last published by their own choice', async () => {
+test('connects every profile to the ingest, and keeps the service that the streamer last chose', async () => {
   const folder = layRoamingFolder({
     [`${PROFILES}/2024 [new]/basic.ini`]: '',
     [`${PROFILES}/Main/service.json`]: TWITCH,
@@ -45,7 +45,7 @@ test('connects every profile, and keeps where the streamer last published by the
   expect(read(`${PROFILES}/Main/service.json.bak`)).toBe(youtube);
 });
 
-test('connects OBS without its list of services, and Streamlabs, by address alone', async () => {
+test('connects Streamlabs, and an OBS whose list of services can’t be written, by address alone', async () => {
   const streamlabs = 'slobs-client/node-obs/plugin_config/obs-studio/basic/profiles';
   const folder = layRoamingFolder({
     [`${PROFILES}/Main/basic.ini`]: '',
@@ -81,7 +81,7 @@ test('says what is missing, and creates no OBS folders where OBS is not installe
   });
 });
 
-test('our entry is in the list of services again when OBS has lost it or the ingest has moved', async () => {
+test('our entry in OBS’s list of services is restored if OBS has lost it or the ingest has moved', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const folder = layRoamingFolder({ 'obs-studio/global.ini': '' });
@@ -101,7 +101,7 @@ test('our entry is in the list of services again when OBS has lost it or the ing
   expect(list()).toBe(first?.replace('1935', '1936'));
 });
 
-test('a connected profile follows the ingest to another port, and those that publish elsewhere stay', async () => {
+test('connected profiles follow the ingest to another port, and profiles that publish elsewhere stay as they are', async () => {
   const otherPc = `{"settings":{"key":"rerududi","server":"rtmp://192.168.0.2:1935/live"},"type":"rtmp_custom"}`;
   const streamlabs = 'slobs-client/node-obs/plugin_config/obs-studio/basic/profiles';
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '', [`${streamlabs}/B/basic.ini`]: '' });
@@ -115,7 +115,7 @@ test('a connected profile follows the ingest to another port, and those that pub
   expect(filesIn(folder)).toEqual({ ...before, ...Object.fromEntries(moved) });
 });
 
-test('a connected profile has left its platform, also after OBS has noted that again', async () => {
+test('a connected profile is unlinked from its platform, also after OBS has saved the link again', async () => {
   const linked =
     '[General]\r\nName=Übung\r\n[Auth]\r\nType=Twitch\r\n[Twitch]\r\nToken=a\r\n[Stream1]\r\nEnableMultitrackVideo=true\r\n';
   const free = linked.replace('=Twitch', '=').replace('=true', '=false');
@@ -129,7 +129,7 @@ test('a connected profile has left its platform, also after OBS has noted that a
   expect([read('A'), read('B')]).toEqual([free, linked]);
 });
 
-test('a Simple profile is found wanting, and then has all that a broadcast needs', async () => {
+test('the check names what a profile in the simple mode lacks for a broadcast, and an apply sets all of it', async () => {
   const folder = layRoamingFolder({
     [`${PROFILES}/A/basic.ini`]: '',
     [`${PROFILES}/B/basic.ini`]: '[SimpleOutput]\nVBitrate=2500\nABitrate=160\n[Video]\nOutputCX=1280\nOutputCY=720\n',
@@ -172,14 +172,14 @@ test.each([
   ['rist://a.example:9000?secret=word', 'rist://a.example:9000/***'],
   ['https://me:word@a.example/sk_1/webRTC/publish', 'https://a.example/***'],
   ['rtmp://a.example/live', 'rtmp://a.example/live'],
-])('of %s, where OBS streams to, the page sees no key', async (server, got) => {
+])('OBS streams to %s, and the page sees no key', async (server, got) => {
   const service = JSON.stringify({ type: 'rtmp_custom', settings: { server } });
   layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '', [`${PROFILES}/A/service.json`]: service });
   const answer = await checkObs();
   expect(answer.ok && answer.rows[0]).toMatchObject({ key: 'server', got });
 });
 
-test('a canvas without whole numbers above 0 changes no picture and adds no line', async () => {
+test('values that are no whole numbers above 0 change no picture settings and add no lines', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: ADVANCED });
   const canvas = { width: '1920\n[Hotkeys]\nx=1', height: 1080.5, fps: -30, bitrate: {} };
   expect(await applyObsOutput(canvas)).toMatchObject({ ok: true, encoder: 'jim_nvenc', bitrate: 6000 });
@@ -189,7 +189,7 @@ test('a canvas without whole numbers above 0 changes no picture and adds no line
   expect(after).toBe(`${ADVANCED.replace('Encoder', `${added}Encoder`)}${audio}`);
 });
 
-test('a rollback brings back what the streamer had, however often ours was applied since', async () => {
+test('a rollback restores the streamer’s own settings, however often the app has applied its settings since', async () => {
   const files = {
     [`${PROFILES}/A/basic.ini`]: ADVANCED,
     [`${PROFILES}/A/recordEncoder.json`]: '{}',
@@ -233,7 +233,7 @@ test('a profile that can be changed only in part is left as it was', async () =>
 });
 
 test.skipIf(process.platform === 'win32')(
-  'a linked profile counts, and a dead link hides none of the others',
+  'a profile behind a link counts, and a dead link hides no other profile',
   async () => {
     const folder = layRoamingFolder({ 'synced/basic.ini': ADVANCED, [`${PROFILES}/B/basic.ini`]: '' });
     symlinkSync(join(folder, 'synced'), join(folder, PROFILES, 'A'));

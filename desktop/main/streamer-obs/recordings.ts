@@ -1,19 +1,19 @@
 /**
- * Recordings and replays as OBS makes them in its simple output mode, in the words of its advanced mode. That has settings
- * of its own for them: without these, recordings would be copies of the stream, lie elsewhere and lack their tracks.
+ * Translates the settings for recordings and replays from OBS's simple output mode to its advanced mode. Otherwise
+ * recordings would become copies of the stream, lie in another folder and lack audio tracks.
  */
 import type { Ini } from '#shared/obs-ini.ts';
 import { encoderOfSimpleMode, usualSimpleEncoder } from './encoders.ts';
 import { modeOf, type PictureSize } from './output.ts';
 
 export interface Recordings {
-  /** Of the section `AdvOut`. */
+  /** For the section `AdvOut`. */
   readonly settings: Readonly<Record<string, string>>;
   /** The content of `recordEncoder.json`. Without it, recordings share the stream's encoder. */
   readonly encoder?: object;
 }
 
-/** The simple mode's names, each with the advanced mode's. */
+/** The names of the settings in the simple mode, and in the advanced mode. */
 const NAMES = {
   FilePath: 'RecFilePath',
   FileNameWithoutSpace: 'RecFileNameWithoutSpace',
@@ -26,7 +26,7 @@ const NAMES = {
   RecRBSize: 'RecRBSize',
 };
 
-/** For each quality in which recordings have an encoder of their own: smaller is better. */
+/** The quantizers of the qualities for which recordings have their own encoder. A smaller quantizer looks better. */
 const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };
 
 export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings {
@@ -44,7 +44,7 @@ export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings 
   };
 }
 
-/** For a profile that goes back to the simple mode: the settings, by their names there, that are newer than `before`. */
+/** The settings changed since `before`, under their simple names, for a profile that returns to the simple mode. */
 export function recordingsSetSince(before: Ini, now: Ini): Record<string, string> {
   if (modeOf(before) === 'Advanced') return {};
   const since = Object.entries(NAMES).flatMap(([simpleName, name]) => {
@@ -60,7 +60,7 @@ function bonusOf({ width = 0, height = 0 }: PictureSize): number {
   return Math.trunc((1 - Math.min(1, Math.hypot(width, height) / 2000)) * 10);
 }
 
-/** The encoders have different names for it. */
+/** Each encoder has its own settings for a constant quality. */
 function constantQuality(simpleEncoder: string, quantizer: number): object {
   if (simpleEncoder === 'qsv') return { rate_control: 'ICQ', icq_quality: quantizer };
   if (/^(?:nvenc|qsv)/.test(simpleEncoder)) return { rate_control: 'CQP', cqp: quantizer };
@@ -69,7 +69,7 @@ function constantQuality(simpleEncoder: string, quantizer: number): object {
   return simpleEncoder === 'x264_lowcpu' ? { ...x264, crf: quantizer - 2, preset: 'ultrafast' } : x264;
 }
 
-/** The advanced mode has no such quality, but records with any encoder of FFmpeg's. */
+/** The advanced mode has no lossless quality, but can record with any encoder of FFmpeg. */
 const losslessIn = (folder: string | undefined) => ({
   RecType: 'FFmpeg',
   FFOutputToFile: 'true',

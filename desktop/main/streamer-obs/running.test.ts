@@ -12,12 +12,12 @@ const layProgram = (path: string, script: string): void => {
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 };
 
-/** A stand-in in Windows's own folder that notes how it was called and prints what the file `prints` holds at that time. */
+/** Lays a stand-in for PowerShell that notes its arguments in the file `called` and prints the file `prints`. */
 function layPowershell(): string {
   const folder = temporaryFolder();
-  // Noted in one step: the next call may come while the test reads.
+  // The file is replaced in one step, since the next call may come while the test reads it.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // Below a folder of its own: outside Windows the rest of the path is part of one long name.
+  // Outside Windows the rest of the program's path is one long file name, which needs a folder above it.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');
@@ -48,14 +48,14 @@ test('sees the streamer start and end their OBS', async () => {
     writeFileSync(join(folder, 'prints'), prints);
     await eventually(() => isUserObsRunning() === running);
   }
-  // Looks that follow each other so fast may overlap, and an old one may end last.
+  // Checks that follow each other so fast may overlap, so that OBS may seem to end more than twice.
   expect(onEnded.mock.calls.length).toBeGreaterThanOrEqual(2);
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);
   expect(script.join()).not.toMatch(/Vesk's|"/);
 });
 
-test('OBS is asked about no safe mode after it was ended by force', async () => {
+test('OBS doesn’t ask about its safe mode after the app has ended it by force', async () => {
   const folder = layPowershell();
   const roaming = layRoamingFolder({ 'obs-studio/.sentinel/run_1': '', 'obs-studio/global.ini': '' });
   const { restartUserObs } = createStreamerObsProcess([], true);
@@ -67,7 +67,7 @@ test('OBS is asked about no safe mode after it was ended by force', async () => 
   expect(Object.keys(filesIn(roaming))).toEqual(['obs-studio/global.ini']);
 });
 
-test('restarts the streamer’s OBS in its own folder, out of the way', async () => {
+test('restarts the streamer’s OBS in its own folder, minimized to the tray', async () => {
   const folder = layPowershell();
   const { restartUserObs } = createStreamerObsProcess([], true);
   expect(await restartUserObs()).toEqual({ ok: true, relaunched: false });

@@ -31,7 +31,7 @@ export function injectObsService(server: string): void {
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
   replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
-  // A list that was damaged now holds our entry alone. Without this note of its version OBS takes its own again.
+  // A damaged list now has only our entry. If the note of the list's version is gone, OBS restores its own list.
   if (!isList) discard(join(dirname(path), 'package.json'));
 }
 
@@ -46,7 +46,7 @@ export function reinjectObsServiceIfMissing(server: string): boolean {
   return true;
 }
 
-/** Each look puts the entry back if OBS has replaced its list since the last one. A list that can't be written is let be. */
+/** Each call restores the entry if OBS has replaced its list. A failed write is repeated only once the list changes. */
 export function createServiceWatch(server: string): () => void {
   let seenAt: number | undefined;
   return () => {

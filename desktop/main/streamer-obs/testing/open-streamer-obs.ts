@@ -1,4 +1,4 @@
-/** Asks about the streamer's OBS as pages do, but without a page. */
+/** Calls the handlers for the streamer's OBS as a page would. */
 import { runSteps } from '../../app/steps.ts';
 import { createStreamerObs } from '../index.ts';
 import { followIngest, leavePlatforms } from '../configure.ts';
@@ -18,7 +18,7 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
   const server = `rtmp://127.0.0.1:${rtmpListenPort}/live`;
   const asker = { window: { id: 1 } };
   return {
-    /** What the streamer was told. */
+    /** The texts of the notices that the streamer got. */
     told,
     start: () => runSteps(whenReady ?? {}),
     followIngest: () => followIngest({ server, key: 'rerududi' }),

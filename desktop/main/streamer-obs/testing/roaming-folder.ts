@@ -1,4 +1,4 @@
-/** The folder in which OBS and Streamlabs keep their settings, made up for one test. */
+/** Lays the folder in which OBS and Streamlabs keep their settings, for one test. */
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
