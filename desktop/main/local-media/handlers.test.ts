@@ -9,7 +9,7 @@ const apiFetch = async () => ({ ok: true, status: 200, data: null });
 const { signal: quitting } = new AbortController();
 const preferences = { readPrefs: () => ({}), writePref: () => {} };
 
-test('without Windows pages are told so, and nothing is started', async () => {
+test('without Windows, pages learn that players can’t be reached, and no helper is started', async () => {
   vi.stubEnv('VESK_MEDIA_HELPER', '');
   onTestFinished(() => void vi.unstubAllEnvs());
   const app = { isPackaged: false, userDataDir: '/nowhere' };
@@ -26,7 +26,7 @@ test('without Windows pages are told so, and nothing is started', async () => {
 
 const SNAP = { id: 'a.exe', status: 'Playing', title: 'Song', hasArt: true };
 
-/** The page's requests, answered by a PC on which "a.exe" plays beside the app's own player. */
+/** Answers a page's requests as on a PC where the player "a.exe" plays beside the app's own player. */
 function setUp(more: Partial<Supervisor> = {}) {
   const told: unknown[] = [];
   const tell =
@@ -68,11 +68,11 @@ test.each([
   ['setAppVolume', { sessionId: 'b.exe', pct: 50 }, { ok: false, error: 'no_audio_session' }],
   ['setAppVolume', { sessionId: 'a.exe', pct: 'loud' }, { ok: false, error: 'bad_volume' }],
   ['takeOver', {}, { ok: false, error: 'not_holding' }],
-] as const)('%s %j', async (method, request, answer) => {
+] as const)('answers the request %s with %j', async (method, request, answer) => {
   expect(await setUp().ask(`media.local.${method}`, request)).toMatchObject(answer);
 });
 
-test('what the helper cannot do is answered in its words', async () => {
+test('if the helper fails, the page gets the helper’s error', async () => {
   const failed = async () => ({ ok: false, error: 'helper_timeout' }) as const;
   const { ask } = setUp({ snapshot: failed, art: failed, control: failed });
   expect(await ask('media.local.snapshot')).toEqual({ ok: false, error: 'helper_timeout' });

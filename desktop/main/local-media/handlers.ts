@@ -1,4 +1,4 @@
-/** What pages may ask of the PC's media players. */
+/** Lets pages see and steer the PC's media players. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { Refusal } from '#protocol/result.ts';
 import { asText } from '#shared/outside-data.ts';
@@ -12,9 +12,9 @@ import { sessionIsSelf } from './song-requests/session-target.ts';
 import type { SongRequests } from './song-requests/song-requests.ts';
 
 export interface HandlersWorld {
-  /** The PC's players can be reached. */
+  /** Whether the app can reach the players of this PC. */
   readonly isSupported: boolean;
-  /** Starts the helper when it doesn't run yet; none where it can't. */
+  /** Starts the helper if it isn't running. Undefined where the helper can't run. */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
   readonly songRequests: SongRequests;
@@ -69,7 +69,7 @@ export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
     }),
     'media.local.watch': withHelper((supervisor, sessionId) => {
       supervisor.watch(sessionId);
-      void onStream.arm(supervisor, sessionId); // To watch a player is to put it on stream.
+      void onStream.arm(supervisor, sessionId); // A watched player is also shown on stream.
       return { ok: true, watching: sessionId };
     }),
     'media.local.push': async (request) => {

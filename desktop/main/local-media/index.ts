@@ -17,7 +17,7 @@ import { createSupervisor, type Supervisor } from './helper/supervisor.ts';
 import { createOnStream } from './now-playing/on-stream.ts';
 import { createSongRequests } from './song-requests/song-requests.ts';
 
-/** The app has enough to do while it starts. */
+/** Song requests are followed only after this time, since the app has enough to do while it starts. */
 const START_AFTER_MS = 20_000;
 
 export interface LocalMediaWorld {
@@ -63,7 +63,7 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
     }
   };
 
-  /** Runs on while the other features end: stopped too soon, a helper on a busy PC would leave the music quiet. */
+  /** Continues while other features end: on a busy PC the helper needs time to restore the music's volume. */
   let ending: Promise<void> | undefined;
   const end = async () => {
     await songRequests.giveBackLevels();

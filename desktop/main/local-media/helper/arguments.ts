@@ -1,4 +1,4 @@
-/** Reads what a page or the service wants a player to do; what can't be read is refused, not guessed. */
+/** Reads the orders that pages and the service give to players. An unreadable value gives undefined, never a guess. */
 import type { TransportVerb } from './helper-protocol.ts';
 
 const VERBS: readonly TransportVerb[] = ['play', 'pause', 'next', 'previous'];
@@ -11,7 +11,7 @@ export function normalizeVerb(value: unknown): TransportVerb | undefined {
   return VERBS.find((known) => known === verb);
 }
 
-/** A rounding error before the start of a track counts as its start. */
+/** A position before the start, which may come from rounding, counts as the start. */
 export function normalizeSeekSeconds(value: unknown): number | undefined {
   const seconds = readNumber(value);
   return seconds === undefined ? undefined : clamp(seconds, SEEK_MAX_SECONDS);
@@ -23,7 +23,7 @@ export function volumePctToLevel(value: unknown): number | undefined {
   return percent === undefined ? undefined : Math.round(clamp(percent, 100)) / 100;
 }
 
-/** Numbers of JSON data, as text too; null, false and empty text are 0. */
+/** Reads a number from JSON data, also if it's written as text. Null, false and empty text count as 0. */
 export function readNumber(value: unknown): number | undefined {
   const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const number = isPlain ? Number(value) : NaN;

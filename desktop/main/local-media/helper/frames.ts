@@ -1,11 +1,11 @@
-/** Cuts the helper's output into its frames: one JSON object a line, and a cover makes a line of over 100 KB. */
+/** Splits the helper's output into frames, one JSON object a line. A line with a cover may exceed 100 KB. */
 import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
-  /** The beginning of a line whose rest is still to come; it goes before the next chunk. */
+  /** The unfinished last line, to be put before the next chunk. */
   readonly carry: string;
-  /** Lines that hold no JSON object. */
+  /** The number of lines that hold no JSON object. */
   readonly bad: number;
 }
 

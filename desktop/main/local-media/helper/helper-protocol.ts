@@ -1,10 +1,10 @@
 /**
- * What the app and its media-session helper say to each other: one JSON object a line, commands on the helper's standard
+ * The messages between the app and its media-session helper: one JSON object a line, commands on the helper's standard
  * input and frames on its standard output.
  */
 import type { MediaCapabilities } from '#protocol/local-media.ts';
 
-/** The helper's answers to a session that isn't given: the one that Windows calls current. */
+/** An empty `session` stands for the session that Windows calls current. */
 interface OfSession {
   readonly session: string;
 }
@@ -20,7 +20,7 @@ export type LocalMediaHelperCommand = { readonly id?: number } & (
   | { readonly cmd: 'setVolume'; readonly pid: number; readonly volume: number }
 );
 
-/** `status` is Windows' word for it; a newer Windows may know more words. */
+/** `status` is Windows' own word, and a newer Windows may have new words. */
 export interface HelperSession {
   readonly id: string;
   readonly status: string;
@@ -50,7 +50,7 @@ export interface MixerRow {
   readonly state: number;
 }
 
-/** What a reply carries beside its `id`, by command. */
+/** The fields of a reply beside its `id`, by command. */
 export interface HelperReplies {
   readonly ping: object;
   readonly watch: { readonly watching: string };

@@ -1,6 +1,5 @@
-# Reaches what the app can't reach by itself: the media players of this PC, through Windows' media transport controls, and
-# the volume mixer. Commands come in and frames go out as one JSON object a line; helper-protocol.ts lists them.
-# The helper decides nothing. It runs in Windows PowerShell 5.1, which reads this file as ANSI: keep it pure ASCII.
+# Connects the app with this PC's media players and volume mixer, through the messages that helper-protocol.ts lists.
+# Windows PowerShell 5.1 runs this file and reads it as ANSI: keep it pure ASCII.
 param([string]$PollPeriod)
 
 $ErrorActionPreference = 'Stop'
@@ -46,7 +45,7 @@ $asTask = [WindowsRuntimeSystemExtensions].GetMethods() | Where-Object {
   $_.GetParameters()[0].ParameterType.Name -eq 'IAsyncOperation`1'
 } | Select-Object -First 1
 
-# A player that hangs costs this long and no longer.
+# Waits for a player's answer, but only for $callLimitMs: the player may hang.
 function Wait-Operation($operation, [Type]$type) {
   $task = $asTask.MakeGenericMethod($type).Invoke($null, @($operation))
   if ([Threading.Tasks.Task]::WaitAny([Threading.Tasks.Task[]]@($task), $callLimitMs) -lt 0) { throw 'winrt_timeout' }
@@ -110,7 +109,7 @@ function Get-Snapshot($session) {
     $timeline = $session.GetTimelineProperties()
     $snap.position = $timeline.Position.TotalSeconds
     $snap.duration = ($timeline.EndTime - $timeline.StartTime).TotalSeconds
-    # The position is as of this time, which can be minutes ago.
+    # The player has reported its position at this time, which can be minutes ago.
     $snap.positionAt = $timeline.LastUpdatedTime.ToUnixTimeMilliseconds()
   } catch { }
   $snap
@@ -121,7 +120,7 @@ function Get-Snapshot($session) {
 function Get-Art($session, [int]$maxBytes) {
   $thumbnail = (Get-Properties $session).Thumbnail
   if ($null -eq $thumbnail) { return @{ failure = 'no_art' } }
-  # Windows hands out objects that PowerShell knows no methods of. Reflection finds them by the interface.
+  # PowerShell doesn't see the methods of Windows' objects. Reflection finds them by the interface.
   $opening = $pictureType.GetMethod('OpenReadAsync').Invoke($thumbnail, $null)
   $source = Wait-Operation $opening $streamType
   $asStream = [IO.WindowsRuntimeStreamExtensions].GetMethod('AsStreamForRead', [Type[]]@($inputType))
@@ -163,7 +162,7 @@ using System.Diagnostics;
 using System.Runtime.InteropServices;
 
 namespace VeskLocalMedia {
-  // Methods stand in the order of Windows' own tables; those that aren't called only keep the place.
+  // Windows finds a method by its place in the interface, so methods that are never called must stay there too.
 
   [ComImport, Guid("BCDE0395-E52F-467C-8E3D-C4579291692E")]
   class MMDeviceEnumerator { }
@@ -254,7 +253,7 @@ namespace VeskLocalMedia {
       return isSet;
     }
 
-    // All but the one of the system sounds, which has no process.
+    // All sessions in the mixer except that of the system sounds, which has no process.
     static List<IAudioSessionControl2> Sessions() {
       var devices = (IMMDeviceEnumerator)(object)new MMDeviceEnumerator();
       IMMDevice device;
@@ -291,7 +290,7 @@ namespace VeskLocalMedia {
           row.Path = process.MainModule.FileName;
         }
       } catch (Exception) {
-        // It has ended, or has higher rights than this one.
+        // The process has ended, or has higher rights than the helper.
       }
     }
   }
@@ -309,7 +308,7 @@ function Get-MixerRows {
   }
 }
 
-# Commands: each answers the fields of its reply, or why it can't be done
+# Commands: each answers the fields of its reply, or the reason of its failure
 
 $running = $true
 $watching = ''
@@ -387,7 +386,7 @@ try { $null = Get-Manager } catch {
 }
 Write-Frame @{ t = 'ready'; ps = $PSVersionTable.PSVersion.ToString(); pid = $PID; pollMs = $pollMs }
 
-# The PC's own time may be put back, and nothing would be polled until it has caught up.
+# A stopwatch: if the PC's clock were used and put back, no player would be polled until it has caught up.
 $clock = [Diagnostics.Stopwatch]::StartNew()
 $nextPoll = 0
 $nextLine = $null
@@ -400,7 +399,7 @@ while ($running) {
     $nextLine = $null
     if ($null -eq $line) { break } # The app is gone.
     try { if ($line.Trim()) { Invoke-Line $line } } catch { Write-Failure "command_failed:$($_.Exception.Message)" }
-    continue # A command that waits goes before a poll.
+    continue # Waiting commands go before a poll.
   }
   if ($clock.ElapsedMilliseconds -lt $nextPoll) { continue }
   $nextPoll = $clock.ElapsedMilliseconds + $pollMs

@@ -32,7 +32,7 @@ class PaperHelper extends EventEmitter {
     this.stdout.write(`${JSON.stringify(frame)}\r\n`);
   }
 
-  /** All since the last call. */
+  /** All commands since the last call. */
   commands(): unknown[] {
     const lines = String(this.stdin.read() ?? '').split('\n');
     return lines.filter(Boolean).map((line) => JSON.parse(line) as unknown);
@@ -58,7 +58,7 @@ function setUp() {
   return { helpers, events, supervisor, latest };
 }
 
-test('answers find their questions, and a cover arrives whole however it is cut', async () => {
+test('each request gets its own answer, and a cover that comes in pieces arrives whole', async () => {
   const { supervisor, latest } = setUp();
   supervisor.start();
   const [cover, mixer] = [supervisor.art('a'), supervisor.audioSessions()];
@@ -78,7 +78,7 @@ test('answers find their questions, and a cover arrives whole however it is cut'
   expect(await mixer).toEqual({ ok: false, error: 'no_art' });
 });
 
-test('every question ends, whatever becomes of the helper', async () => {
+test('every request gets an answer, whatever happens to the helper', async () => {
   const { supervisor, latest } = setUp();
   expect(await supervisor.sessions()).toEqual({ ok: false, error: 'helper_not_running' });
   supervisor.start();
@@ -97,7 +97,7 @@ test('every question ends, whatever becomes of the helper', async () => {
   expect(supervisor.status()).toMatchObject({ running: false });
 });
 
-test('a helper that keeps ending is started again, ever more seldom until it is ready', async () => {
+test('a helper that keeps ending is restarted after ever longer pauses, until it is ready again', async () => {
   const { helpers, supervisor, latest } = setUp();
   supervisor.start();
   const waits: number[] = [];
@@ -114,7 +114,7 @@ test('a helper that keeps ending is started again, ever more seldom until it is 
   expect(waits).toEqual([500, 1000, 2000, 5000, 15_000, 30_000, 30_000, 500]);
 });
 
-test('a program that cannot start counts as one that has ended', async () => {
+test('a helper that cannot start counts as a helper that has ended', async () => {
   vi.useRealTimers();
   const program = { scriptSrc: join(folder, 'shipped.ps1'), workDir: folder, program: join(folder, 'nothing') };
   const supervisor = createSupervisor(program, () => {});
@@ -124,7 +124,7 @@ test('a program that cannot start counts as one that has ended', async () => {
   await supervisor.stop();
 });
 
-test('only polls tell of changes, and a new helper goes on with the watched player', async () => {
+test('only polls give events, and a restarted helper goes on watching the same player', async () => {
   const { events, supervisor, latest } = setUp();
   supervisor.start();
   supervisor.watch('b');
@@ -147,7 +147,7 @@ test('only polls tell of changes, and a new helper goes on with the watched play
   expect(events.map(({ type }) => type)).toEqual([...all, ...all]);
 });
 
-test('the script runs from a copy that follows the shipped one', async () => {
+test('the script runs from a copy, which is renewed when the shipped script changes', async () => {
   const staged = join(folder, 'vesk-media-local-helper.ps1');
   setUp().supervisor.start();
   const { ino } = statSync(staged);

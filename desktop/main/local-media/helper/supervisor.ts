@@ -1,6 +1,6 @@
 /**
- * Reaches the PC's media players and its mixer through the media-session helper. Every request gets an answer and none
- * fails by exception; what the players do by themselves comes as events.
+ * Reaches the PC's media players and its mixer through the media-session helper. Every request gets an answer, and none
+ * throws. Changes in the players come as events.
  */
 import type { LocalMediaEvent, MediaHelperStatus } from '#protocol/local-media.ts';
 import type { Refusal } from '#protocol/result.ts';
@@ -12,17 +12,17 @@ import { createHelperProcess, type Frame, type HelperProgram } from './helper-pr
 import type { LocalMediaHelperCommand, TransportVerb } from './helper-protocol.ts';
 
 const REQUEST_TIMEOUT_MS = 8000;
-/** The helper may have to make the picture smaller. */
+/** Longer than for other requests, since the helper may have to make the picture smaller. */
 const ART_TIMEOUT_MS = 12_000;
 
-/** The helper's reply with the fields of its command, still to be read; or why there is none. */
+/** The helper's reply, whose fields are still unchecked, or the reason why there is no reply. */
 export type HelperAnswer = ({ readonly ok: true } & Frame) | Refusal;
 
 /** An empty session id stands for the player that Windows calls current. */
 export interface Supervisor {
   readonly start: () => void;
   readonly stop: () => Promise<void>;
-  /** Sets the player that events tell of, also after a restart of the helper. */
+  /** Sets the player that events are about, also after a restart of the helper. */
   readonly watch: (sessionId: string) => void;
   readonly sessions: () => Promise<HelperAnswer>;
   readonly snapshot: (sessionId: string) => Promise<HelperAnswer>;
@@ -47,7 +47,7 @@ export function createSupervisor(program: HelperProgram, onEvent: (event: LocalM
     },
     onFrame(frame) {
       if (frame.t === 'reply') pending.get(Number(frame.id))?.(readReply(frame));
-      // A poll alone tells of all players and of the watched one. Half of it would look as if the other half had gone.
+      // Only polls count: a reply lacks the list of players or the watched player, which would then seem to be gone.
       if (frame.t === 'poll') differ.push(frame, Date.now()).forEach(onEvent);
     },
     onEnd: (error) => pending.forEach((settle) => settle(refusal(error))),

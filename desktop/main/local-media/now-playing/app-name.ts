@@ -1,7 +1,7 @@
-/** The name that a streamer knows a media player by, from the application id under which Windows lists it. */
+/** Turns the application id under which Windows lists a media player into the name that streamers know. */
 import { INSTALLED_APP_ID } from '#platform/os/app-id.ts';
 
-/** By application id in lower case. */
+/** Names by application id in lower case. */
 const KNOWN_APPS = new Map(
   Object.entries({
     'spotify.exe': 'Spotify',
@@ -46,7 +46,7 @@ const KNOWN_APPS = new Map(
   }),
 );
 
-/** An app that isn't known shows a tidied form of its own id, never a blank. */
+/** An unknown app gets a tidied form of its id, never an empty name. */
 export function humanizeAppId(appId: string): string {
   const id = appId.trim();
   const known = KNOWN_APPS.get(id.toLowerCase());
@@ -55,7 +55,7 @@ export function humanizeAppId(appId: string): string {
   return titleCase(packaged || splitWords(id.replace(/\.(?:exe|com|bat)$/i, ''))) || id;
 }
 
-/** Of a packaged app's id: family name, "_", publisher's hash, "!", part of the app. */
+/** A packaged app's id consists of its family name, "_", the publisher's hash, "!" and a part of the app. */
 export function familyName(packagedId: string): string {
   return packagedId.replace(/!.*$/s, '').replace(/_.*$/s, '');
 }

@@ -6,7 +6,7 @@ const poll = (snap: object | null) => ({ t: 'poll', currentId: 'a', sessions: [{
 const song = { id: 'a', status: 'Playing', title: 'One', position: 1, duration: 60 };
 const types = (events: readonly LocalMediaEvent[]) => events.map(({ type }) => type);
 
-test('each change is told once, and the first poll tells all', () => {
+test('each change is reported once, and the first poll reports everything', () => {
   const { push, reset } = createDiffer();
   const all = ['sessions-change', 'track-change', 'status-change', 'timeline'];
   expect(types(push(poll(song), 5000))).toEqual(all);
@@ -18,12 +18,12 @@ test('each change is told once, and the first poll tells all', () => {
   expect(push(poll(null), 7000)).toEqual([{ type: 'track-change', ts: 7000, snapshot: null }]);
   expect(push(poll(null), 8000)).toEqual([]);
   expect(push(poll(song), 8500)).toMatchObject([{ type: 'track-change' }, { previous: null }, { type: 'timeline' }]);
-  // The player may have been closed while nobody looked.
+  // The player may have been closed while the helper wasn't running.
   reset();
   expect(push(poll(null), 9000)).toMatchObject([{ type: 'sessions-change' }, { type: 'track-change', snapshot: null }]);
 });
 
-test.each([-3_600_000, 3_600_000])('a song goes on where it is when the clock jumps by %d ms', (jump) => {
+test.each([-3_600_000, 3_600_000])('a song’s position stays right when the clock jumps by %d ms', (jump) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { push } = createDiffer();

@@ -1,4 +1,4 @@
-/** Turns the helper's polls, one a second, into events: what changed in the players, and where the song is. */
+/** Turns the helper's polls, one a second, into events about changes in the players and the position in the song. */
 import type { LocalMediaEvent, LocalMediaSessionRow, LocalMediaSnapshot, MediaStatus } from '#protocol/local-media.ts';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { asText, recordOf } from '#shared/outside-data.ts';
@@ -7,7 +7,10 @@ import { shapeSessions, shapeSnapshot } from './shape.ts';
 const TIMELINE_THROTTLE_MS = 1000;
 
 export interface Differ {
-  /** The first poll, and the first after a reset, tells all there is, so that a late listener misses nothing. */
+  /**
+   * The first poll, and the first poll after a reset, give events about everything, so that no listener misses
+   * anything.
+   */
   readonly push: (poll: Readonly<Record<string, unknown>>, nowMs: number) => LocalMediaEvent[];
   readonly reset: () => void;
 }
@@ -21,7 +24,7 @@ interface Known {
 export function createDiffer(): Differ {
   let known: Known = {};
   let timelineAt = 0;
-  /** A player dates its position by the PC's clock, which may have been changed since. */
+  /** How far the PC's clock was ahead of the steady clock when the player dated its position by it. */
   let dated: { readonly positionAt?: unknown; readonly clockIsAheadMs: number } = { clockIsAheadMs: 0 };
 
   return {
@@ -57,7 +60,7 @@ export function createDiffer(): Differ {
       return events;
     },
     reset() {
-      // A track that was told is over, unless the next poll tells it again.
+      // The next poll then reports the track again, or reports that it's over.
       known = known.track === undefined ? {} : { track: '' };
       timelineAt = 0;
     },

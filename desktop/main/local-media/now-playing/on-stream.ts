@@ -1,4 +1,4 @@
-/** Puts what a player plays on stream, cover included: the text at once, the cover as soon as the player has given it. */
+/** Shows viewers which song a player plays: the title at once, and the cover as soon as the player provides it. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
@@ -20,16 +20,16 @@ const COVER_TRIES = 6;
 
 export function createOnStream(apiFetch: ApiFetch): OnStream {
   const pusher = createMediaPusher(apiFetch);
-  /** The track that the player was last heard to go over to. */
+  /** The track of the last track change. Null if nothing plays any more. */
   let latest: LocalMediaSnapshot | null = null;
 
-  /** Asks until the cover is there, or another track is on stream. */
+  /** Asks the player for the cover until the cover is there or another track is on stream. */
   const followCover = async (helper: Supervisor, snapshot: LocalMediaSnapshot) => {
     const key = trackKey(snapshot);
     for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {
       const art = await readArt(helper, snapshot.sessionId);
       if (art) return void pusher.noteArt(key, art.artBase64);
-      if (tries === 1) pusher.noteArt(key, ''); // That of the track before must not stay.
+      if (tries === 1) pusher.noteArt(key, ''); // The cover of the track before must not stay.
       await sleep(COVER_AGAIN_MS);
     }
   };
@@ -39,10 +39,10 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
       const armed = pusher.arm(sessionId, null);
       const before = latest;
       const answer = await readSnapshot(helper, sessionId, { withArt: true });
-      // While a slow player answered, the streamer may have taken it off the stream or picked another one.
+      // While a slow player answered, the streamer may have taken it off the stream or picked another player.
       const now = pusher.state();
       if (!answer.ok || !now.armed || now.sessionId !== sessionId) return armed;
-      // Or skipped to another song, which is on stream by now.
+      // If the streamer has skipped to another song meanwhile, that song is on stream already.
       if (latest !== before) return armed;
       pusher.arm(sessionId, answer.snapshot);
       if (!answer.snapshot.artBase64) void followCover(helper, answer.snapshot);
@@ -59,7 +59,7 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   };
 }
 
-/** A cover that can't be had is left out. */
+/** If the player provides no cover, the snapshot comes without it. */
 export async function readSnapshot(
   helper: Supervisor,
   sessionId: string,

@@ -44,7 +44,7 @@ function setUp(answersAfterMs = 10) {
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test('a burst of changes is one request, a quiet song one every 10 s, and a cover goes out once', async () => {
+test('a burst of changes is sent as one request, an unchanged song every 10 s, and a cover only once', async () => {
   const { pusher, pushes, told } = setUp();
   pusher.arm('a', SONG);
   await pass(2000);
@@ -78,7 +78,7 @@ test('a player that closes leaves no song and no cover on stream', async () => {
   ]);
 });
 
-test('the goodbye follows the push that is on its way, and is over when it has arrived', async () => {
+test('the goodbye waits for a push that is on its way, and `disarm` waits for the goodbye', async () => {
   const { pusher, told } = setUp(3000);
   pusher.arm('a', SONG);
   pusher.onEvent({ type: 'track-change', ts: 0, snapshot: NEXT });
@@ -96,7 +96,7 @@ test('the goodbye follows the push that is on its way, and is over when it has a
   ]);
 });
 
-test('a song that comes back before the goodbye has gone out follows it, cover included', async () => {
+test('a song that comes back on stream before the goodbye has gone out is sent after it, with its cover', async () => {
   const { pusher, told } = setUp(3000);
   pusher.arm('a', SONG);
   void pusher.disarm();
@@ -110,7 +110,7 @@ test('a song that comes back before the goodbye has gone out follows it, cover i
   ]);
 });
 
-test('another player without a song yet does not take over the song of the one before', async () => {
+test('a new player without a song is not shown with the song of the player before', async () => {
   const { pusher, told } = setUp();
   pusher.arm('a', SONG);
   await pass(100);

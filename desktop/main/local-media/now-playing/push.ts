@@ -1,6 +1,6 @@
 /**
- * Tells the service what the streamer's player plays, for viewers to see: 1 s after a change, so that a burst of changes
- * is one request, and every 10 s while nothing changes. Requests go out one at a time and in order.
+ * Tells the service which song to show to viewers: 1 s after a change, so that a burst of changes is one request, and
+ * every 10 s while nothing changes. Requests go out one at a time.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
@@ -16,9 +16,9 @@ export interface MediaPusher {
   /** Resolves when the service has been told that nothing plays any more. */
   readonly disarm: () => Promise<void>;
   readonly onEvent: (event: LocalMediaEvent) => void;
-  /** The track with this key is on stream. */
+  /** Whether the track with this key is on stream. */
   readonly shows: (key: string) => boolean;
-  /** Takes the cover of the track with this key, an empty one for none. False: another track plays by now. */
+  /** Sets the cover of the track with this key; empty for no cover. Answers false if another track is on stream by now. */
   readonly noteArt: (key: string, artBase64: string) => boolean;
   readonly state: () => { readonly armed: boolean; readonly sessionId: string };
 }
@@ -35,7 +35,7 @@ interface PushBody {
   readonly duration: number | null;
   readonly updatedAt: number;
   readonly canSeek?: boolean;
-  /** Empty: the track has no cover. Left out: the cover is as it was. */
+  /** Empty if the track has no cover. Left out if the cover hasn't changed. */
   readonly artBase64?: string;
 }
 
@@ -43,7 +43,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let isArmed = false;
   let sessionId = '';
   let snap: LocalMediaSnapshot | null = null;
-  /** What the next push says of the cover; null for nothing. */
+  /** The cover that the next push sends. Null if viewers already see the right cover. */
   let art: string | null = null;
   let debounce: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
@@ -76,7 +76,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       return;
     }
     const body = pushBody(snap, art);
-    art = null; // Even if this fails: a cover is large, and the next track brings its own.
+    art = null; // A cover is large, so it isn't sent again even if this push fails.
     sending = sendAll(body);
   };
 
@@ -134,7 +134,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       if (event.type === 'timeline') {
         const { position, duration, status, ts } = event;
         if (snap) snap = { ...snap, position, duration, status, updatedAt: ts };
-        return; // The heartbeat carries it.
+        return; // The next heartbeat sends the position.
       }
       if (event.type === 'sessions-change') return;
       if (event.type === 'status-change') snap = event.snapshot;

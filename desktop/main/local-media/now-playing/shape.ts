@@ -1,4 +1,4 @@
-/** Reads what the media-session helper tells of the players into the records that the rest of the app knows. */
+/** Turns what the media-session helper reports about players into the records that the rest of the app uses. */
 import type {
   LocalMediaSessionRow,
   LocalMediaSnapshot,
@@ -8,9 +8,9 @@ import type {
 import { asText, filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { humanizeAppId } from './app-name.ts';
 
-/** Characters of Base64: the form in which the service gets a cover. */
+/** The largest cover that the service gets, in characters of Base64. */
 const ART_MAX_BASE64 = 100 * 1024;
-/** What the helper is asked to keep to, so that the cover in Base64 stays below its limit. */
+/** The largest cover that the helper may send, so that its Base64 text stays below ART_MAX_BASE64. */
 export const ART_MAX_BYTES = 72 * 1024;
 
 const STATUSES: readonly MediaStatus[] = ['closed', 'opened', 'changing', 'stopped', 'playing', 'paused'];
@@ -21,7 +21,7 @@ export function normalizeStatus(value: unknown): MediaStatus {
   return STATUSES.find((status) => status === word) ?? 'unknown';
 }
 
-/** PowerShell can write a list of one as that one. */
+/** PowerShell may write a list with a single entry as the entry itself. */
 export function asArray(value: unknown): readonly unknown[] {
   if (value == null) return [];
   return Array.isArray(value) ? value : [value];
@@ -34,7 +34,7 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   for (const session of asArray(sessions)) {
     const { id: rawId, status, can } = recordOf(session);
     const id = textOf(rawId).trim();
-    // A player without an id can't be addressed, and one that opened two sessions is still one to pick.
+    // A player without an id can't be addressed, and a player with two sessions is listed once.
     if (!id || rows.has(id)) continue;
     rows.set(id, {
       id,
@@ -47,7 +47,7 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   return [...rows.values()];
 }
 
-/** `playedUntilMs` is now by the clock with which the player has dated its position. */
+/** `playedUntilMs` is the present time on the clock by which the player has dated its position. */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
   const sessionId = textOf(snap.id).trim();
@@ -72,7 +72,7 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
   };
 }
 
-/** Many players tell their position on play, pause and seek only. One that leads past the end was told of another song. */
+/** Many players report their position only on play, pause and seek. A result past the end comes from another song. */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;
   return duration > 0 && moved > duration ? position : moved;
@@ -83,7 +83,7 @@ export interface Artwork {
   readonly artMime: string;
 }
 
-/** A cover that is too large is left out whole: half a picture is a broken one. */
+/** Null if the player has sent no cover, or a cover that is too large. */
 export function shapeArt(reply: unknown): Artwork | null {
   const { b64, mime } = recordOf(reply);
   const artBase64 = filledText(b64)?.trim();

@@ -1,4 +1,4 @@
-/** Picks the player whose music gives way to requests, and points policy, helper and stream at it. */
+/** Picks the player whose music gives way to requests, and makes the policy, the helper and the stream follow it. */
 import type { LocalMediaEvent, MediaPolicyView } from '#protocol/local-media.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { OnStream } from '../now-playing/on-stream.ts';
@@ -27,7 +27,7 @@ export interface Anchor {
 export function createAnchor({ engine, perform, helper, onStream, selfIds }: AnchorWorld): Anchor {
   const autoTarget = createAutoTarget(selfIds);
   let settings = NOT_ACCEPTED;
-  /** The players that Windows lists. */
+  /** The ids of the players that Windows lists. */
   let listed: readonly string[] = [];
   let onStreamId = '';
 
@@ -37,15 +37,15 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     if (settings.mode === 'manual') return settings.pickedId;
     const wanted = autoTarget.target();
     const { sessionId, yielded, ducked } = engine.state();
-    // Windows calls the app's own player current as soon as a request sounds in it. The streamer's must get its music back.
+    // During a request, Windows calls the app's own player current. The streamer's player is still to be resumed.
     const mustStay = listed.includes(sessionId) && (wanted === '' || yielded || ducked);
     return mustStay ? sessionId : wanted;
   };
 
   const anchor = async () => {
-    // First of all, so that the player before it gets back what was taken from it.
+    // The policy goes first, so that the former player gets its volume and its music back.
     await perform(engine.setSettings(target(), settings));
-    const { sessionId } = engine.state(); // That took time, and the streamer may have changed the settings meanwhile.
+    const { sessionId } = engine.state(); // The settings may have changed meanwhile.
     const pushed = onStream.state();
     const isPushed = pushed.armed && pushed.sessionId === sessionId;
     if (sessionId === onStreamId && (sessionId === '' || isPushed)) return;

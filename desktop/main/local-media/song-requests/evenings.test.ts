@@ -1,8 +1,6 @@
 /**
- * Plays evenings with song requests, in which viewers, the streamer and the player do as they like, and checks each second
- * what everybody hears: no silence without cause, no music over a request, and music that isn't left quiet.
- *
- * A failure names its seed; `SEED=… SCENARIOS=1` plays that one again, and a large number of scenarios looks further.
+ * Plays random evenings with song requests, and checks each second for silence, music over a request, and music that
+ * was left quiet. A failure names its seed, and `SEED=… SCENARIOS=1` plays that evening again.
  */
 import { afterEach, test, vi } from 'vitest';
 import { seededRandom } from '#shared/testing/random.ts';
@@ -12,14 +10,14 @@ const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 40);
 const EVENING_MS = 20 * 60_000;
 const LAST_EVENT_MS = EVENING_MS - 100_000;
-/** The queue is read every 5 s, and a player takes up to 4 s to obey. */
+/** How long a fault may last, since the app reads the queue every 5 s and a player takes up to 4 s to obey. */
 const PATIENCE_S = 15;
 
-/** All but those that let promises settle. */
+/** The functions to fake. `setImmediate` stays real, so that promises can settle. */
 const CLOCKS = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
 afterEach(() => void vi.useRealTimers());
 
-/** What is wrong right now; each may be so for a moment. */
+/** Faults that listeners would notice if they last longer than PATIENCE_S. */
 const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
   'nothing sounds': ({ music, isRequestPlaying, isRequestWaiting }) =>
     !music.isPlaying && !isRequestPlaying() && (music.isWanted || isRequestWaiting()),
@@ -29,7 +27,7 @@ const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
     music.isOpen && music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
 };
 
-/** Answers what went wrong, if anything did. */
+/** Answers the first fault with its story, or undefined if the evening went well. */
 async function play(seed: number): Promise<string | undefined> {
   const random = seededRandom(seed);
   const evening = createEvening({

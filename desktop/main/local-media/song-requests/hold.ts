@@ -2,7 +2,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
-  /** Resolves when the service has been asked, or when a newer order has taken this one's place. */
+  /** Resolves once the latest order was sent to the service. */
   readonly set: (isOn: boolean) => Promise<void>;
   readonly release: () => Promise<void>;
 }
@@ -12,7 +12,7 @@ const AGAIN_MS = 3000;
 export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let wanted = false;
   let isTold = true;
-  /** The service may hold the queue: it has been asked to, and has taken no release since. */
+  /** The service may still hold the queue: it was asked to, and hasn't confirmed a release since. */
   let isHeld = false;
   let sending: Promise<void> | undefined;
   let again: NodeJS.Timeout | undefined;
@@ -26,7 +26,7 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
       if (hold || ok) isHeld = hold;
     }
     sending = undefined;
-    // Nobody waits for a release that is repeated. A hold is renewed anyway.
+    // A failed release is repeated in the background. A failed hold isn't, since the policy renews it anyway.
     if (isHeld && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 

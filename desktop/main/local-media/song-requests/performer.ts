@@ -1,4 +1,4 @@
-/** Does what the policy says: to the player and its volume, and then to the queue. */
+/** Carries out what the policy has decided for the player, its volume and the queue of requests. */
 import { volumePctToLevel } from '../helper/arguments.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { Ducking } from './ducking.ts';
@@ -20,17 +20,17 @@ export interface PerformerWorld {
 
 export interface Performer {
   readonly perform: (actions: readonly MediaPolicyAction[]) => Promise<void>;
-  /** Shows the player to the policy and does what follows. */
+  /** Tells the policy what the player does now, and carries out what the policy decides. */
   readonly look: () => Promise<void>;
 }
 
 export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
-  /** The player is told at once: an order that waited for the service would reach it after a newer one. */
+  /** The player gets its orders first: if they waited for the service, a newer order might overtake them. */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
-    // The policy may have changed its mind meanwhile.
+    // The policy's present state counts, since it may have decided otherwise meanwhile.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
 
@@ -60,7 +60,7 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // From here on it counts as paused. A pause that was on its way has been looked at.
+    // The player counts as paused now, so the policy must hear of it. It knows of an earlier pause already.
     if (isSent) void look();
     await paused;
   };

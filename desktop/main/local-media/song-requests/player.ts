@@ -1,32 +1,32 @@
 /**
- * The streamer's player as it was last seen, and as it will be once the pause has arrived that is on its way. Until then it
- * still says that it plays: believed, that would bring a second pause, obeyed when the music is wanted back.
+ * Knows what the streamer's player does. A player that was told to pause counts as paused before it says so. Otherwise
+ * the app would send a second pause, which might arrive when the music should play again.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot } from '#protocol/local-media.ts';
 import { trackKey } from '../now-playing/differ.ts';
 import type { PlayerView } from './policy.ts';
 
-/** A player may say that it has paused before it shows it. */
+/** How long a player that has confirmed a pause may still report that it plays. */
 const SHOWN_WITHIN_MS = 5000;
 
-/** Nothing but the event with the list of all players is about none in particular. */
+/** An event about a single player. */
 export type PlayerEvent = Exclude<LocalMediaEvent, { readonly type: 'sessions-change' }>;
 
 export interface Player {
-  /** True when this player has gone on to another song. */
+  /** Answers whether the player has gone on to another song. */
   readonly see: (event: PlayerEvent) => boolean;
-  /** Null when it is gone; undefined when another player was seen last, as a page can watch any. */
+  /** Null if the player is gone. Undefined if another player was seen last, since a page can watch any player. */
   readonly view: (sessionId: string) => PlayerView | null | undefined;
-  /** Resolves when the player has obeyed or declined. `pause` answers which, and is called for the first of several. */
+  /** Calls `pause` unless a pause is on its way. Resolves once the player has obeyed (`pause` answers true) or declined. */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
-  /** The player is to play again, whatever was sent before. */
+  /** To be called when the player should play again: earlier pauses no longer count. */
   readonly forgetPause: (sessionId: string) => void;
 }
 
 interface Pause {
   readonly answered: Promise<void>;
-  /** On the steady clock. */
+  /** When the player's status must show the pause, on the steady clock. */
   mustShowBy: number;
 }
 

@@ -44,7 +44,7 @@ test('a request waits for the last 1.5 s of the song, then the music pauses befo
   expect(player('playing')).toEqual(['hold']);
 });
 
-test('a song without an end waits for the next one, or for the streamer', () => {
+test('during a song of unknown length, a request waits for the next song or for the streamer’s order', () => {
   const { engine, player, queue } = setUp();
   expect(words(engine.takeOverNow())).toEqual([]);
   player('playing', null, null);
@@ -61,7 +61,7 @@ test.each([
   ['duck', [['duck a to 25'], [], ['unduck a']]],
   ['pause-immediately', [['pause a'], [], ['play a']]],
   ['manual', [[], [], []]],
-] as const)('"%s" while a request plays', (policy, expected) => {
+] as const)('the policy "%s" while a request plays', (policy, expected) => {
   const { player, queue } = setUp(policy);
   expect(player('playing')).toEqual([]);
   const during = queue(true);
@@ -69,7 +69,7 @@ test.each([
   expect([during, paused, queue(false)]).toEqual(expected);
 });
 
-test('a playlist that fills the silence leaves the music paused', () => {
+test('the music stays paused if a playlist fills the silence', () => {
   const { player, queue } = setUp('pause-immediately', { hasBackupUrl: true });
   player('playing');
   queue(true);
@@ -90,8 +90,8 @@ test('a player that cannot be made quieter is paused', () => {
 test.each([
   ['to ducking', 'pause-immediately', 'duck', ['unduck a', 'play a']],
   ['to pausing', 'duck', 'pause-immediately', ['unduck a', 'play a']],
-  ['to nothing', 'pause-immediately', 'manual', []],
-] as const)('a policy that changes %s during a request still gives all back', (_case, before, after, atTheEnd) => {
+  ['to manual', 'pause-immediately', 'manual', []],
+] as const)('a policy that changes %s during a request still restores the music', (_case, before, after, atTheEnd) => {
   const { engine, settings, player, queue } = setUp(before);
   player('playing');
   queue(true);
@@ -100,7 +100,7 @@ test.each([
   expect(queue(false)).toEqual(atTheEnd);
 });
 
-test('another player: the one before gets its level back, but does not play over the request', () => {
+test('after a change of player, the former player gets its volume back, but does not play over the request', () => {
   const ducked = setUp('duck');
   ducked.player('playing');
   ducked.queue(true);
@@ -120,7 +120,7 @@ test('a request goes on waiting when the streamer starts a video in the middle o
   expect(player('paused')).toEqual(['release']);
 });
 
-test('settings that cannot be read are the usual ones', () => {
+test('settings that cannot be read get their default values', () => {
   expect(['Duck', 'duck', null].map(normalizePolicy)).toEqual(['finish-current-first', 'duck', 'finish-current-first']);
   expect(['abc', undefined, 150, 24.5, null].map(normalizeDuckPct)).toEqual([25, 25, 100, 25, 0]);
 });

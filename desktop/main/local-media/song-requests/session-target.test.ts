@@ -21,11 +21,11 @@ test.each([
 });
 
 test.each([
-  ['the current one', 'a', [row('a'), row('b', 'playing')], 'a'],
-  ['none but the app itself', 'Vesk.Stream', [row('Vesk.Stream', 'playing', true)], ''],
-  ['one that plays beside the app', 'Vesk.Stream', [row('Vesk.Stream', 'playing', true), row('b', 'playing')], 'b'],
-  ['the marked one when the current one has gone', 'x', [row('a', 'playing'), row('b', 'paused', true)], 'b'],
-  ['the current one without a list', 'a', [], 'a'],
+  ['the current player', 'a', [row('a'), row('b', 'playing')], 'a'],
+  ['no player if only the app itself plays', 'Vesk.Stream', [row('Vesk.Stream', 'playing', true)], ''],
+  ['a player beside the app', 'Vesk.Stream', [row('Vesk.Stream', 'playing', true), row('b', 'playing')], 'b'],
+  ['the player marked as current if the current id is gone', 'x', [row('a', 'playing'), row('b', 'paused', true)], 'b'],
+  ['the current player even without a list', 'a', [], 'a'],
 ])('follows %s', (_case, currentId, sessions, id) => {
   expect(preferredSessionId({ currentId, sessions }, OWN)).toBe(id);
 });

@@ -1,6 +1,6 @@
 /**
- * Picks the player to follow. The app's own player, in which requests sound, is never one: its music would be paused for
- * itself.
+ * Picks the player to follow. The app's own player is never picked: it plays the requests, and would be paused for
+ * them.
  */
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
@@ -13,7 +13,7 @@ export interface Observation {
   readonly sessions: readonly Pick<LocalMediaSessionRow, 'id' | 'status' | 'isCurrent'>[];
 }
 
-/** Ids are compared whole: a longer name that begins with ours belongs to another program. */
+/** Ids are compared whole: a longer name that begins with the app's id belongs to another program. */
 export function sessionIsSelf(id: string, selfIds: readonly string[]): boolean {
   const name = normalized(id);
   const own = selfIds.map(normalized).filter((selfId) => selfId !== '');
@@ -27,7 +27,7 @@ function normalized(id: string): string {
     .replace(/\.(?:exe|com|bat)$/, '');
 }
 
-/** Empty when there is nothing to follow. */
+/** The id of the best player to follow. Empty if there is none. */
 export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
   const others = sessions.filter(({ id }) => id !== '' && !sessionIsSelf(id, selfIds));
   const current = currentId.trim();
@@ -40,7 +40,7 @@ export function preferredSessionId({ currentId, sessions }: Observation, selfIds
 /** Follows the player that Windows calls current. */
 export interface AutoTarget {
   readonly observe: (observation: Observation) => void;
-  /** Empty when there is nothing to follow. */
+  /** The id of the player to follow. Empty if there is none. */
   readonly target: () => string;
 }
 

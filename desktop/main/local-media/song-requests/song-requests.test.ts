@@ -7,7 +7,7 @@ import { createSongRequests } from './song-requests.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** The streamer's music "a" has just been paused for a request. `verbs` are what it is told. */
+/** The streamer's player "a" has just been paused for a request. `verbs` are the orders that the player gets. */
 async function playRequest() {
   const settings = { localMediaMode: 'manual', localMediaSessionId: 'a', localMediaPolicy: 'pause-immediately' };
   const service = {
@@ -41,14 +41,14 @@ async function playRequest() {
   return { settings, service, verbs, songRequests, see };
 }
 
-test('the music comes back also when the streamer turns this off just after a request', async () => {
+test('the music also comes back if the streamer turns the feature off just after a request', async () => {
   const { settings, service, verbs, songRequests } = await playRequest();
   service.songs = { settings, nowPlaying: null };
   await songRequests.sync();
   expect(verbs).toEqual(['pause', 'play']);
 });
 
-test('the music comes back also when the service is not heard of again', async () => {
+test('the music also comes back if the service can no longer be reached', async () => {
   const { service, verbs, see } = await playRequest();
   see('paused');
   service.isUp = false;

@@ -10,7 +10,7 @@ export interface LocalMediaSettings extends PolicySettings, Pick<MediaPolicyView
 
 export const NOT_ACCEPTED: LocalMediaSettings = { ...INITIAL_SETTINGS, mode: 'auto', ack: false, pickedId: '' };
 
-/** Nothing when the answer tells no settings: then the known ones hold. */
+/** Undefined if the answer has no settings. The last known settings then stay in force. */
 export function readSettings(songs: unknown): LocalMediaSettings | undefined {
   const { settings } = recordOf(songs);
   if (!isRecord(settings)) return undefined;

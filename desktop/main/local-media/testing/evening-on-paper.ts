@@ -1,7 +1,6 @@
 /**
- * An evening with song requests on a fake clock: a player that takes its time, the service's queue, viewers, a streamer
- * who uses the player too, and the app's own part between them. What happens here follows `performance.now`, since the
- * PC's clock may be put back.
+ * An evening with song requests on a fake clock: a slow player, the service's queue, viewers, the streamer and the app.
+ * All times come from `performance.now`, since the PC's clock may be put back.
  */
 import { vi } from 'vitest';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -24,7 +23,7 @@ export interface EveningOptions {
   readonly policy: MediaPolicy;
   /** The longest that the player takes to obey. */
   readonly slownessMs: number;
-  /** The player says that it has obeyed before it has. */
+  /** Whether the player confirms an order before it has obeyed. */
   readonly isHasty: boolean;
 }
 
@@ -32,7 +31,7 @@ export interface EveningOptions {
 class Player {
   isOpen = true;
   isPlaying = true;
-  /** The streamer wants to hear it. */
+  /** Whether the streamer wants to hear the music. */
   isWanted = true;
   level = 1;
   #playedMs = 0;
@@ -75,7 +74,7 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
   };
   let currentId = MUSIC;
 
-  // The service: a request starts as soon as none plays and the queue isn't held
+  // The service: a request starts as soon as no other request plays and the queue isn't held
 
   let queued = 0;
   let request: object | undefined;
@@ -107,7 +106,7 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     return { ok: true, status: 200, data: { settings, nowPlaying: request ? { id: 1 } : null, queue } };
   };
 
-  // The helper: one thing at a time, and a waiting command goes before a poll
+  // The helper: one command at a time, and a waiting command goes before a poll
 
   let helperGoneUntil = 0;
   let lastCommand = Promise.resolve();
