@@ -1,4 +1,4 @@
-/** `npm run bench`: runs the benchmarks of dev/bench one after the other, or those that are named. */
+/** `npm run bench`: runs all benchmarks of dev/bench one after the other. `npm run bench -- rtmp` runs only `rtmp`. */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, setUp } from './setup.mjs';

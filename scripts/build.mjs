@@ -14,7 +14,8 @@ const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: '
 export const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
 
 export async function buildAll() {
-  const { build } = await import('esbuild'); // Imported late: a fresh machine has only just installed it.
+  // Imported here and not above: this file also loads on a fresh machine, before `installNpmPackages` installs esbuild.
+  const { build } = await import('esbuild');
   await build({
     ...forNode,
     entryPoints: {
@@ -44,12 +45,12 @@ export async function buildAll() {
   await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
   await buildVisionScripts(join(out, 'vision'));
   writeFileSync(join(out, 'pages/splash.html'), splashPage());
-  chmodSync(join(out, 'dev/media-helper.js'), 0o755); // It is started as a program.
+  chmodSync(join(out, 'dev/media-helper.js'), 0o755); // The app starts this file as a program.
   cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));
   cpSync(join(root, 'shared/irl/cards/assets'), join(out, 'shared/irl/cards/assets'), { recursive: true });
 }
 
-/** The picture is put into the page, so that its first frame is complete. */
+/** Answers the splash page with the icon inside it, so that the page never shows without its icon. */
 function splashPage() {
   const icon = readFileSync(join(root, 'build/icon.svg')).toString('base64');
   const page = readFileSync(join(root, 'desktop/pages/splash/splash.html'), 'utf8');

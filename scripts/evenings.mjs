@@ -1,6 +1,6 @@
 /**
- * `npm run evenings`: plays 10,000 random evenings of a streamer on half of the cores. `npm run evenings -- 1000 5` plays
- * 1000, beginning with seed 5. `npm run evenings -- quick` plays those without media data, 10,000 in a few minutes.
+ * `npm run evenings -- 1000 5` plays 1000 random evenings of a streamer, beginning with seed 5. Without numbers it
+ * plays 10,000, beginning with seed 1. With `quick` it plays only evenings without media data, 10,000 in a few minutes.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -16,7 +16,7 @@ const share = Math.ceil(count / players);
 const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
-    // One kind of evenings after the other: each player keeps to its core.
+    // One worker for each player, because several workers would take more than half of the cores.
     const args = ['vitest', 'run', '--project', 'evenings', '--maxWorkers', '1'];
     if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');

@@ -1,7 +1,6 @@
 /**
- * Draws the Connection Lost card that the app ships and brings to the size of each program. Viewers also see it while a
- * delay builds, so that it says only what is true then as well. A countdown may stand below. Run it after a change here.
- * It needs ffmpeg, fontconfig and the Liberation fonts.
+ * Draws the Connection Lost card, which viewers also see while a delay fills up: its text must suit both. Run this file
+ * after a change to it. It needs ffmpeg, fontconfig and the Liberation fonts.
  */
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -15,11 +14,12 @@ const { buildSync } = await import('esbuild');
 const CARD = join(root, 'shared/irl/cards/assets/connection-lost.flv');
 
 const TEXT = '0xf4efe9';
-/** Red, green and blue of the signal. */
+/** The signal's colour: red, green and blue, each from 0 to 255. */
 const SIGNAL = [255, 180, 92];
 
 /**
- * Everything has to stay within the middle square of the picture, which is all that an upright program shows.
+ * Draws everything within the middle square of the picture, because an upright program shows only that square. The app
+ * may write a countdown below the text.
  * @param {import('../shared/irl/cards/card-profile.ts').CardProfile} profile
  * @param {number} seconds
  */
@@ -44,7 +44,7 @@ function text(words, y) {
 }
 
 /**
- * A sender whose waves light up one after the other, every 2 s.
+ * Draws a transmitter whose three waves light up one after the other, again every 2 s.
  * @param {string} background
  */
 function signal(background) {
@@ -63,7 +63,7 @@ function signal(background) {
 }
 
 /**
- * Loads a module of the program, whose types plain Node can't read.
+ * Imports a module of the program. It is compiled first, because Node can't read TypeScript.
  * @param {string} path
  */
 function load(path) {

@@ -1,4 +1,4 @@
-/** Compiles the parts that are written in WebAssembly's own language. Run it after a change to one of them. */
+/** Compiles the `.wat` files below shared/ into modules with their code. Run it after a change to a `.wat` file. */
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

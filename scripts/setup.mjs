@@ -1,4 +1,4 @@
-/** Installs what the project needs and this machine lacks: npm packages, and on Debian the programs of `programs`. */
+/** Installs the npm packages that are missing on this machine, and on Debian also the missing programs. */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -6,14 +6,14 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
-// Debian 12 brings an older Node.js, of which the developer would get a stack trace from somewhere in the packages.
+// On the older Node.js of Debian 12 some package would crash with a stack trace that doesn't tell the reason.
 const oldest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines.node.replace('>=', 'v');
 if (process.version.localeCompare(oldest, undefined, { numeric: true }) < 0) {
-  console.error(`This needs Node.js ${oldest.slice(1)} or newer, and here is ${process.version.slice(1)}.`);
+  console.error(`Node.js ${oldest.slice(1)} or newer is needed, but this is Node.js ${process.version.slice(1)}.`);
   process.exit(1);
 }
 
-/** Programs on the PATH and files that are needed, each with the Debian packages that bring it. */
+/** The needed programs (by name) and files (by path), each with the Debian packages that contain it. */
 const programs = {
   run: {
     ffmpeg: ['ffmpeg'],
@@ -41,7 +41,7 @@ const programs = {
 };
 
 /**
- * Runs a program to its end with its output shown here; ends this process when it fails.
+ * Runs a program to its end and shows its output. Ends this process if the program fails.
  * @param {string} command
  * @param {string[]} args
  */
@@ -51,7 +51,7 @@ export function run(command, args) {
 }
 
 /**
- * The same, but answers how it ended: 0 is well.
+ * Runs a program to its end and shows its output. Answers its exit code, which is 0 if all went well.
  * @param {string} command
  * @param {string[]} args
  * @param {import('node:child_process').SpawnSyncOptions} [options]
@@ -84,7 +84,7 @@ export function installNpmPackages() {
 }
 
 /**
- * Answers whether all are there now; where one can't be installed, the reason is shown.
+ * Installs the wanted programs that are missing. If that fails, it prints the reason and answers false.
  * @param {Record<string, string[]>} wanted
  */
 function installPrograms(wanted) {
@@ -110,7 +110,7 @@ export function setUp(purpose) {
   installNpmPackages();
 }
 
-/** Answers whether programs of Windows can run here. */
+/** Installs Wine if it is missing, and answers whether Windows programs can run on this machine. */
 export function setUpWine() {
   return process.platform === 'linux' && process.arch === 'x64' && installPrograms(programs.windows);
 }

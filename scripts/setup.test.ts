@@ -7,7 +7,7 @@ import { temporaryFolder } from '../test/support/temporary-folder.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** The scripts alone, in a folder that nobody has set up. */
+/** Copies the scripts into a new folder, in which no npm package is installed. */
 function copyScripts(): string {
   const copy = temporaryFolder();
   cpSync(join(root, 'scripts'), join(copy, 'scripts'), { recursive: true });
@@ -15,7 +15,7 @@ function copyScripts(): string {
   return copy;
 }
 
-/** The npm that it finds only says that it was called. */
+/** Runs a script with a stand-in for npm, which only prints its first argument and exits with code 7. */
 function runScript(script: string, copy = copyScripts(), variables = {}) {
   writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
   const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}`, ...variables };
@@ -23,13 +23,13 @@ function runScript(script: string, copy = copyScripts(), variables = {}) {
 }
 
 test.each(['start', 'bench', 'build', 'smoke-windows'])(
-  '%s installs its packages first, on a machine that has none',
+  'on a machine without npm packages, the script %s installs them first',
   (script) => expect(runScript(script)).toMatchObject({ status: 7, stdout: 'npm ci\n' }),
 );
 
 test.each([
-  ['18.20.4', 1, 'This needs Node.js 20.12 or newer, and here is 18.20.4.\n'],
-  ['20.9.0', 1, 'This needs Node.js 20.12 or newer, and here is 20.9.0.\n'],
+  ['18.20.4', 1, 'Node.js 20.12 or newer is needed, but this is Node.js 18.20.4.\n'],
+  ['20.9.0', 1, 'Node.js 20.12 or newer is needed, but this is Node.js 20.9.0.\n'],
   ['20.12.0', 7, ''],
 ])('on Node.js %s a script ends with code %i and says "%s"', (version, status, stderr) => {
   const pretend = `--import=data:text/javascript,Object.defineProperty(process,'version',{value:'v${version}'})`;
@@ -43,7 +43,7 @@ const BROUGHT = [
   'vendor/obs/obs-plugins/64bit/msvcp140.dll',
 ];
 
-test.each(BROUGHT)('no installer is built without %s, which it has to bring', (missing) => {
+test.each(BROUGHT)('no installer is built while %s is missing', (missing) => {
   const copy = copyScripts();
   for (const present of BROUGHT.filter((path) => path !== missing)) {
     mkdirSync(join(copy, dirname(present)), { recursive: true });

@@ -1,6 +1,6 @@
 /**
- * `npm run smoke:windows`: the tests of `test/windows/main.ts` with the Node and the ffmpeg of Windows, which Wine runs
- * here. It passes where there is no Wine.
+ * `npm run smoke:windows`: runs the tests of `test/windows/main.ts` under Wine, with Node.js and ffmpeg for Windows.
+ * On a machine that can't run Wine it tests nothing and still succeeds.
  */
 import { spawnSync } from 'node:child_process';
 import { cpSync, existsSync, openSync, readFileSync, rmSync } from 'node:fs';
@@ -12,7 +12,7 @@ const LIMIT_MS = 180_000;
 
 const folder = join(root, 'dist/windows');
 const programs = join(folder, 'node_modules');
-/** Streamers' folders have blanks and such letters too. */
+/** Streamers' folders often have blanks and umlauts in their names, so the tests run in such a folder. */
 const app = join(folder, 'Vesk für Jörg');
 const log = join(folder, 'smoke.log');
 const env = {
@@ -20,14 +20,14 @@ const env = {
   WINEPREFIX: join(folder, 'wine'),
   WINEARCH: 'win64',
   WINEDEBUG: '-all',
-  // Nothing here needs the first two, which it would offer to download. The last is ours.
+  // `mscoree,mshtml=` keeps Wine from offering to download Mono and Gecko. `taskkill.exe=n` makes Wine use ours.
   WINEDLLOVERRIDES: 'mscoree,mshtml=;taskkill.exe=n',
   WINEPATH: `Z:${join(app, 'vendor')}`,
   HOME: folder,
   DISPLAY: undefined,
 };
 
-/** Answers whether it went well. What a program of Windows writes into a pipe of ours gets lost, so it goes to a file. */
+/** Runs a Windows program and answers whether it succeeded. Its output goes to a file: a pipe loses it. */
 function wine(/** @type {string[]} */ ...args) {
   const output = openSync(log, 'w');
   /** @type {import('node:child_process').SpawnSyncOptions} */
@@ -35,19 +35,19 @@ function wine(/** @type {string[]} */ ...args) {
   return spawnSync('/usr/lib/wine/wine64', args, options).status === 0;
 }
 
-/** Answers whether they are there now. */
+/** Answers whether Node.js and ffmpeg for Windows are installed now. */
 function installNodeAndFfmpeg() {
   const isCurrent = Object.entries(PROGRAMS).every(([name, version]) => {
     const about = join(programs, name, 'package.json');
     return existsSync(about) && JSON.parse(readFileSync(about, 'utf8')).version === version;
   });
   const wanted = Object.entries(PROGRAMS).map(([name, version]) => `${name}@${version}`);
-  // By force, because they were made for another system.
+  // Without `--force` npm refuses packages that were made for another system.
   const options = ['--prefix', folder, '--no-save', '--force', '--silent'];
   return isCurrent || attempt('npm', ['install', ...options, ...wanted]) === 0;
 }
 
-/** Lays the media process as an installer does, with the tests beside it. */
+/** Puts the media process into a folder as the installer does, with the tests beside it. */
 async function installApp() {
   const { build } = await import('esbuild');
   const { buildAll, forNode } = await import('./build.mjs');
@@ -68,11 +68,11 @@ async function installApp() {
 }
 
 function installWindows() {
-  // Written when it is shut down for the first time.
+  // Wine writes system.reg at its first shutdown: without that file, Windows has never been set up here.
   if (!existsSync(join(env.WINEPREFIX, 'system.reg'))) {
     wine('wineboot', '--init');
     wine('reg', 'add', 'HKCU\\Software\\Wine', '/v', 'Version', '/d', 'win10', '/f');
-    // Else the first program would wait 10 s for the desktop.
+    // Without this restart the first program would wait 10 s for the Windows desktop.
     shutDownWindows();
   }
   const taskkill = join(env.WINEPREFIX, 'drive_c/windows/system32/taskkill.exe');
@@ -85,7 +85,7 @@ function shutDownWindows() {
 
 installNpmPackages();
 if (!setUpWine() || !installNodeAndFfmpeg()) {
-  console.log('Windows: nothing was tried, because its programs can’t run here');
+  console.log('Nothing was tested, because Windows programs can’t run on this machine');
   process.exit();
 }
 await installApp();

@@ -1,6 +1,6 @@
 /**
- * `npm run soak`: half an hour of a streamer's evening with the real app, which must break no rule and need no more memory
- * at its end. MINUTES and SEED in the environment change it.
+ * `npm run soak`: plays half an hour of a streamer's evening with the real app. The app must break no rule, and must
+ * not need ever more memory. The environment variables MINUTES and SEED change the evening's length and course.
  */
 import { root, setUp } from './setup.mjs';
 

@@ -1,4 +1,4 @@
-/** `npm test`: everything that must hold before a change lands. */
+/** `npm test`: runs all checks that must pass before a change lands. */
 import { run, setUp } from './setup.mjs';
 
 setUp('test');

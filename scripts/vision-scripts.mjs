@@ -1,6 +1,6 @@
 /**
- * Builds the modules of the screen detection as plain scripts, for the service's page and its workers. Each publishes
- * itself in the global `VeskVision`, and looks there for the modules it needs when it loads.
+ * Builds the modules of the screen detection as plain scripts, for the service's page and its workers. Each script puts
+ * its module into the global `VeskVision`.
  */
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,11 +8,14 @@ import { root } from './setup.mjs';
 
 const folder = join(root, 'shared/game-state/vision');
 
-/** `vision-calib-search.ts` is `VeskVision.calibSearch`. */
+/** Answers the name of a module in `VeskVision`: for `vision-calib-search.ts` it is `calibSearch`. */
 const keyOf = (/** @type {string} */ file) =>
   file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());
 
-/** @type {import('esbuild').Plugin} */
+/**
+ * Makes each script take the other modules from `VeskVision`, in place of a copy of their code.
+ * @type {import('esbuild').Plugin}
+ */
 const siblings = {
   name: 'siblings',
   setup(build) {
@@ -28,7 +31,7 @@ const siblings = {
 export async function buildVisionScripts(/** @type {string} */ outdir) {
   const { build } = await import('esbuild');
   const modules = readdirSync(folder).filter((file) => /^vision-[\w-]+\.ts$/.test(file));
-  const one = (/** @type {string} */ file) =>
+  const buildScript = (/** @type {string} */ file) =>
     build({
       stdin: {
         contents: `import * as exported from './${file}';
@@ -42,5 +45,5 @@ export async function buildVisionScripts(/** @type {string} */ outdir) {
       logLevel: 'warning',
       plugins: [siblings],
     });
-  await Promise.all(modules.map(one));
+  await Promise.all(modules.map(buildScript));
 }
