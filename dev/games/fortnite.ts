@@ -1,9 +1,9 @@
-/** Fortnite as seen from outside: a program that writes its log, and at each start moves the old one aside. */
+/** Stands in for Fortnite, of which the app sees only the log file. Each start renames the old log file. */
 import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 export interface Fortnite {
-  /** Writes one entry: a category and its message. */
+  /** Writes one line to the log: a category and its message. */
   readonly log: (entry: string) => void;
 }
 
@@ -19,7 +19,7 @@ export function startFortnite(logFile: string): Fortnite {
       .replace('T', '-')
       .replace(/\.(\d+)Z$/, ':$1');
     const line = `[${time}][${String(frame).padStart(3)}]${entry}\r\n`;
-    // A line reaches the file in pieces.
+    // The real game also writes a line in pieces, so that the app may read half a line.
     const half = Math.floor(line.length / 2);
     for (const piece of [line.slice(0, half), line.slice(half)]) appendFileSync(logFile, piece);
   };

@@ -1,4 +1,4 @@
-/** Reads the games' own config format: quoted keys, each with a quoted value or a block in braces. */
+/** Reads the format of Steam's config files: quoted keys, each with a quoted value or a block in braces. */
 
 export interface KeyValues {
   readonly [key: string]: string | KeyValues;

@@ -1,6 +1,6 @@
 /**
- * The League client as seen from outside: a local API over TLS with a certificate of its own, a topic that tells each
- * phase once, and a lockfile for as long as it runs.
+ * Stands in for the League client, of which the app sees a lockfile and a local API. The API has its own certificate,
+ * and tells each new phase of the match once, over a WebSocket.
  */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -16,7 +16,7 @@ const TOPIC = 'OnJsonApiEvent_lol-gameflow_v1_gameflow-phase';
 const PHASE_PATH = '/lol-gameflow/v1/gameflow-phase';
 const SUBSCRIBE = 5;
 const EVENT = 8;
-/** It makes the lockfile first, and writes the line a moment later. */
+/** The League client first creates an empty lockfile, and this much later writes its port and password into it. */
 const EMPTY_LOCKFILE_MS = 50;
 
 export interface Certificate {
@@ -27,9 +27,9 @@ export interface Certificate {
 export interface LeagueClient {
   readonly port: number;
   readonly password: string;
-  /** The lines of all requests that reached it, with their headers. */
+  /** Method and path of each request that the client has received, the refused requests included. */
   readonly heard: readonly string[];
-  /** On connections that were made with its present certificate and have ended. */
+  /** Bytes received over the present certificate. Only connections that have ended count. */
   readonly bytesHeard: () => number;
   readonly subscribers: () => number;
   readonly enter: (phase: string) => void;
@@ -78,7 +78,7 @@ export async function startLeagueClient(
       sockets.delete(socket);
       if (since === shownSince) bytesHeard += socket.bytesRead;
     });
-    // A client that refuses the certificate ends the connection in its own way.
+    // The app breaks the connection off if it refuses the certificate, which is no error here.
     socket.on('error', () => undefined);
   });
   const webSockets = new WebSocketServer({ noServer: true });

@@ -1,12 +1,12 @@
 /**
- * A game as a program of its own: `games.js cs2 <folder>`. It does what the messages of its parent say: the blocks that a
- * Steam game posts, the entries of Fortnite's log, the phases of the League client.
+ * Runs a stand-in for a game as a program of its own: `games.js cs2 <folder>`. Each message of its parent process is a
+ * state for CS2 or Dota 2 to post, a line for Fortnite to log, or a phase for the League client to enter.
  */
 import { startFortnite } from './fortnite.ts';
 import { startLeagueClient } from './league-client.ts';
 import { startSteamGame, type GameBlocks } from './steam-game.ts';
 
-/** How much faster than real time this game's evening passes. */
+/** How many times faster than in reality time passes for CS2 and Dota 2. */
 const SPEED = Number(process.env.VESK_GAME_SPEED) || 1;
 
 const [name = '', place = ''] = process.argv.slice(2);

@@ -1,4 +1,4 @@
-/** A Steam folder on this PC, whose games lie in a second library. */
+/** Creates a Steam folder whose games, CS2 and Dota 2, are installed in a second library. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 

@@ -1,6 +1,6 @@
 /**
- * CS2 or Dota 2 as seen from outside: a program that knows nothing but its own folder. It reads the config files there
- * when it starts, and posts its state as they say.
+ * Stands in for CS2 or Dota 2. At its start it reads the `gamestate_integration_*.cfg` files in its own folder. Then it
+ * posts the state of the match to the addresses in these files.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { Agent, request } from 'node:http';
@@ -16,18 +16,18 @@ const TITLES = {
 
 export type SteamGameTitle = keyof typeof TITLES;
 
-/** The blocks of a post, `map` for one. */
+/** The state of the match in parts, such as `map`. */
 export type GameBlocks = Readonly<Record<string, unknown>>;
 
 export interface SteamGame {
-  /** Takes the place of all blocks that were told before. */
+  /** Replaces the whole state that the game posts. */
   readonly play: (blocks: GameBlocks) => void;
-  /** The status of each post's answer, 0 for none, with the time it took. */
+  /** For each post the HTTP status of its answer (0 without an answer), and how long the answer took. */
   readonly answers: readonly { readonly status: number; readonly ms: number }[];
   readonly close: () => void;
 }
 
-/** With a `speed` above 1 its pauses are so much shorter. */
+/** `speed` shortens the game's pauses: with 10 they are a tenth as long. */
 export function startSteamGame(title: SteamGameTitle, installFolder: string, speed = 1): SteamGame {
   const { appid, name, cfg } = TITLES[title];
   const folder = join(installFolder, cfg);
@@ -50,14 +50,14 @@ export function startSteamGame(title: SteamGameTitle, installFolder: string, spe
   };
 }
 
-/** Posts one state after the other, never two at once, and the last one again after each silence. */
+/** Posts each new state, never two at once. If nothing changes, it repeats the last state after a while. */
 function createPoster(config: KeyValues, speed: number) {
   const uri = new URL(asText(config.uri));
   const ms = (key: string) => (Number(config[key]) * 1000) / speed;
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   const answers: { status: number; ms: number }[] = [];
   let state: GameBlocks = {};
-  /** What the listener has; none after a failure, so that the whole state follows. */
+  /** The state that the listener has received. Undefined after a failed post, so that the state is posted again. */
   let told: GameBlocks | undefined;
   let lastOkAt = -Infinity;
   let isOpen = true;
@@ -95,7 +95,7 @@ function createPoster(config: KeyValues, speed: number) {
 
   return {
     answers,
-    /** Only what the config asks for. */
+    /** Takes a new state, but only the parts that the config file asks for. */
     show(blocks: GameBlocks) {
       state = Object.fromEntries(Object.entries(blocks).filter(([key]) => recordOf(config.data)[key] === '1'));
     },

@@ -1,6 +1,6 @@
 /**
- * Makes a folder pass for a Windows PC on which games run. File names may hold backslashes here, so the app finds all
- * that it looks for by its Windows path. The PowerShell there lists the real processes.
+ * Makes a Linux folder look like a Windows PC on which games run. File names may contain backslashes on Linux, so the
+ * app finds files by their Windows paths. A shell script stands in for PowerShell and lists the real processes.
  */
 import { spawn, type ChildProcess } from 'node:child_process';
 import { appendFileSync, writeFileSync } from 'node:fs';
@@ -10,21 +10,21 @@ export interface WindowsPc {
   readonly env: NodeJS.ProcessEnv;
   /** Where Fortnite writes its log. */
   readonly fortniteLog: string;
-  /** What the League client leaves behind while it runs. */
+  /** The League client keeps this file while it runs. */
   readonly leagueLockfile: string;
-  /** Anything that runs under the name of a game. */
+  /** Starts a process that has the name of a game and does nothing. */
   readonly run: (name: string) => ChildProcess;
-  /** A script under the name of a game, which hears messages. */
+  /** Starts a script under the name of a game, to which messages can be sent. */
   readonly start: (name: string, module: string, args: readonly string[]) => ChildProcess;
   readonly putInFront: (name: string) => void;
-  /** What PowerShell does in place of its work, as shell commands; its work again without them. */
+  /** Makes PowerShell run these shell commands in place of its work. Without commands, PowerShell works again. */
   readonly breakPowershell: (commands?: string) => void;
 }
 
 export function layWindows(folder: string): WindowsPc {
   const powershell = join(folder, 'win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   const inFront = join(folder, 'in-front');
-  /** Where Linux tells the names of the games of this PC, a line each. */
+  /** Lists, one on each line, the files of /proc in which Linux tells the name of a game that runs. */
   const games = join(folder, 'games');
   const listProcesses = `
     printf '%s\\n' System Registry smss csrss wininit services lsass svchost

@@ -1,4 +1,4 @@
-/** Lays the real OBS into a folder as `bin/64bit/obs64.exe`, where the app and the tests start it. */
+/** Puts the real OBS into a folder as `bin/64bit/obs64.exe`, where the app and the tests start it. */
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync, statSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -10,7 +10,7 @@ const pluginSource = join(folder, 'stand-ins.c');
 const dist = join(folder, '../../dist');
 const plugin = join(dist, 'obs-stand-ins.so');
 
-/** Compiles the stand-in plugin when it is missing or older than its source. Tests may do so side by side. */
+/** Compiles OBS's plugin for tests if it is missing or older than its source. Several tests may do this at once. */
 function buildPlugin(): void {
   if (existsSync(plugin) && statSync(plugin).mtimeMs >= statSync(pluginSource).mtimeMs) return;
   mkdirSync(dist, { recursive: true });
@@ -23,7 +23,7 @@ function buildPlugin(): void {
   renameSync(built, plugin);
 }
 
-/** Answers the path of the program that now stands in `base`. */
+/** Installs OBS in the folder `base`, and answers the path of its program. */
 export function installObs(base: string): string {
   buildPlugin();
   const program = join(base, 'bin/64bit/obs64.exe');

@@ -1,10 +1,6 @@
 /*
- * An OBS plugin for tests. It brings the kinds of input that only OBS on Windows has (a plain picture and an optional
- * tone stand for what they would capture), a virtual camera that starts, and an end by SIGINT that always succeeds.
- *
- * Every input reads the settings `width`, `height` and `tone` (Hz, 0 is silent), and a game capture `video`, a file. One
- * with the setting `hangs` never gets ready, and OBS waits for it; one that gets `stalls` lets OBS draw nothing for so many
- * seconds; one with `deadly` ends OBS as soon as a scene with it is on program.
+ * An OBS plugin for tests. It adds the inputs that only OBS on Windows has, which show a plain colour here. It also
+ * adds a virtual camera that starts, and makes SIGINT end OBS without a crash.
  */
 #include <fcntl.h>
 #include <math.h>
@@ -24,7 +20,7 @@ OBS_DECLARE_MODULE()
 #define VIDEO (OBS_SOURCE_VIDEO | OBS_SOURCE_CUSTOM_DRAW)
 #define AUDIO OBS_SOURCE_AUDIO
 
-/* ---- A crash as on Windows: OBS writes a report, draws nothing more, and waits for an answer to its message ---- */
+/* ---- SIGUSR1 is a crash as on Windows: OBS writes a report, stops drawing, and shows a message ---- */
 
 static char crash_report[4096];
 
@@ -78,22 +74,22 @@ struct input {
   const struct kind *kind;
   obs_source_t *source;
   uint32_t width, height;
-  uint32_t stalls;     /* seconds */
-  bool is_deadly;
-  double dark;         /* seconds until a camera shows something: it starts anew with each change of its settings */
-  double tone;         /* Hz */
+  uint32_t stalls;     /* OBS draws nothing for so many seconds */
+  bool is_deadly;      /* OBS dies as soon as a scene with this input is on program */
+  double dark;         /* seconds until a camera shows its picture again after a change of its settings */
+  double tone;         /* Hz; 0 is silent */
   double phase;        /* of the tone, in radians */
   double samples_owed; /* a frame rarely lasts a whole number of samples */
   obs_source_t *page;  /* the picture of a web page, drawn by a headless Chromium */
-  char drawn[4096];    /* its address and size */
-  obs_source_t *video; /* what a game shows */
+  char drawn[4096];    /* size and address of the web page in that picture */
+  obs_source_t *video; /* the picture of a game capture, from a video file */
 };
 
 extern char **environ;
 
 /*
- * Chromium draws the page with its transparency into a file, which OBS's own image input shows and looks at each second.
- * Only where VESK_DRAWS_PAGES is set: a test with hundreds of pages would otherwise start hundreds of Chromiums.
+ * Lets Chromium draw the page into a file, which OBS's own image input shows. This needs VESK_DRAWS_PAGES, because a
+ * test with hundreds of pages would otherwise start hundreds of Chromiums.
  */
 static void show_page(struct input *input, const char *url)
 {
@@ -119,7 +115,7 @@ static void show_page(struct input *input, const char *url)
   }
 }
 
-/* Plays the file from now on, again and again. */
+/* Plays the video file in a loop. */
 static void show_video(struct input *input, const char *file)
 {
   if (!*file || input->video)
@@ -156,6 +152,7 @@ static void input_update(void *data, obs_data_t *settings)
 
 static void *input_create(obs_data_t *settings, obs_source_t *source)
 {
+  /* With the setting `hangs` the input never gets ready, and OBS waits for it. */
   while (obs_data_get_bool(settings, "hangs"))
     sleep(1);
   struct input *input = bzalloc(sizeof *input);
@@ -240,10 +237,10 @@ static void input_render(void *data, gs_effect_t *effect)
     gs_draw_sprite(NULL, 0, input->width, input->height);
 }
 
-/* Wakes the camera, and sounds the tone in step with the video frames. */
+/* OBS calls this before each frame: it brings a dark camera nearer to its picture, and plays the tone for one frame. */
 static void input_tick(void *data, float seconds)
 {
-  static float samples[SAMPLE_RATE]; /* every input ticks on the one graphics thread */
+  static float samples[SAMPLE_RATE]; /* shared, because all inputs tick on the same thread */
   struct input *input = data;
   while (access(crash_report, F_OK) == 0)
     sleep(1);
@@ -349,7 +346,7 @@ static void register_camera(void)
   obs_register_output(&info);
 }
 
-/* OBS asks its video device plugin whether there is a virtual camera; that one has said no by the time this runs. */
+/* OBS's own video device plugin has already reported that there is no virtual camera. This report replaces it. */
 static void announce_camera(void)
 {
   obs_data_t *answer = obs_data_create();
@@ -359,8 +356,8 @@ static void announce_camera(void)
 }
 
 /* ---- A safe end ----
- * OBS closes its window inside the SIGINT handler itself, which crashes or hangs whenever the UI thread is busy. Here
- * the handler only writes a byte; a thread that waits for it asks the UI thread to run OBS's own handler.
+ * OBS closes its window inside its SIGINT handler, which crashes or hangs while the UI thread is busy. Here the handler
+ * only wakes a thread by a byte, and that thread asks the UI thread to run OBS's own handler.
  */
 
 static struct sigaction obs_action;
@@ -399,19 +396,19 @@ static void take_over_interrupt(void)
     sigaction(SIGINT, &action, &obs_action);
 }
 
-/* ---- An OBS that has started badly: it answers questions, and hangs on the first scene that it is to make ---- */
+/* ---- A bad start of OBS: it answers requests, but hangs as soon as it is asked to create a scene ---- */
 
 static pthread_t start_thread;
 
 static void hang_on_scene(void *unused, calldata_t *data)
 {
   UNUSED_PARAMETER(unused);
-  /* OBS makes its first scene by itself, on the thread that has loaded this plugin. */
+  /* At its start OBS creates a scene by itself, on the thread that has loaded this plugin. That must not hang. */
   while (obs_source_is_scene(calldata_ptr(data, "source")) && !pthread_equal(pthread_self(), start_thread))
     sleep(1);
 }
 
-/* For the one start after a test has laid the file there. */
+/* A test creates the file `hangs-on-scenes` to make the next start a bad start. The file counts only once. */
 static void start_badly_if_told(void)
 {
   char file[4096];

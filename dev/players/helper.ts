@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
- * Stands in for the media-session helper where there is no Windows: the same commands and frames, over the players and the
- * mixer of a Linux desktop. Like the helper it does one thing at a time.
+ * Stands in on Linux for the PowerShell script that reaches Windows' media players. It takes the same commands, one at
+ * a time, and controls the players and the volume mixer of a Linux desktop.
  */
 import { createInterface } from 'node:readline';
 import { errorText } from '#shared/error-text.ts';
@@ -15,13 +15,13 @@ import { control, coverOf, listPlayers, seek, sessionOf, snapshotOf, type Player
 
 const pollMs = Math.max(250, Number.parseInt(process.argv.at(-1) ?? '', 10) || 1000);
 let watching = '';
-/** As they were last seen. */
+/** The players that `look` found last. */
 let players: readonly Player[] = [];
 let currentId = '';
 
 const emit = (frame: LocalMediaHelperFrame) => void process.stdout.write(`${JSON.stringify(frame)}\r\n`);
 
-/** Like Windows it calls the player current that began to play last. */
+/** Lists the players anew. As on Windows, the current player is the player that began to play last. */
 function look(): readonly Player[] {
   const playedBefore = players.filter(isPlaying).map(({ id }) => id);
   players = listPlayers();
@@ -55,7 +55,8 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  if (command.cmd === 'snapshot') look(); // To pause a player it need not be asked first, which takes a while.
+  // Only a snapshot needs fresh data: asking all players takes a while, and a pause must come at once.
+  if (command.cmd === 'snapshot') look();
   const player = find(command.session);
   if (!player) return 'session_not_found';
   switch (command.cmd) {

@@ -1,4 +1,4 @@
-/** The media players of a Linux desktop: they answer on the session bus, much as those of a Windows PC do to Windows. */
+/** Reads and controls the media players of a Linux desktop, which answer over D-Bus (in the format MPRIS). */
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
@@ -12,14 +12,14 @@ import type {
 const PREFIX = 'org.mpris.MediaPlayer2.';
 const OBJECT = '/org/mpris/MediaPlayer2';
 const PLAYER = `${PREFIX}Player`;
-/** As long as the helper waits for a player on Windows. */
+/** The helper for Windows also waits this long for a player's answer. */
 const CALL_LIMIT_MS = 4000;
 
 export interface Player {
   readonly id: string;
   readonly busName: string;
   readonly properties: Readonly<Record<string, unknown>>;
-  /** When it told them, in milliseconds since the epoch. */
+  /** When the player told its properties, in milliseconds since the epoch. */
   readonly toldAt: number;
 }
 
@@ -33,7 +33,7 @@ function call(busName: string, path: string, member: string, ...args: string[]):
   return listOf(plain(answer ? JSON.parse(answer) : null))[0];
 }
 
-/** Without the types that stand beside all values of the bus. */
+/** Removes the types that D-Bus adds to all values: `{ type: 's', data: 'Song' }` becomes `'Song'`. */
 function plain(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(plain);
   if (!isRecord(value)) return value;
@@ -51,12 +51,12 @@ export function listPlayers(): Player[] {
         const properties = recordOf(call(busName, OBJECT, 'org.freedesktop.DBus.Properties.GetAll', 's', PLAYER));
         return [{ id: appId(busName), busName, properties, toldAt: Date.now() }];
       } catch {
-        return []; // It has just ended.
+        return []; // The player has ended since the bus listed it.
       }
     });
 }
 
-/** The browser that shows the app's windows goes by the app's own id, as its player does on Windows. */
+/** The Chromium that shows the app's windows gets the app's own id, by which Windows knows the app's player. */
 function appId(busName: string): string {
   const [, name = '', pid] = /^(.+?)(?:\.instance(\d+))?$/.exec(busName.slice(PREFIX.length)) ?? [];
   return pid && parentOf(pid) === process.ppid ? 'Vesk.Stream' : name;

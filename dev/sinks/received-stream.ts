@@ -1,14 +1,14 @@
-/** One publish as a sink received it, from its start to its end. */
+/** One publish that a sink has received: how much came, when, and how it ended. */
 import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
-/** Each message counted here is a frame or a stretch of sound. Times are the stream's own. */
+/** Counts the pictures or the pieces of sound of a stream. Times are the stream's own timestamps, in ms. */
 export class ReceivedTrack {
   messages = 0;
   firstMs: number | undefined;
   lastMs: number | undefined;
-  /** The largest step from one message to the next; a lost frame doubles it. */
+  /** The largest step from one timestamp to the next. A lost frame doubles it. */
   longestStepMs = 0;
 
   add(timestamp: number): void {
@@ -26,7 +26,7 @@ function hasContent({ kind, payload, headerName }: MediaMessage): boolean {
 
 export interface StreamEnd {
   readonly at: number;
-  /** `unpublished` when the publisher said that it ends, `dropped` when its connection just went away. */
+  /** `unpublished` if the publisher announced the end, `dropped` if its connection broke without a word. */
   readonly how: 'unpublished' | 'dropped';
 }
 
@@ -46,7 +46,7 @@ export class ReceivedStream {
   constructor(
     /** `/app/key` */
     readonly path: string,
-    /** The FLV recording; whole as soon as the stream has ended. */
+    /** Path of the FLV recording, which is complete as soon as the stream has ended. */
     readonly file?: string,
   ) {
     if (!file) return;
@@ -54,7 +54,7 @@ export class ReceivedStream {
     writeSync(this.#recording, encodeFlvHeader(true, true));
   }
 
-  /** The longest time in which nothing arrived, the time since the last message of a running stream included. */
+  /** The longest time in which nothing arrived, in ms. While the stream runs, the present silence counts too. */
   get longestSilenceMs(): number {
     return Math.max(this.#longestSilenceMs, (this.end?.at ?? Date.now()) - this.#lastAt);
   }

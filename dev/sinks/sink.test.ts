@@ -27,7 +27,7 @@ function publish(sink: Sink, key: string): RtmpPushClient {
 
 const received = (sink: Sink, index: number) => vi.waitUntil(() => sink.streams[index]?.video.messages);
 
-test('counts what arrives and tells an unpublish from a lost connection', async () => {
+test('a sink counts what arrives, and tells an announced end from a lost connection', async () => {
   const sink = await start();
   const polite = publish(sink, 'polite');
   await received(sink, 0);
@@ -53,7 +53,7 @@ test('counts what arrives and tells an unpublish from a lost connection', async 
   await received(sink, 2);
 });
 
-test('refuses, and stops reading until told to go on', async () => {
+test('a refusing sink takes no publish, and a stalled sink reads nothing until its mood changes', async () => {
   const sink = await start();
   sink.setMood('refusing');
   publish(sink, 'refused');

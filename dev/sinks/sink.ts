@@ -1,6 +1,6 @@
 /**
- * An RTMP server that stands for a streaming platform. It takes any app and key, tells what it received, and can do to
- * a broadcast what platforms do: refuse it, stop reading, or go away and come back.
+ * An RTMP server that stands in for a streaming platform. It accepts any app and key, and tells what it received. It
+ * can also misbehave as platforms do: refuse a broadcast, stop reading it, or go away and come back.
  */
 import { join } from 'node:path';
 import { type PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
@@ -12,7 +12,7 @@ export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 export interface SinkOptions {
   /** Any address of this machine. */
   readonly host?: string;
-  /** A free one when left out, which nobody else gets while the platform is away. */
+  /** Without it the sink takes a free port, which no other program gets between `kill` and `restart`. */
   readonly port?: number;
   /** Records each stream to an FLV file in this folder. */
   readonly recordTo?: string;
@@ -20,14 +20,14 @@ export interface SinkOptions {
 
 export interface Sink {
   readonly port: number;
-  /** All streams since the start, those that have ended included, oldest first. */
+  /** All streams since the sink's start, running and ended, oldest first. */
   readonly streams: readonly ReceivedStream[];
   readonly latest: ReceivedStream | undefined;
-  /** A broadcast is on and its picture has come. */
+  /** True while a broadcast runs whose first picture has arrived. */
   readonly isReceiving: boolean;
-  /** How many publishes it turned away. */
+  /** How many publishes the sink has refused. */
   readonly refusals: number;
-  /** `refusing` turns new publishes away; `stalled` stops reading from old and new ones until the mood changes. */
+  /** `refusing` refuses new publishes. `stalled` reads nothing from old and new publishes until the mood changes. */
   setMood(mood: SinkMood): void;
   /** Drops every connection and closes the port. */
   kill(): Promise<void>;
@@ -61,7 +61,7 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
   };
 
   const listen = async (port: number) => {
-    // A stalled publisher is kept waiting, so the server must not give it up.
+    // The server must not give up a publisher whom the mood `stalled` keeps waiting.
     const server = new RtmpServer({ host, port, timeoutMs: 3_600_000 });
     server.on('prePublish', (id) => {
       const session = server.getSession(id);
