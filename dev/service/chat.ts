@@ -5,14 +5,14 @@ import type { RoutedRequest } from './request.ts';
 export interface ChatOfChannel {
   readonly platform: string;
   readonly channelId: string;
-  /** Why the account may archive it. */
+  /** Why the account may archive this channel's chat, such as `owner`. */
   readonly basis: string;
   /** Oldest first. */
   readonly rows: readonly ChatArchiveRow[];
 }
 
 export interface Chat {
-  /** Of the channels that the account may archive. All others are refused. */
+  /** The channels whose chat the account may archive. The service refuses all others. */
   chat: readonly ChatOfChannel[];
 }
 
@@ -21,7 +21,7 @@ export const newChat = (): Chat => ({ chat: [] });
 export const chatChannels = ({ chat }: Chat): Response =>
   Response.json({ channels: chat.map(({ platform, channelId, basis }) => ({ platform, channelId, basis })) });
 
-/** Messages of one millisecond can fall on two pages, so those of `since` itself come again. */
+/** Messages of the same millisecond can fall on two pages, so each page repeats the messages of `since` itself. */
 export function exportChat({ chat }: Chat, { query }: RoutedRequest): Response {
   const [platform, channelId] = [query.get('platform'), query.get('channel')];
   const channel = chat.find((other) => other.platform === platform && other.channelId === channelId);

@@ -3,7 +3,7 @@ import type { DestinationKey, DestinationRecord } from '#shared/streaming/destin
 import type { RoutedRequest } from './request.ts';
 
 export interface Destinations {
-  /** Without a key the service refuses to hand one out. */
+  /** For a destination without a `key`, the service answers that it has none. */
   destinations: (DestinationRecord & { readonly key?: DestinationKey })[];
 }
 

@@ -1,4 +1,4 @@
-/** Runs the stand-in service on its own port, with three sinks as the streamer's platforms, until it is interrupted. */
+/** Runs the stand-in service for `npm start`, with three sinks as the streamer's platforms. */
 import { errorText } from '#shared/error-text.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { startSink } from '../sinks/sink.ts';
@@ -16,7 +16,9 @@ const platforms = [
 ];
 
 const service = await startService(PORT).catch((error: unknown) => {
-  console.error(`[service] The app looks for its service on port ${PORT}, but it can't be opened: ${errorText(error)}`);
+  console.error(
+    `[service] The app looks for its service on port ${PORT}, but that port can't be opened: ${errorText(error)}`,
+  );
   process.exit(1);
 });
 service.state.isPreviewShown = true;
@@ -30,12 +32,12 @@ service.state.destinations = await Promise.all(
 service.state.chat = [demoChat(Date.now())];
 service.state.scenes = demoScenes;
 service.state.activeSceneId = 1;
-// Where the phone would publish.
+// The streamer's phone would publish to this server.
 const phone = await startSink();
 service.state.studioKey = { host: '127.0.0.1', rtmpPort: phone.port, studioKey: 'demo-phone' };
 service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
 console.log(`[service] ${service.url}/app`);
 
-/** As the app has told it last: "offline", "warm" or "live". */
+/** The studio's state in the app's latest report: "offline", "warm" or "live". */
 export const studioState = (): unknown =>
   recordOf(service.requests.findLast(({ path }) => path.endsWith('/desktop-state'))?.body).studioState;

@@ -1,4 +1,4 @@
-/** The streamer's overlays: pages that only who has their token can open. */
+/** The streamer's overlays: web pages that open only with their token. */
 
 import type { RoutedRequest } from './request.ts';
 
@@ -13,7 +13,7 @@ export const alertBox = ({ alertToken }: Overlays): Response => Response.json({ 
 
 export const listWidgets = ({ widgets }: Overlays): Response => Response.json({ widgets });
 
-/** An alert that never ends, so that it can be seen in OBS. */
+/** Shows an alert that never ends, so that a developer can see it in OBS. */
 export function overlayPage({ alertToken }: Overlays, { query }: RoutedRequest): Response {
   if (query.get('t') !== alertToken) return new Response('', { status: 404 });
   const style =

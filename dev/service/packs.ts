@@ -1,8 +1,8 @@
-/** What the screens of games look like, for the page that watches them. */
+/** Packs: each describes how a game's screen shows the state of a match, for the page that watches that screen. */
 import type { RoutedRequest } from './request.ts';
 
 export interface Packs {
-  /** By game. */
+  /** Packs by the game's short name, such as `apex`. */
   readonly packs: Map<string, unknown>;
 }
 

@@ -4,13 +4,13 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export interface Pages {
-  /** The main page plays the program, which takes as much of the processor as composing it takes OBS. */
+  /** Whether the main page plays the program, which takes as much processor time as OBS needs to compose it. */
   isPreviewShown: boolean;
 }
 
 export const newPages = (): Pages => ({ isPreviewShown: false });
 
-/** The root is searched for, because a bundle of this module lies elsewhere than its source. */
+/** Finds the project's folder above `folder`: the bundle of this module lies elsewhere than its source. */
 function findRoot(folder: string): string {
   return existsSync(join(folder, 'package.json')) ? folder : findRoot(dirname(folder));
 }
@@ -32,7 +32,7 @@ export const scenesScript = script('dev/service/pages/scenes.js');
 export const visionPage = page('dev/service/pages/vision.html', 'text/html; charset=utf-8');
 export const visionScript = script('dev/service/pages/vision.js');
 export const detectorScript = script('dev/service/pages/detector.js');
-/** The modules of the screen detection, as they are built for this page. */
+/** One module of the screen detection, as scripts/vision-scripts.mjs builds it for the page. */
 export const visionModule = (name: string) => script(`dist/vision/vision-${basename(name)}.js`)();
 export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');
 

@@ -1,4 +1,4 @@
-/** The cloud relay: what the desktop asks of it and tells it. */
+/** Answers the desktop's requests about the cloud relay. */
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { RoutedRequest } from './request.ts';
@@ -10,16 +10,16 @@ export interface StudioKey {
 }
 
 export interface Relay {
-  /** The whole answer, read by the desktop every 5 s. When enabled without a key, this PC does the fan-out. */
+  /** The answer that the desktop reads every 5 s. With `enabled` but without a `studioKey`, the PC itself sends. */
   relayStatus: Readonly<Record<string, unknown>>;
   studioKey: StudioKey | undefined;
-  /** Best first. */
+  /** The best server comes first. */
   relayServers: RelayServer[];
-  /** What the cloud studio answers to this PC, which wants to feed it. */
+  /** The answer when this PC asks for a cloud studio to which it can send the program. */
   cloudStudio: { readonly status: number; readonly body: object };
-  /** Which sound is heard where; nothing while the streamer has chosen nothing. */
+  /** Which sound is heard in which output. Empty until the streamer has chosen something. */
   audioMatrix: object;
-  /** By the id of their session. */
+  /** Summaries of finished broadcasts, by the id of their session. */
   summaries: Record<string, RelaySessionSummary>;
 }
 
@@ -40,7 +40,7 @@ export const relayStatus = (relay: Relay): Response => Response.json(relay.relay
 /** The settings that all of the streamer's devices share stand in the relay status as well. */
 export const settings = ({ relayStatus: { shared } }: Relay): Response => Response.json({ shared: recordOf(shared) });
 
-/** Other devices choose with them whether the relay carries the broadcast. */
+/** Stores the settings that all of the streamer's devices share. Their `cloudEnabled` turns the relay on or off. */
 export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   const { relayStatus } = relay;
   const { cloudEnabled: enabled = relayStatus.enabled } = recordOf(body);
@@ -48,7 +48,7 @@ export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   return Response.json({ ok: true });
 }
 
-/** The streamer's Go Live through the relay, or its end. */
+/** The app turns the relay on when the streamer goes live through it, and off when that broadcast ends. */
 export const turnRelay =
   (enabled: boolean) =>
   (relay: Relay): Response => {

@@ -6,7 +6,7 @@ export interface ServiceRequest {
   readonly path: string;
   readonly query: URLSearchParams;
   readonly headers: IncomingMessage['headers'];
-  /** The parsed JSON body; none when there was no JSON. */
+  /** The parsed JSON body; undefined if the body was no JSON. */
   readonly body: unknown;
   /** Milliseconds since the epoch. */
   readonly at: number;

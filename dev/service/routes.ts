@@ -55,7 +55,7 @@ import {
 } from './sign-in.ts';
 import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
-/** All that a test can set; the file of each group of addresses explains its part. */
+/** All that a test can set. Each part is explained in the file that declares it, such as chat.ts. */
 export interface ServiceState extends Chat, Destinations, Overlays, Packs, Pages, Relay, Scenes, SignIn, Songs {}
 
 export const newState = (): ServiceState => ({
@@ -72,7 +72,7 @@ export const newState = (): ServiceState => ({
 
 type Handler = (state: ServiceState, request: RoutedRequest) => Response;
 
-/** Answers requests that are only kept in the list. */
+/** Answers requests that need no data back. Tests find them in the service's `requests`. */
 const noted: Handler = () => Response.json({ ok: true });
 
 const open: Record<string, Handler> = {

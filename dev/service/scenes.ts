@@ -29,7 +29,7 @@ export function oneScene({ scenes }: Scenes, { parts }: RoutedRequest): Response
   return row ? Response.json(row) : missing('not_found');
 }
 
-/** Any device may do this at any moment. */
+/** Stores a scene, as any of the streamer's devices may at any moment. Answers the stored scene. */
 export function writeScene({ scenes }: Pick<Scenes, 'scenes'>, row: SceneRow): SceneRow {
   const index = scenes.findIndex(({ id }) => String(id) === String(row.id));
   const before = scenes[index];
@@ -58,7 +58,7 @@ export function activateScene(state: Scenes, { parts }: RoutedRequest): Response
 export const twitchKey = ({ twitchKey: streamKey }: Scenes): Response =>
   streamKey === undefined ? missing('needs_streaming_scope') : Response.json({ streamKey });
 
-/** The text on its background, over the whole page. */
+/** The page of a text overlay: the text on its background colour. */
 export function textPage(_scenes: Scenes, { query }: RoutedRequest): Response {
   const escaped = (name: string) => (query.get(name) ?? '').replace(/[^\w #.,:!?-]/g, (c) => `&#${c.codePointAt(0)};`);
   const style = `margin:0;background:${escaped('bg')};color:${escaped('color')};font:48px system-ui;text-align:center`;

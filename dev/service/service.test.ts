@@ -10,7 +10,7 @@ afterEach(() => service.close());
 const ask = (path: string, init: RequestInit = {}) => fetch(service.url + path, { redirect: 'manual', ...init });
 const json = async (path: string, init?: RequestInit): Promise<unknown> => (await ask(path, init)).json();
 
-test('lists destinations without their keys and hands out each key on its own', async () => {
+test('the list of destinations contains no stream keys, and each key is handed out on its own', async () => {
   const key = { serverUrl: 'rtmp://127.0.0.1/live', streamKey: 'secret' };
   service.state.destinations = [{ id: 'a b', platform: 'twitch', key }, { id: 2 }];
   expect(await json('/api/streaming/destinations')).toEqual({
@@ -20,7 +20,7 @@ test('lists destinations without their keys and hands out each key on its own', 
   expect((await ask('/api/streaming/destinations/2/key')).status).toBe(404);
 });
 
-test('leaves excluded relay servers out', async () => {
+test('the service offers no relay server that the request excludes', async () => {
   service.state.relayServers = [{ hostname: 'one' }, { hostname: 'two' }];
   expect(await json('/api/streaming/relay/region')).toEqual({ hostname: 'one' });
   expect(await json('/api/streaming/relay/region?exclude=one')).toEqual({ hostname: 'two' });
@@ -46,7 +46,7 @@ test('a sign-in made in a browser gives the desktop its cookie, once', async () 
   expect((await ask(poll)).status).toBe(410);
 });
 
-test('a browser that holds another account signs the desktop in with that one, which has its own answers', async () => {
+test('a browser with another account signs the desktop in to that account, which has its own answers', async () => {
   const other = service.addAccount('other');
   other.relayStatus = { enabled: false };
   const { token } = (await json('/api/desktop-auth/start', { method: 'POST' })) as { token: string };
@@ -59,7 +59,7 @@ test('a browser that holds another account signs the desktop in with that one, w
   expect(await json('/api/streaming/relay/status')).toEqual({ enabled: true });
 });
 
-test('notes what it is told, and can be slow, failing or silent', async () => {
+test('the service keeps the requests that it gets, and can be slow, failing or silent', async () => {
   await ask('/api/streaming/relay/desktop-state', { method: 'POST', body: '{"studioState":"warm"}' });
   expect(service.requests).toMatchObject([
     { method: 'POST', path: '/api/streaming/relay/desktop-state', body: { studioState: 'warm' } },

@@ -1,6 +1,6 @@
 /**
- * The local stand-in for the service: the answers that the app asks for, from a state that tests and the demo set. It
- * keeps the requests it got, and can be slow, failing or silent as a real service is on its bad days.
+ * Stands in for the service on this machine: it answers the app from a state that tests and the demo set. It keeps the
+ * requests that it got, and can be slow, failing or silent, as a real service is on its bad days.
  */
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -21,13 +21,13 @@ export interface Service {
   readonly port: number;
   /** Without a trailing slash. */
   readonly url: string;
-  /** The first account's, which also answers whoever has no cookie of another. */
+  /** The data of the first account. It also answers requests without another account's cookie. */
   readonly state: ServiceState;
-  /** Answers what the service keeps for it. Who holds its cookie is signed in with it. */
+  /** Adds an account and answers its data, which answer all requests with that account's cookie. */
   readonly addAccount: (id: string) => ServiceState;
-  /** The latest requests, oldest first, also those that were refused. */
+  /** The latest requests, oldest first. Refused requests are among them. */
   readonly requests: readonly ServiceRequest[];
-  /** By path; "*" is for every path that has no trouble of its own. */
+  /** Troubles by the path that they hit. "*" hits every path that has no trouble of its own. */
   readonly troubles: Map<string, Trouble>;
   close(): Promise<void>;
 }

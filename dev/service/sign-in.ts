@@ -13,11 +13,11 @@ export interface SignIn {
   readonly cookie: string;
   account: Readonly<Record<string, unknown>>;
   sso: { readonly enabled: boolean; readonly authOrigin?: string };
-  /** By their token. */
+  /** Claims by their token. */
   readonly claims: Map<string, Claim>;
 }
 
-/** Waits for a sign-in, or is ready to be redeemed. */
+/** The desktop's claim to a sign-in. It can be redeemed once the streamer has signed in. */
 interface Claim {
   readonly secret: string;
   /** The account that the browser has signed in with. */
@@ -56,7 +56,7 @@ export function startClaim({ claims }: SignIn): Response {
   return Response.json({ token });
 }
 
-/** The page that the browser opens. It signs every visitor in, whatever the provider, with the account of their cookie. */
+/** The sign-in page in the browser. It signs every visitor in without a question, with the account of their cookie. */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');
   if (token === null) return intoTheApp(state);

@@ -1,6 +1,6 @@
 /**
- * Viewers' song requests. One starts as soon as none plays and the desktop doesn't hold the queue; a hold lapses when it
- * isn't renewed.
+ * Viewers' song requests. The next song starts as soon as no other song plays and the desktop doesn't hold the queue.
+ * A hold ends by itself unless the desktop renews it.
  */
 import { isCount, recordOf } from '#shared/outside-data.ts';
 import type { RoutedRequest } from './request.ts';
@@ -19,10 +19,10 @@ export interface PlayedRequest extends SongRequest {
 }
 
 export interface Songs {
-  /** As the streamer has chosen on the service's pages. */
+  /** The streamer chooses these settings on the service's pages. */
   musicSettings: Readonly<Record<string, unknown>>;
   readonly waitingRequests: SongRequest[];
-  /** Oldest first; the last one may still play. */
+  /** Oldest first. The last song may still be playing. */
   readonly playedRequests: PlayedRequest[];
   queueHeldUntil: number;
 }
@@ -34,7 +34,7 @@ export const newSongs = (): Songs => ({
   queueHeldUntil: 0,
 });
 
-/** Answers the request that plays. Nothing here has a timer, so each look at the queue brings it up to date. */
+/** Starts the next song if it is due, and answers the song that plays. Each request calls this in place of a timer. */
 function playNext({ waitingRequests, playedRequests, queueHeldUntil }: Songs): PlayedRequest | undefined {
   const now = Date.now();
   const last = playedRequests.at(-1);

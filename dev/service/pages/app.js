@@ -1,6 +1,6 @@
 /**
- * A small control page for development: what the desktop app sends and where, and the two buttons that matter. It talks
- * to the app through `zorv`, which only the app's own windows have.
+ * A small control page for development. It shows what the desktop app sends and where, and has buttons for the app's
+ * main features. It talks to the app through the global `zorv`, which only the app's own windows have.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {import('#protocol/streaming-snapshot.ts').StreamingSnapshot} Snapshot
@@ -16,9 +16,9 @@ const SHOWN_EVENTS = 8;
 /** The streamer's destinations as the service lists them. @type {readonly { id: string | number, label: string }[]} */
 let known = [];
 let isPublishing = false;
-/** Why the app did nothing. Stays until the next press. @type {string | null | undefined} */
+/** Why the app refused the last press of a button. Stays until the next press. @type {string | null | undefined} */
 let refusal;
-/** What the app says of the broadcast. @type {string | null} */
+/** The app's latest error message about the broadcast. @type {string | null} */
 let trouble = null;
 
 const stateNames = { stopped: 'Ingest is off', listening: 'Ready', live: 'Live', waiting: 'Waiting to go live' };
@@ -29,7 +29,7 @@ const destinationStates = {
   stopped: 'Idle',
 };
 
-/** Only what a streamer would call an event. @type {Record<string, string>} */
+/** Texts for the events that mean something to a streamer. The page shows no others. @type {Record<string, string>} */
 const eventNames = {
   listening: 'Ready for your picture',
   'bind-failed': 'The ingest port is taken',
@@ -75,13 +75,13 @@ function destinationRow({ label, status, bitrate, lastError }) {
   return row;
 }
 
-/** A destination that has recovered still carries its last error. @param {Snapshot['destinations'][number]} destination */
+/** Hides the last error of a destination that has recovered. @param {Snapshot['destinations'][number]} destination */
 function withoutOldError(destination) {
   const isInTrouble = destination.status === 'errored' || destination.status === 'starting';
   return isInTrouble ? destination : { ...destination, lastError: null };
 }
 
-/** Lists the destinations of the fan-out, then the streamer's others. @param {Snapshot} snapshot */
+/** Lists the destinations that the app sends to, then the streamer's other destinations. @param {Snapshot} snapshot */
 function showDestinations({ destinations, skippedDestinations }) {
   const others = known.filter(({ id }) => !destinations.some((destination) => destination.id === id));
   const idle = others.map(({ id, label }) => {
@@ -94,7 +94,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
-  // A Go Live stands until it is taken back, also when its broadcast has ended.
+  // Go Live stays in force until the streamer presses Stop, even if the broadcast has ended for another reason.
   const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';

@@ -1,6 +1,6 @@
 /**
- * Watches a game's picture for what a pack describes. A template is first searched in a wide area and at many scales, until
- * its place on this streamer's screen is known; from then on only that place is looked at.
+ * Watches a game's picture for the banners that a pack describes. Each banner is first searched in a wide area and at
+ * many sizes, until its place on this streamer's screen is known. After that only this place is searched.
  *
  * @typedef {import('#shared/game-state/vision/pack/pack.ts').VisionPack} VisionPack
  * @typedef {import('#shared/game-state/vision/pack/pack.ts').VisionSignal} VisionSignal
@@ -9,7 +9,7 @@
  * @typedef {import('#shared/game-state/vision/picture.ts').Template} Template
  * @typedef {import('#protocol/bridge-records.ts').VisionReading} VisionReading
  *
- * @typedef {object} Vision The modules, as the page's scripts publish them.
+ * @typedef {object} Vision The modules of the screen detection, as the page's scripts publish them.
  * @property {typeof import('#shared/game-state/vision/vision-calib-search.ts')} calibSearch
  * @property {typeof import('#shared/game-state/vision/vision-calibrate.ts')} calibrate
  * @property {typeof import('#shared/game-state/vision/vision-confidence.ts')} confidence
@@ -29,7 +29,7 @@
 export function createDetector(vision, pack, templateOf) {
   const signals = pack.signals.map((signal) => watchSignal(vision, signal, templateOf(signal.confirm.assetId)));
 
-  /** Answers what is to be reported. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
+  /** Answers the readings to report to the app. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
   return (frame, now) => {
     const seen = signals.map((look) => look(frame, now));
     const risen = seen.find(({ rising }) => rising);
@@ -70,7 +70,7 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
   /** @type {import('#shared/game-state/vision/vision-calib-search.ts').LockVerdict['transform']} */
   let lock = null;
 
-  /** Looks everywhere around the pack's place. @param {Frame} frame */
+  /** Searches a wide area around the place that the pack names. @param {Frame} frame */
   function search(frame) {
     const region = calibSearch.searchRegion(place, frame.w, frame.h);
     if (!region) return 0;
@@ -80,12 +80,13 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     const sighting = calibSearch.scanToTransform(scan, region, place, template, frame.w, frame.h);
     sightings = [...sightings, sighting].slice(-calibSearch.LOCK_SIGHTINGS);
     const { transform } = calibSearch.lockCriterion(sightings, signal);
-    // "FACTORY" is found again and again where "VICTORY" was seen too briefly, and its place would hide that for good.
+    // A similar word such as "FACTORY" for "VICTORY" also matches, but weakly. If its place were kept, the search would
+    // miss the real banner from then on.
     if (transform && transform.rAtLock >= threshold) lock = transform;
     return scan.r;
   }
 
-  /** Looks at the known place, brought back to the template's size. @param {Frame} frame */
+  /** Searches only the known place, scaled back to the template's size. @param {Frame} frame */
   function scan(frame) {
     const rect = roi.resolveRoi(calibSearch.applyTransform(place, lock), frame.w, frame.h);
     const shown = rect && frame.gray(rect);
@@ -96,7 +97,7 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     return zncc.znccScan(picture, template, x, y, scanRadiusPx, 1).r;
   }
 
-  /** The cheap look. @param {GrayImage} picture */
+  /** A quick test that spares the search: are enough pixels as bright as the banner? @param {GrayImage} picture */
   function isPossible(picture) {
     const {
       min,

@@ -1,5 +1,5 @@
 /**
- * Shows what the streamer's own player plays and steers it, and plays viewers' song requests.
+ * Shows the song in the streamer's own player, with buttons for that player, and plays viewers' song requests.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {import('#protocol/local-media.ts').LocalMediaSnapshot} Snapshot
@@ -7,9 +7,10 @@
 
 const LOOK_EVERY_MS = 1000;
 
-/** @param {Zorv} zorv @param {HTMLElement} place with the parts that are looked up here */
+/** @param {Zorv} zorv @param {HTMLElement} place the page's section for music */
 export async function showMusic(zorv, place) {
-  if (location.pathname !== '/app') return; // A request must not sound from each window.
+  // Only the main window plays song requests. Otherwise each of the app's windows would play the same song.
+  if (location.pathname !== '/app') return;
   const { local } = zorv.media;
   const status = await local.status();
   if (!status.ok || !status.supported) return;
@@ -54,7 +55,7 @@ export async function showMusic(zorv, place) {
   });
   seekBar.addEventListener('change', () => void local.seek({ sessionId, position: Number(seekBar.value) }));
 
-  await local.syncPolicy(); // By itself the app looks at the music only some time after its start.
+  await local.syncPolicy(); // Otherwise the app looks at the music only some time after its start.
   const answer = await local.snapshot({ sessionId });
   if (answer.ok) await show(answer.snapshot);
   playRequests((title) => write('playing', title));
@@ -82,7 +83,7 @@ function playRequests(onTitle) {
   setInterval(() => void look(), LOOK_EVERY_MS);
 }
 
-/** A quiet sound. @param {number} seconds */
+/** Answers a quiet tone as a WAV file. @param {number} seconds */
 function tone(seconds) {
   const rate = 8000;
   const header = new DataView(new ArrayBuffer(44));

@@ -1,2 +1,2 @@
-/** In the place of `preview.js` where nobody looks at it. */
+/** The service sends this file in place of `preview.js` while nobody looks at the preview, as in most tests. */
 export function showPreview() {}

@@ -1,14 +1,14 @@
 /**
- * Shows what the desktop sends: the moving program where it can be played, else its latest frame.
+ * Shows the program that the desktop app sends: as a video if it can be played, otherwise as its latest frame.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {typeof import('mpegts.js').default} Mpegts
  */
 
-/** Asking also tells the app that somebody still watches the preview. */
+/** The page asks the app for the preview this often, which also tells the app that somebody still watches. */
 const ASK_EVERY_MS = 1000;
 
-/** @param {Zorv} zorv @param {HTMLElement} place holding a video and an image */
+/** @param {Zorv} zorv @param {HTMLElement} place the page's section with a video and an image */
 export function showPreview(zorv, place) {
   /** @type {Mpegts} */
   const mpegts = Reflect.get(window, 'mpegts');
@@ -30,12 +30,12 @@ export function showPreview(zorv, place) {
       { enableStashBuffer: false, liveBufferLatencyChasing: true },
     );
     playing = { url, player };
-    // The next round tries again.
+    // After an error, the next `update` plays again.
     player.on(mpegts.Events.ERROR, stop);
     player.on(mpegts.Events.LOADING_COMPLETE, stop);
     player.attachMediaElement(video);
     player.load();
-    Promise.resolve(player.play()).catch(() => {}); // ended before its first picture
+    Promise.resolve(player.play()).catch(() => {}); // The stream may end before its first picture.
   };
 
   const update = async () => {

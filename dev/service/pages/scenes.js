@@ -1,6 +1,6 @@
 /**
- * Lists the streamer's scenes: a click puts one on air, and a box shows or hides an overlay of it. Another click adds the
- * alerts to the scene on air.
+ * Lists the streamer's scenes. A click on a scene puts it on air, and its checkboxes show or hide its overlays.
+ * A button adds alerts to the scene on air.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {{ id: string, type: string, visible: boolean }} Source
@@ -10,7 +10,7 @@
 const LOOK_EVERY_MS = 2000;
 const PICTURES = ['camera', 'studio-input'];
 
-/** @param {Zorv} zorv @param {HTMLElement} place with a list */
+/** @param {Zorv} zorv @param {HTMLElement} place the page's section for scenes */
 export async function showScenes(zorv, place) {
   const list = place.querySelector('ul');
   if (!list) throw new Error('The scenes have no place');
@@ -39,7 +39,7 @@ export async function showScenes(zorv, place) {
   let shown = '';
   const show = async () => {
     const { ok, data } = await zorv.studio.scenes();
-    // A box that is replaced while somebody clicks on it takes no click.
+    // The list is replaced only after a change: a checkbox that is replaced during a click would miss that click.
     if (!ok || JSON.stringify(data) === shown) return;
     shown = JSON.stringify(data);
     const { scenes, activeId } = /** @type {{ scenes: readonly Row[], activeId: unknown }} */ (data);

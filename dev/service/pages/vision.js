@@ -1,5 +1,5 @@
 /**
- * The page in the app's hidden window: it watches the game that the app names, in the picture of the streamer's OBS, and
+ * The page in the app's hidden window. It watches the game that the app names, in pictures of the studio's OBS, and
  * tells the app what it has seen.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
@@ -13,9 +13,9 @@ const { zorv, VeskVision: vision } = /** @type {{ zorv: Zorv, VeskVision: import
 );
 const FRAME_HEIGHT = 540;
 
-/** What the app said last. @type {Partial<VisionStatus>} */
+/** The app's latest answer to which game is to be watched. @type {Partial<VisionStatus>} */
 let status = {};
-/** The game of the detector. */
+/** The game whose pack `detect` uses. */
 let watched = '';
 /** @type {ReturnType<typeof createDetector> | undefined} */
 let detect;
@@ -43,7 +43,7 @@ async function loadPack(game) {
   return createDetector(vision, pack, (id) => templates.get(id) ?? { w: 0, h: 0, data: [] });
 }
 
-/** The game's own picture where OBS has one, and the program's otherwise. */
+/** Takes a picture of the game's own source in OBS, or of the whole program if the game has no source. */
 async function takeFrame() {
   const { sourceName } = status;
   const shot = await zorv.obs.live.screenshot({ ...(sourceName && { name: sourceName }), height: FRAME_HEIGHT });
