@@ -1,6 +1,6 @@
 /**
- * Measures the chat archive with a month of a million messages: searches for words that nobody said, beside ripgrep; the
- * first addition, for which it has to learn what is there; and how long pages wait for other answers meanwhile.
+ * Measures the chat archive with a million messages: how fast it searches (beside ripgrep), how long its first addition
+ * takes, and how long the app's pages wait for other answers while the archive is busy.
  */
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -17,7 +17,7 @@ import { message, writeMonth } from './month.ts';
 const MESSAGES = 1_000_000;
 const ACCOUNT = 'bench';
 const CHANNEL = { platform: 'twitch', channelId: 'bench' };
-/** One begins like a name that stands in every line, which costs ripgrep a second look at each. */
+/** Words that nobody has said. "textbook" begins like the field `text` of every line, which slows ripgrep down. */
 const WORDS = ['zebrafish', 'kangaroo', 'helicopter', 'textbook', 'небылица', '無い言葉'];
 const ROUNDS = 9;
 const ASK_EVERY_MS = 5;
@@ -48,7 +48,7 @@ async function measure(): Promise<void> {
   await measurePages(folder);
 }
 
-/** Answers how long ripgrep took for a word, on average. */
+/** Prints how long each search took. Answers how long ripgrep took for a word on average, in ms. */
 function compareSearches(root: string, month: string): number {
   const archive = createArchive({ root, fs });
   const hasRipgrep = !spawnSync('rg', ['--version']).error;
@@ -83,7 +83,7 @@ function printBeside(title: string, ms: number, ripgrepMs: number): void {
   print(title.padEnd(TITLE_LENGTH) + ms.toFixed(0) + beside);
 }
 
-/** A program that has just been started, and a page of the service's export. */
+/** Measures an addition of 1000 messages in a process that has just started, and still has to read the archive. */
 function appendFirst(root: string): void {
   const archive = createArchive({ root, fs });
   const rows = Array.from({ length: 1000 }, (_, at) => ({ ...message(at), messageId: `${process.pid}-${at}` }));
@@ -92,7 +92,7 @@ function appendFirst(root: string): void {
   process.send!({ ms, megabytes: peakMegabytes() - before } satisfies FirstAppend);
 }
 
-/** The archive's thread searches and adds without a pause, while a page asks this thread for something else. */
+/** Measures how long a page waits for an answer of this thread while the archive's thread searches and adds nonstop. */
 async function measurePages(appDataDir: string): Promise<void> {
   const thread = createArchiveThread({
     module: fileURLToPath(new URL('chatlog-thread.js', import.meta.url)),
@@ -139,7 +139,7 @@ function timed(run: () => unknown): number {
   return performance.now() - begin;
 }
 
-/** Whatever else runs on this machine only makes a round slower. Infinity when there was none. */
+/** The fastest round counts, because other programs can only slow a round down. Infinity without a round. */
 const fastest = (values: readonly number[]) => Math.min(...values);
 
 /** The most memory that this process has had. */

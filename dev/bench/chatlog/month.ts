@@ -1,4 +1,4 @@
-/** A month of a busy channel: a million messages in several scripts, as the archive holds them. */
+/** Writes a month of chat in a busy channel, in Latin, Cyrillic and Japanese letters, as the archive stores it. */
 import { closeSync, fsyncSync, openSync, writeSync } from 'node:fs';
 import { archiveRow, type ChatArchiveRow } from '#shared/chatlog/row.ts';
 import { seededRandom } from '#shared/testing/random.ts';
@@ -14,7 +14,7 @@ const WORDS = random.list(5000, 5000, () =>
   random.list(1, 4, () => random.pick(SYLLABLES.split(' ') as [string, ...string[]])).join(''),
 );
 
-/** Few words make up most of what is said. */
+/** Picks a word. As in real chat, a few words are picked most of the time. */
 const word = () => WORDS[Math.min(random.int(0, 4999), random.int(0, 4999), random.int(0, 4999))];
 
 const id = () => random.list(4, 4, () => random.int(0, 0xffffffff).toString(16).padStart(8, '0')).join('-');
@@ -36,6 +36,6 @@ export function writeMonth(path: string, messages: number): void {
   for (let written = 0; written < messages; written += 10_000) {
     writeSync(file, Array.from({ length: 10_000 }, (_, at) => `${JSON.stringify(message(written + at))}\n`).join(''));
   }
-  fsyncSync(file); // Otherwise the first append would pay for it.
+  fsyncSync(file); // Otherwise the first addition would wait for the disk.
   closeSync(file);
 }

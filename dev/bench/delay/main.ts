@@ -1,6 +1,6 @@
 /**
- * Measures a broadcast with an hour of program in its delay beside the same broadcast without one, and how long a cut to
- * one minute and a removal hold up the process that carries every frame.
+ * Compares a broadcast that is delayed by an hour with the same broadcast without delay. Also measures how long all
+ * frames have to wait while the delay is cut to one minute or removed.
  */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';

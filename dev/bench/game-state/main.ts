@@ -1,4 +1,4 @@
-/** Measures what it costs a PC to know what is played: at rest, while CS2 reports, and while Fortnite writes its log. */
+/** Measures the processor time of the app's watch for games: without a game, and while CS2, Fortnite or Apex runs. */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -22,7 +22,7 @@ const LOG_BYTES_PER_SECOND = 60_000;
 
 await playRole({ idle, watch }, measure);
 
-/** The supervisor in a process of its own. Tells its status whenever it is asked. */
+/** Runs the watch for games in a process of its own, which answers each message with its status. */
 async function watch(folder: string, port: string): Promise<void> {
   console.log = () => undefined;
   const env = { ...layWindows(folder).env, ProgramFiles: folder };
@@ -89,7 +89,7 @@ async function measure(): Promise<void> {
   );
   const runs = presence.polls - statusBefore.presence.polls;
   console.log(
-    `PowerShell with Apex open: ${runs} looks, ${presence.fgProbes - statusBefore.presence.fgProbes} at its window`,
+    `While Apex runs, PowerShell listed the processes ${runs} times and asked for the window in front ${presence.fgProbes - statusBefore.presence.fgProbes} times`,
   );
 
   cs2.close();
@@ -105,7 +105,7 @@ function statusOf(child: ChildProcess): Promise<GameStateStatus> {
   return status;
 }
 
-/** As in a match: most lines are of no interest, some nearly are. */
+/** Lines that Fortnite logs in a match. The app needs none of them, but some resemble the lines that it needs. */
 function pieceOfLog(bytes: number): string {
   const lines = [
     'LogNet: Verbose: UNetConnection::Tick: Received packet 48213 with 1 bunches',

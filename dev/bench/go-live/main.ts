@@ -1,6 +1,6 @@
 /**
- * Measures how long the first picture takes from Go Live, with a warm studio, to a platform: beside a bare ffmpeg that
- * copies the same program from the same moment on.
+ * Measures how long the first picture takes from Go Live to a platform, with a warm studio. For comparison, a bare
+ * ffmpeg starts to copy the same program at the same moment.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -21,7 +21,7 @@ import { median } from '../support/measure.ts';
 import { playRole, start, stop } from '../support/processes.ts';
 
 const ROUNDS = 15;
-/** The last broadcast is over, and the next press comes at another moment between two key frames. */
+/** Pause between two rounds, in which the last broadcast ends completely. */
 const PAUSE_MS = 2000;
 const KEY_FRAMES_MS = 2000;
 
@@ -32,7 +32,7 @@ interface Outside {
 
 await playRole({ outside }, measure);
 
-/** The service, the platform, and what the bare ffmpeg sends to. Tells each first picture. */
+/** Runs the service, the platform, and a server for the bare ffmpeg. Reports the first picture of each broadcast. */
 async function outside(): Promise<void> {
   const [service, platform, bare] = [await startService(), await startSink(), await startSink()];
   Object.assign(service.state, {
@@ -87,6 +87,7 @@ async function measure(): Promise<void> {
   }
   const rounds: Times[] = [];
   for (let round = 0; round < ROUNDS; round++) {
+    // Each round presses Go Live at another moment between two key frames.
     await sleep(PAUSE_MS + (round / ROUNDS) * KEY_FRAMES_MS);
     const begin = Date.now();
     const times: Record<string, number> = {};

@@ -1,6 +1,6 @@
 /**
- * Measures what it costs OBS to be asked where the overlays stand, beside the same time without a question, and how fast a
- * key shows a scene, beside the same request of a bare client.
+ * Counts the frames that OBS draws late while the app asks it for the place of every overlay. Also measures how soon
+ * a hotkey shows a scene, beside the same request of a bare client.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createPreferences } from '../../../desktop/main/app/preferences.ts';
@@ -37,7 +37,7 @@ const lateDuring = async (act: () => Promise<unknown>) => {
   return (await lateFrames()) - before;
 };
 
-await sleep(5000); // Until OBS has loaded everything.
+await sleep(5000); // By then OBS has loaded everything.
 let [total, lateAsked, lateLeftAlone] = [0, 0, 0];
 for (let read = 0; read < READS; read++) {
   const begin = performance.now();
@@ -47,7 +47,7 @@ for (let read = 0; read < READS; read++) {
   });
   const time = performance.now() - begin;
   total += time;
-  // In turn, since other programs may come and go.
+  // The same time without questions follows at once, so that other load on this machine affects both alike.
   lateLeftAlone += await lateDuring(() => sleep(time));
 }
 say(`${SCENES} scenes with ${SCENES * PAGES_IN_EACH} pages are read in ${(total / READS).toFixed(0)} ms`);
@@ -67,7 +67,7 @@ for (const [index, sceneName] of names.entries()) {
 let onShown: () => void = () => undefined;
 bare.onEvent(({ eventType }) => eventType === 'CurrentProgramSceneChanged' && onShown());
 
-/** Median in ms until OBS tells that it shows the scene. */
+/** Answers the median time in ms until OBS reports that it shows the scene. */
 async function timeSwitches(show: (index: number) => unknown): Promise<number> {
   const waits: number[] = [];
   for (let press = 0; press < PRESSES; press++) {

@@ -1,6 +1,6 @@
 /**
- * Measures what one 1080p60 program costs on its way to six destinations in three sizes: with copies that are encoded
- * once for all who want the same, and with an encode for each destination.
+ * Measures processor time and memory for sending a 1080p60 program to six destinations in three sizes: with one encode
+ * for each size, and with one encode for each destination.
  */
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -30,7 +30,7 @@ const print = (line: string) => process.stdout.write(`${line}\n`);
 for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
 
 const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
-/** Pictures that have arrived, by the path of their stream. */
+/** How many pictures have arrived, by the path of their stream. */
 const frames = new Map<string, number>();
 server.on('prePublish', (id, path) => {
   server.getSession(id)?.tap(({ kind }) => kind === 'video' && frames.set(path, (frames.get(path) ?? 0) + 1));
@@ -54,7 +54,7 @@ function start(options: FfmpegOptions): Ffmpeg {
   return ffmpeg;
 }
 
-/** Encodes ten seconds once and publishes them again and again, which costs next to nothing. */
+/** Encodes ten seconds once and publishes them in a loop, which takes hardly any processor time. */
 async function publishProgram(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-bench-'));
   process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
@@ -98,7 +98,7 @@ function encodeForEach(): () => void {
 }
 
 interface Cost {
-  /** Cores that are busy when all of it runs in real time. */
+  /** How many cores are busy while everything runs in real time. */
   readonly cores: number;
   readonly megabytes: number;
 }
@@ -109,7 +109,7 @@ async function measure(begin: () => () => void): Promise<Cost> {
   const used = () => [...running].map(([path, pid]) => ({ path, cpu: cpuSeconds(pid), frames: frames.get(path) ?? 0 }));
   const before = new Map(used().map((row) => [row.path, row]));
   await sleep(MEASURE_MS);
-  // A machine that can't keep up makes fewer frames; what each of them costs stays the same.
+  // Counted by frame: a machine that can't keep up makes fewer frames, but each frame takes the same processor time.
   const cores = used().map(({ path, cpu, frames: count }) => {
     const first = before.get(path);
     return first ? ((cpu - first.cpu) * FPS) / (count - first.frames) : NaN;

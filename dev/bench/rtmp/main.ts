@@ -1,8 +1,6 @@
 /**
- * Measures the RTMP server beside Debian's nginx with its RTMP module: processor, memory and the delay that each puts
- * between a publisher and its readers. `--soak` watches our memory for ten minutes instead, with a frozen reader.
- *
- * Server, publisher and readers run in processes of their own, which are this same program in another role.
+ * Compares our RTMP server with nginx: processor time, memory, and the delay between a publisher and its readers.
+ * `--soak` instead watches our server's memory for ten minutes while one of its readers is frozen.
  */
 import { LOAD_ROLES } from '../support/load.ts';
 import { playRole } from '../support/processes.ts';
@@ -10,4 +8,5 @@ import { compare } from './compare.ts';
 import { runServer } from './servers.ts';
 import { runFrozenReader, soak } from './soak.ts';
 
+// Server, publisher and readers are processes of their own, which run this same program in another role.
 await playRole({ ...LOAD_ROLES, server: runServer, 'frozen-reader': runFrozenReader, '--soak': soak }, compare);

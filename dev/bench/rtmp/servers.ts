@@ -20,7 +20,7 @@ export const PATH = '/live/bench';
 const NGINX = '/usr/sbin/nginx';
 const NGINX_MODULE = '/usr/lib/nginx/modules/ngx_rtmp_module.so';
 
-/** The process that holds our server and nothing else. */
+/** Plays the role of a process in which only our server runs, so that nothing else is measured. */
 export async function runServer(): Promise<void> {
   const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
   await server.listen();
@@ -32,7 +32,7 @@ export async function startOurs(): Promise<MeasuredServer> {
   return { port: report, process: child };
 }
 
-/** Starts nginx with its default settings; returns nothing when it isn't installed. */
+/** Starts nginx with its default settings. Answers undefined if nginx isn't installed. */
 export async function startNginx(): Promise<MeasuredServer | undefined> {
   if (!existsSync(NGINX) || !existsSync(NGINX_MODULE)) return undefined;
   const folder = mkdtempSync(join(tmpdir(), 'rtmp-bench-'));
@@ -61,7 +61,7 @@ async function listening(port: number): Promise<void> {
       await once(socket, 'connect');
       return;
     } catch {
-      await sleep(100); // not yet
+      await sleep(100); // nginx doesn't listen yet
     } finally {
       socket.destroy();
     }

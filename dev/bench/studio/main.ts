@@ -1,6 +1,6 @@
 /**
- * Measures how long the studio takes from its start to the first picture at the ingest, beside a bare OBS that finds the
- * same profile and scenes and streams by itself, and what both the start and an idle studio cost the app.
+ * Measures how long the studio takes from its start to the first picture at the ingest, beside a bare OBS with the same
+ * profile and scenes. Also measures how long a start blocks the app, and how much processor time an idle studio takes.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -24,7 +24,7 @@ import { idle, next, playRole, start, stop } from '../support/processes.ts';
 const ROUNDS = 9;
 const SETTLE_MS = 20_000;
 const IDLE_MS = 40_000;
-/** What OBS finds of the streamer after an update of the app; the rest it makes anew. */
+/** The files of OBS's profile and scenes, which a bare OBS needs to stream. OBS creates its other files anew. */
 const PROFILE = ['basic', 'global.ini', 'user.ini'];
 
 interface Outside {
@@ -34,7 +34,7 @@ interface Outside {
 
 await playRole({ outside, idle }, measure);
 
-/** The service and the ingest. Tells each first picture. */
+/** Runs the service and the ingest. Reports the first picture of each start. */
 async function outside(): Promise<void> {
   const [service, sink] = [await startService(), await startSink()];
   service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: 'bench' };
@@ -94,13 +94,16 @@ async function measure(): Promise<void> {
   }
 
   say(
-    `A start blocks the app for ${median(blocks).toFixed(0)} ms at a time, and once for ${Math.max(...blocks).toFixed(0)} ms`,
+    `The longest time for which a start blocks the app: median ${median(blocks).toFixed(0)} ms, worst ${Math.max(...blocks).toFixed(0)} ms`,
   );
   await stop(child);
   rmSync(folder, { recursive: true, force: true });
 }
 
-/** Answers what this process and one that does nothing use of a core. Asked first, while its memory needs no clean-up. */
+/**
+ * Answers the share of a core that this process uses with an idle studio, and the share of a process that does nothing.
+ * Measured first, because later this process also cleans up the memory of the other measurements.
+ */
 async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);
   const { child } = await start('idle');
@@ -119,7 +122,7 @@ function inputsOf({ serviceUrl, publishUrl }: Outside) {
 }
 
 async function timeStudio(ingest: ChildProcess, report: Outside, world: LaunchWorld) {
-  const loop = monitorEventLoopDelay({ resolution: 10 }); // Looking more often would itself slow the start down.
+  const loop = monitorEventLoopDelay({ resolution: 10 }); // A finer resolution would itself slow the start down.
   loop.enable();
   const begin = performance.now();
   const picture = next(ingest).then(() => performance.now() - begin);

@@ -1,4 +1,4 @@
-/** The load: a publisher whose messages carry their number and the time they were sent, and readers that check both. */
+/** Puts an RTMP server under load: a publisher numbers and dates its messages, and readers check both. */
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import { play } from '#platform/rtmp/testing/player.ts';
 import { videoHeader } from '#shared/irl/testing/tags.ts';
@@ -63,7 +63,7 @@ export async function startLoad(port: number, options: LoadOptions): Promise<Loa
   };
 }
 
-/** A message that readers know as one of the load. */
+/** Answers a message with the mark by which the readers recognise it. */
 export function markedPayload(bytes: number, firstByte: number): Buffer {
   const payload = Buffer.alloc(bytes, 0x55);
   payload[0] = firstByte;
@@ -100,7 +100,7 @@ function runPublisher(port: string, path: string, megabits: string, fps: string)
   process.send!('publishing');
 }
 
-/** Plays the stream `count` times. Reports once when all have a picture, and the ages each time it is asked. */
+/** Plays the stream with `count` readers. Reports when all have a picture, and whenever asked what they received. */
 function runReaders(port: string, path: string, count: string): void {
   let ages: number[] = [];
   let lost = 0;

@@ -32,7 +32,7 @@ export async function sample(pid: number, load: Load, measureMs: number): Promis
   return { cpu, seconds, memoryMb: residentMegabytes(pid), received: await load.collect() };
 }
 
-/** Samples each subject twice, in the order A B B A, so that a passing burden on the machine meets both. */
+/** Samples each subject twice, in the order A B B A, so that other load on the machine affects both alike. */
 export async function measureInTurn<Subject>(
   subjects: readonly Subject[],
   sampleOf: (subject: Subject) => Promise<Sample>,
@@ -70,7 +70,7 @@ export const FIGURE_TITLES = cells(
   'messages lost',
 );
 
-/** One line of a table: the figures, beside those of `other` and with the ratios of the two. */
+/** Answers one line of a table. With `other`, each cell shows both figures and their ratio. */
 export function figureCells(figures: Figures, other: Figures | undefined): string {
   const compared = (['cpuPercent', 'memoryMb', 'medianMs', 'p99Ms'] as const).map((name) => {
     const value = figures[name].toFixed(1);

@@ -8,9 +8,9 @@ process.on('exit', () => {
   for (const child of children) child.kill('SIGKILL');
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
-process.on('disconnect', () => process.exit()); // the process that started this one has gone
+process.on('disconnect', () => process.exit()); // The process that started this process has ended.
 
-/** Ends the child with this process, whatever happens. */
+/** Ends the child when this process exits. */
 export function own<T extends ChildProcess>(child: T): T {
   children.add(child);
   child.on('exit', () => children.delete(child));
@@ -32,7 +32,7 @@ export function idle(): void {
   process.send!('idle');
 }
 
-/** Starts this program again in one of its roles, which may collect its garbage when it likes. */
+/** Starts this program again in one of its roles. The role can clean up its memory with `globalThis.gc`. */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
   const env = { ...process.env, ...ownPublisherEnv };
   return own(fork(process.argv[1]!, [role, ...args.map(String)], { env, execArgv: ['--expose-gc'] }));

@@ -1,4 +1,4 @@
-/** The studio with a real OBS, a service that has its scenes, and a bare client to compare the app with. */
+/** Starts the studio with a real OBS, a service with the given scenes, and a bare client to compare the app with. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,6 +1,6 @@
 /**
- * Measures the media process while it makes one program of two sources, beside one whose server only relays a source.
- * `--soak` watches the memory of the first for ten minutes instead.
+ * Compares a media process that makes one program of two sources with a media process that only passes on one source.
+ * `--soak` instead watches the memory of the first process for ten minutes.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PREVIEW_APP, SOURCE_A, SOURCE_B } from '#shared/ingest/local-ingest.ts';
@@ -31,7 +31,7 @@ async function compare(): Promise<void> {
   };
   for (const subject of [switcher, relay]) await measure(subject, WARM_UP_MS);
   const [switched, relayed] = await measureInTurn([switcher, relay], (subject) => measure(subject, MEASURE_MS));
-  console.log(`Cells: two sources at ${SOURCE.megabits} Mbit/s made one program / one source relayed = ratio`);
+  console.log(`Cells: one program made of two sources at ${SOURCE.megabits} Mbit/s / one source passed on = ratio`);
   console.log(FIGURE_TITLES);
   console.log(figureCells(switched!, relayed));
   for (const { media } of [switcher, relay]) media.stop();

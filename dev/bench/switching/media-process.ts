@@ -1,4 +1,4 @@
-/** The media process as it ships, with an ingest of its own and nobody to send the program to. */
+/** Starts the media process as it ships, with an ingest of its own and without destinations. */
 import { fileURLToPath } from 'node:url';
 import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 import { startUtilityProcess } from '#platform/shell/chromium/utility-process.ts';
@@ -37,7 +37,7 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   });
   streaming.attach(child.port);
   child.onStart(child.handOverPort);
-  // No reconnect card: it would still play while something else is measured.
+  // After each measurement the reconnect card would still play, and distort the next measurement.
   streaming.setReconnectCardConfig(false);
   const started = await streaming.start();
   const pid = child.pid();

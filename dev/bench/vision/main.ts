@@ -1,4 +1,4 @@
-/** Measures how well a game's banners are told from other words, and how long the search for them takes. */
+/** Measures how well the screen detection tells a game's banner from other words, and how fast it searches. */
 import { measureQuality } from './quality.ts';
 import { measureSpeed } from './speed.ts';
 

@@ -1,4 +1,4 @@
-/** An hour of play on four grounds: the detection must see every "VICTORY" and take no other word for it. */
+/** Plays an hour of a game on four backgrounds: the detection must report every "VICTORY" and no other word. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -26,7 +26,7 @@ import {
 import { createDetector } from '../../service/pages/detector.js';
 
 const VISION = { calibSearch, calibrate, confidence, confirm, gate, pack: packs, roi, zncc };
-/** The words' height on each ground. */
+/** Each background, with the height of the words on it as a share of their drawn height. */
 const GROUNDS: readonly [Ground, number][] = [
   ['mandelbrot', 0.75],
   ['life', 0.85],
@@ -37,14 +37,14 @@ const LATEST_SEC = 1.5;
 
 interface Played {
   readonly ground: Ground;
-  /** How long after its first faint frame each banner was reported. */
+  /** How many seconds after its first faint frame each banner was reported. */
   readonly delays: readonly number[];
   /** Reports at any other time, in seconds from the start. */
   readonly wrong: readonly number[];
   readonly msPerFrame: number;
 }
 
-/** The part of a gray frame that somebody looks at. */
+/** Cuts a rectangle out of a gray frame. */
 const crop = (frame: Uint8Array) => (rect: PixelRect) => {
   const data = new Uint8Array(rect.w * rect.h);
   for (let y = 0; y < rect.h; y++) {
@@ -102,7 +102,7 @@ export async function measureQuality(isQuick: boolean): Promise<boolean> {
       const latest = Math.max(...delays).toFixed(1);
       const others = (Object.keys(WORDS).length - 1) * minutes;
       console.log(
-        `${ground}: ${delays.length} of ${minutes} banners, the latest after ${latest} s; ${wrong.length} reports beside them (${others} other words)${wrong.length > 0 ? ` at ${wrong.join(' s, ')} s` : ''}; ${msPerFrame.toFixed(2)} ms a frame`,
+        `${ground}: ${delays.length} of ${minutes} banners, the latest after ${latest} s; ${wrong.length} wrong reports among ${others} other words${wrong.length > 0 ? `, at ${wrong.join(' s, ')} s` : ''}; ${msPerFrame.toFixed(2)} ms a frame`,
       );
     }
     return results.every(({ delays, wrong }) => delays.length === minutes && wrong.length === 0);

@@ -1,10 +1,10 @@
-/** Runs in the page of the speed measurement, beside OpenCV. */
+/** Runs in a page of Chromium, and compares the speed of our search for a template with that of OpenCV. */
 import { plainWideScan } from '#shared/game-state/vision/testing/plain-search.ts';
 import type { Template } from '#shared/game-state/vision/picture.ts';
 import { wideScan, type WideScanResult } from '#shared/game-state/vision/vision-calib-search.ts';
 import { znccScan } from '#shared/game-state/vision/vision-zncc.ts';
 
-/** What is used of OpenCV here. */
+/** The part of OpenCV that is used here. */
 interface OpenCv {
   readonly Mat: new () => Mat;
   readonly matFromArray: (rows: number, columns: number, type: number, data: ArrayLike<number>) => Mat;
@@ -26,12 +26,12 @@ export interface Compared {
 }
 
 const BLOCK = 5;
-/** Before anything is measured: a page that watches for hours runs code that the browser has made fast. */
+/** Rounds before the measurement, in which the browser optimises the code, as it does in a page that runs for hours. */
 const WARM_UP_ROUNDS = 30;
 
 let state = 1;
 
-/** Blocks of random gray: structure that survives another scale. */
+/** Draws blocks of random gray, which are still recognisable when the picture is scaled. */
 function texture(w: number, h: number): Uint8Array {
   const data = new Uint8Array(w * h);
   for (let at = 0; at < data.length; at++) {
@@ -42,7 +42,7 @@ function texture(w: number, h: number): Uint8Array {
   return data;
 }
 
-/** A picture with the template in it. */
+/** Draws a random picture with the template at `place`. */
 function scene(w: number, h: number, place: { x: number; y: number }, template: Template): Template {
   const data = texture(w, h);
   for (let y = 0; y < template.h; y++) {
@@ -57,7 +57,7 @@ function sought(w: number, h: number): Template & { mask: Uint8Array } {
   return { data, w, h, mask: texture(w, h).map((level) => Number(level > 110)) };
 }
 
-/** The median of both, measured by turns, so that a busy moment hits both. */
+/** Answers the median time of each function. They run by turns, so that other load on the machine slows both. */
 function race(rounds: number, warmUp: number, ours: () => void, other: () => void): { ourMs: number; otherMs: number } {
   const time = (run: () => void) => {
     const start = performance.now();
@@ -103,7 +103,7 @@ function besidePlainPasses(w: number, h: number, across: number, down: number): 
     () => (results[0] = wideScan(picture, template)),
     () => (results[1] = plainWideScan(picture, template)),
   );
-  // Other sums round otherwise.
+  // Rounded, because the two searches add their numbers in another order.
   const [ours, other] = results.map((result) =>
     Object.entries(result)
       .map(([name, value]) => `${name} ${Number(value).toFixed(9)}`)

@@ -1,4 +1,4 @@
-/** How long the search for a template takes in Chromium, where the service's page runs it. */
+/** Measures how long the search for a template takes in Chromium, where the service's page runs it. */
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -9,7 +9,7 @@ import { build } from 'esbuild';
 import { createChromiumShell } from '../../../desktop/platform/shell/chromium/shell.ts';
 import type { Compared } from './speed-page.ts';
 
-/** The most that ours may take, as a share of the other's time. */
+/** For each comparison in speed-page.ts: the longest time for our search, as a share of the other search's time. */
 const LIMITS = [0.4, 2, 3, 1 / 8, 1 / 8];
 
 export async function measureSpeed(): Promise<boolean> {
@@ -39,7 +39,7 @@ export async function measureSpeed(): Promise<boolean> {
     const loaded = new Promise<void>((resolve) => page.on('load', resolve));
     page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
     await loaded;
-    // OpenCV compiles on after the page has loaded.
+    // After the page has loaded, OpenCV is still being compiled for a while.
     const script = `new Promise((done) => {
       const look = () => (globalThis.cv?.Mat ? done(compare(cv)) : setTimeout(look, 50));
       look();
@@ -50,7 +50,7 @@ export async function measureSpeed(): Promise<boolean> {
         const limit = LIMITS[index] ?? 0;
         const [share, times] = [ourMs / otherMs, `${ourMs.toFixed(2)} ms to ${otherMs.toFixed(2)} ms`];
         console.log(
-          `${what}: ${share.toFixed(2)} of its time (${times}; at most ${limit})${isSame ? '' : ', and ANOTHER ANSWER'}`,
+          `${what}: ${share.toFixed(2)} of the other's time (${times}; at most ${limit})${isSame ? '' : ', and ANOTHER RESULT'}`,
         );
         return isSame && share <= limit;
       })
