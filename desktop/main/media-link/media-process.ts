@@ -59,6 +59,8 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     if (isQuitting) return;
     spawnMediaProcess();
     const started = child;
+    // Windows may have no memory for another process at this moment, and viewers wait for it.
+    if (!started) return void setTimeout(() => void restart(), RESPAWN_MS);
     // Never gives up: the studio still runs, and the program that has taken the port may end at any time.
     for (let isOpen = false; !isOpen && child === started && !isQuitting;) {
       isOpen = await bootListenerWithRetry(streaming);
