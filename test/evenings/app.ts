@@ -1,4 +1,4 @@
-/** The program on a PC on paper: the real features that a broadcast passes through, tied as the app ties them. */
+/** The app on a simulated PC: the real features that a broadcast passes through, connected as in the app itself. */
 import { readConfig } from '#platform/os/config.ts';
 import { readFlags } from '#platform/os/flags.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
@@ -20,7 +20,7 @@ export type App = ReturnType<typeof startApp>;
 
 const API = 'http://service';
 
-/** Without a studio of its own, the evening begins and ends one, and a Go Live finds it as it is. */
+/** Without `obs` the app runs no studio of its own: the test starts and ends the studio's picture. */
 export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, obs?: PaperStudio) {
   const main = pc.startProcess();
   const quit = new AbortController();
@@ -150,9 +150,9 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
   return {
     process: main,
     streaming,
-    /** Somebody has signed in on this PC. */
+    /** Tells the app that somebody has signed in on this PC. */
     signedIn: () => main.enter(account.signedIn),
-    /** What a page asks for. */
+    /** Calls the handler of `channel`, as a page does. */
     ask: <Channel extends keyof typeof handlers>(
       channel: Channel,
       argument: Parameters<(typeof handlers)[Channel]>[0],

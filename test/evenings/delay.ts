@@ -1,32 +1,38 @@
-/** The delay as the streamer knows it in this run of the app, and with it how late viewers may and have to be. */
+/**
+ * The delay that the streamer has set in this run of the app, and how late viewers may and must see a picture with it.
+ */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
 
-/** The longest of the evening's delays. */
+/** The longest delay that an evening sets. */
 const LONGEST_MS = 43_000;
-/** A group of pictures, by which the program may be later than asked for. */
+/** The program may be later than the set delay by one group of pictures, which lasts up to this long. */
 const GROUP_MS = 4000;
-/** What is lost of the delay when the program goes from one source to another that is there as well. */
+/** The most that a switch between two sources takes off the delay when both send. */
 const SWITCHING_MS = 10_000;
-/** A picture that comes sooner has passed by the delay, of which dropouts can leave hardly more. */
+/** A picture that reaches viewers sooner than this was not delayed at all. Dropouts may use up the rest of a delay. */
 const LIVE_MS = 10;
 
 export class Delay {
-  /** On Stop, viewers still see what the delay holds. */
+  /** Whether viewers still see after a Stop what the delay holds. */
   playsOut = true;
-  /** None while a change is under way. */
+  /** The delay in force. Undefined while a change is under way. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** In force for what is recorded later than `since`. What was lost from `steadyFrom` on may be missing of it. */
+  /** The delay applies to pictures recorded after `since`. Dropouts after `steadyFrom` may have shortened it. */
   #since = 0;
   #steadyFrom = 0;
-  /** The program's own word, and when it last became longer: only then does what was lost come back. */
+  /**
+   * The delay that the program reports, and when that was last raised: only a raise restores what dropouts took off.
+   */
   #targetSec = 0;
   #raisedAt = 0;
-  /** After what was held, the rest of this broadcast may pass as it is. */
+  /** Whether the delay was drained: the rest of this broadcast may then reach viewers without a delay. */
   #isDrained = false;
   #isUsed = false;
-  /** What was asked for; none while nobody can tell, as with two wishes in the same moment. */
+  /**
+   * The delay that the streamer has asked for. Undefined if that is unsure, as after two changes at the same moment.
+   */
   #wantedSec: number | undefined;
 
   change(wantedSec?: number, how: 'set' | 'drain' = 'set'): void {
@@ -37,24 +43,24 @@ export class Delay {
     this.#isUsed = true;
   }
 
-  /** What dropouts have left of it doesn't grow when it is set once more. */
+  /** Whether this delay is in force already. Setting it once more doesn't restore what dropouts took off. */
   isSetTo(sec: number): boolean {
     return this.#ms === sec * 1000;
   }
 
-  /** Nothing can be told yet: the PC sleeps, or no source shows a picture that could be delayed. */
+  /** Gives the program more time for a change: the PC has slept, or a source sends no picture that could be delayed. */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
 
-  /** The media process has died, and with it maybe the wish. */
+  /** The media process has died, and may not have heard of the latest change. */
   mayBeLost(): void {
     this.#wantedSec = undefined;
   }
 
   /**
-   * Takes the program at its word once it must have heard of the change. From then on it has to keep it. False when it
-   * has another delay than it was told.
+   * Adopts the delay that the program reports once it has had time to hear of a change. Returns false if the streamer
+   * had asked for another delay.
    */
   look(heardAt: number | undefined, targetSec: number): boolean {
     if (targetSec > this.#targetSec) this.#raisedAt = steadyNow();
@@ -72,7 +78,7 @@ export class Delay {
     this.programEnds();
   }
 
-  /** When the broadcast or its source ends while the delay builds, viewers see at once what is held. */
+  /** When a broadcast or its source ends while the delay still builds up, viewers see at once what the delay holds. */
   programEnds(): void {
     this.#since = this.#steadyFrom = steadyNow();
   }
@@ -81,13 +87,15 @@ export class Delay {
     return Boolean(this.#ms);
   }
 
-  /** How late viewers have to see a picture, if every source has sent without a break since `steadySince`. */
+  /**
+   * The least delay with which viewers may see a picture, if every source has sent without a break since `steadySince`.
+   */
   leastMs(recordedAt: number, steadySince: number): number {
     if (!this.#ms || this.#isDrained || recordedAt <= this.#since + HANG_MS) return 0;
     return steadySince < this.#steadyFrom ? this.#ms - SWITCHING_MS : LIVE_MS;
   }
 
-  /** How late viewers may see a picture. */
+  /** The longest delay with which viewers may see a picture. */
   get mostMs(): number {
     return this.#isUsed ? LONGEST_MS + GROUP_MS : 0;
   }

@@ -1,4 +1,6 @@
-/** What the streamer arranges on the phone and on the page, and the service's bad moments. */
+/**
+ * Events on an evening of scene edits: the streamer's edits on the phone and on the page, and troubles of the service.
+ */
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
 import { type EditsWorld, PAGES } from './edits-in-obs.ts';
@@ -9,7 +11,7 @@ import type { Events } from './play-events.ts';
 import type { Mood } from './scenes-stage.ts';
 import { sourcesOf, tagOf } from './wishes.ts';
 
-/** In these the service does all the same what the phone asks of it. */
+/** The moods in which the service still carries out what the phone asks for. */
 const REACHABLE: ReadonlySet<Mood> = new Set<Mood>(['answering', 'slow', 'mute', 'vague', 'breaking off']);
 
 const place = { x: 0, y: 0, w: 300, h: 180, visible: true };
@@ -38,10 +40,13 @@ const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(so
 
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
   const { state, trouble, underWay } = stage;
-  /** A scene is only ever written whole: of two devices that do it in the same moment one loses. */
+  /**
+   * The phone edits only while no other write is under way: scenes are written whole, so that one of two writes gets
+   * lost.
+   */
   const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
-  /** What stands there twice can't be told apart afterwards. */
+  /** By default only a source without copies in its scene is edited: copies can't be told apart afterwards. */
   const onPhone =
     (act: Act, isMeant = isAlone) =>
     () => {
@@ -72,7 +77,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       watch.say('phone', `${id} tag-cam deviceId`, deviceId);
       return changed(sources, source, { deviceId });
     }),
-    'one to the top on the phone': onPhone((sources, source, id) => {
+    'a source to the top on the phone': onPhone((sources, source, id) => {
       const top = Math.max(...sources.map(({ z }) => z));
       if (source.z === top) return false;
       watch.raise('phone', id, tagOf(source), sources.filter(({ z }) => z > source.z).map(tagOf));
@@ -89,7 +94,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         const others = sources.filter((each) => each !== source);
         const isLeft = others.some((each) => tagOf(each) === tagOf(source));
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        // OBS may have another one that the phone hasn't heard of.
+        // OBS may have another copy that the phone hasn't heard of.
         const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
         if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
         return others;
@@ -113,18 +118,18 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
-  /** Nobody presses in the moment in which OBS opens another collection. */
+  /** Nobody presses anything while OBS opens another scene collection. */
   const inStudio = (act: (id: number) => unknown) => () =>
     stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);
-      // The page has heard of what was taken out.
+      // The page no longer shows sources that were deleted.
       const isThere = (source: SceneSource) => watch.wishes.get(`${id} ${tagOf(source)} there`)?.value !== false;
       const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
       const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
-      // It gives way when the service refuses it.
+      // The page takes back a toggle that the service refuses.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });

@@ -21,7 +21,7 @@ const QUIT_MS = 5000;
 
 export type Evening = (random: Random, clock: PaperClock, tell: Tell) => Promise<void>;
 
-/** Answers the whole story of an evening on which a rule didn't hold. */
+/** Returns the story of the evening if a rule was broken, and undefined otherwise. */
 export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);
   const story: string[] = [];

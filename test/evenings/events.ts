@@ -1,4 +1,7 @@
-/** Everything that can happen on an evening, each event with its weight. One that is impossible now answers false. */
+/**
+ * Everything that can happen on an evening. Each event has a weight, and returns false when it is impossible at the
+ * moment.
+ */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { PaperClock } from './paper-clock.ts';
@@ -52,7 +55,7 @@ export function appEvents({ pc }: Stage, streamer: Streamer): Events {
     'Go Live': [8, () => streamer.pressGoLive()],
     'Stop on the page': [2, () => streamer.pressStop('on the page')],
     'Stop in the tray': [1, () => streamer.pressStop('in the tray')],
-    'Stop of the relay': [1, () => streamer.pressStop('of the relay')],
+    'Stop, which also turns the relay off': [1, () => streamer.pressStop('of the relay')],
     'End for everyone': [1, () => streamer.endForEveryone()],
     'the phone is turned off': [1, () => streamer.turnPhone('off')],
     'the phone is turned on': [2, () => streamer.turnPhone('on')],
@@ -75,7 +78,7 @@ export function clockEvents(
     if (!streamer.canSleep) return false;
     clock.sleep(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
-    // The other end has given the connection up.
+    // While the PC slept, a server may have closed the connection of an ffmpeg.
     for (const ffmpeg of pc.ffmpegs) {
       if (!random.pick([true, false])) continue;
       ffmpeg.end({ code: 1 });
@@ -92,7 +95,7 @@ export function clockEvents(
   };
 }
 
-/** On every other evening there is none: it hides how long the program is dark. */
+/** Half of the evenings have no delay events, because a delay hides how long the program is dark. */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};
   const change = (act: () => unknown) => () => {
@@ -106,8 +109,8 @@ export function delayEvents(random: Random, streamer: Streamer, watch: Watch): E
     'the delay is removed': [1, change(() => streamer.setDelay(0))],
     'the delay is cut': [1, change(() => streamer.cutDelay())],
     'the delay is drained': [1, change(() => streamer.drainDelay())],
-    'a Stop cuts the delay': [1, () => streamer.letStopCutDelay(true)],
-    'a Stop lets the delay play out': [1, () => streamer.letStopCutDelay(false)],
+    'Stop is set to cut the delay': [1, () => streamer.letStopCutDelay(true)],
+    'Stop is set to let the delay play out': [1, () => streamer.letStopCutDelay(false)],
     'a delay is set on the phone': [3, change(() => streamer.askForDelay(random.pick([13, 28, 43])))],
     "a delay is set on the other account's phone": [2, () => streamer.askForOthersDelay(random.pick([13, 28, 43]))],
     'the delay is removed on the phone': [1, change(() => streamer.askForDelay(0))],
@@ -148,7 +151,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // The same trouble once more is no reason to be dark.
+    // A server that has this trouble already gives the program no new reason to be dark.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {
@@ -165,7 +168,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'the service ends the broadcast': [
       1,
       () => {
-        // Only a relay that was on can be turned off.
+        // The app notices that the relay is turned off only if it has read that the relay was on.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
         streamer.mayEnd({ byItself: latest.enabled !== true });
         setRelay(STOPPED_BY_SERVICE);

@@ -1,4 +1,4 @@
-/** Finds what the last account has left on this PC in the next one's broadcast. */
+/** Finds remains of the last account in the broadcast of the account that follows it on this PC. */
 import { accountOf } from './paper-account.ts';
 import type { SignIns } from './sign-ins.ts';
 import type { StudioJudge } from './studio-judge.ts';
@@ -11,7 +11,7 @@ export function leftByOthers(stage: StudioStage, signIns: SignIns, judge: Studio
   for (const { origin, account } of onAir) {
     if (account !== owner) return `${origin} is shown to the viewers of ${account}, not of ${owner}`;
     if (origin === 'the studio' && !signIns.isNew(ownObs)) return 'the studio of the last account is on air';
-    // It has sent ever since, and nobody has pressed Go Live.
+    // This OBS has sent since the last account's broadcast, and nobody has pressed Go Live for it.
     if (origin === 'OBS' && judge.isOver && !signIns.isNew(obs)) return 'an OBS of the last account is on air';
   }
   const isOthers = ({ isPull, input }: { isPull: boolean; input: string }) => isPull && accountOf(input) !== owner;

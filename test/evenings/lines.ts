@@ -1,4 +1,6 @@
-/** The lines to the platforms and relays: how they narrow, and whether the streamer reads it then, and only then. */
+/**
+ * Narrows the lines to platforms and relays, and checks that a destination is reported as late if it is, and only then.
+ */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { Random } from '#shared/testing/random.ts';
@@ -7,12 +9,12 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** Further behind, a destination has to say so; closer, it must not. In between lies what can't be measured. */
+/** A destination that is `LATE_MS` behind must be reported as late, and none that is less than `IN_TIME_MS` behind. */
 const LATE_MS = 12_000;
 const IN_TIME_MS = 5000;
-/** Until it does, though both processes stand still meanwhile. */
+/** Time until a late destination is reported, even if both processes hang meanwhile. */
 const TOLD_MS = 4000 + 2 * HANG_MS;
-/** It has to prove that it has caught up. */
+/** Time for which a destination must be back in time before it no longer counts as late. */
 const PROVEN_MS = 11_000;
 
 export function lineEvents(random: Random, { serverOf }: Stage): Events {
@@ -50,14 +52,14 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // An ffmpeg that began as the PC fell asleep doesn't know that it has ever been in time.
+    // An ffmpeg that started just before the PC slept was never seen in time, and need not be reported as late.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;
     const inTimeMs = ffmpeg.lagMs <= IN_TIME_MS ? before.inTimeMs + FRAME_MS : 0;
     this.#behind.set(ffmpeg, { lateMs, inTimeMs });
-    if (!isTold && lateMs > TOLD_MS) return `is ${ffmpeg.lagMs} ms behind, and nobody says so`;
-    if (isTold && inTimeMs > PROVEN_MS + TOLD_MS) return 'is said to be late, though it gets everything in time';
+    if (!isTold && lateMs > TOLD_MS) return `is ${ffmpeg.lagMs} ms behind, but isn't reported as late`;
+    if (isTold && inTimeMs > PROVEN_MS + TOLD_MS) return 'is reported as late, though it gets everything in time';
     return undefined;
   }
 }

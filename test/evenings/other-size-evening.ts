@@ -1,6 +1,6 @@
 /**
- * The streamer's OBS was on air, in another size than the phone and the studio. The next Go Live is for the studio, and
- * nothing that is left of OBS's program may keep it out.
+ * After a broadcast of an OBS in another size than the studio's, the next Go Live must show the studio: nothing that is
+ * left of OBS's program may keep it off air.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

@@ -1,6 +1,6 @@
 /**
- * After a broadcast through the relay the streamer goes live in another way. What has ended the last broadcast, such as the
- * relay that was turned off for it, is no Stop of the new one.
+ * After a broadcast through the relay the streamer goes live in another way. Whatever ended the last broadcast, such as
+ * turning the relay off, must not end the new one.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
@@ -15,16 +15,16 @@ const DARK_MS = 3000;
 
 export interface OtherWay {
   readonly goLiveOn: 'the page' | 'the studio pane' | 'the phone';
-  /** The relay carries the studio's picture until then. */
+  /** Whether the relay carries the studio's picture until the new Go Live. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
-  /** A Go Live over the relay has turned it on, which the streamer's settings don't tell. */
+  /** The relay is on through a Go Live over it, while the streamer's settings still say that it is off. */
   readonly isRelayUntold?: boolean;
   /** The service takes longer to answer than a Go Live waits. */
   readonly isServiceSlow?: boolean;
   /** "End for everyone" was pressed elsewhere, and the cloud studio gets the picture next. */
   readonly isEnded?: boolean;
-  /** Of the service, for a while after this PC has written the streamer's settings. */
+  /** How the service behaves for a while after this PC has written the streamer's settings. */
   readonly moodAfterwards?: ServiceMood;
 }
 
@@ -65,7 +65,7 @@ export const playOtherWayEvening =
     phone.goLive();
     await pass(30_000);
     if (isLive) app.ask('golive.start', {});
-    // The service is read again while the studio starts.
+    // The studio has to start again for this Go Live, and meanwhile the app reads the service again.
     if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
     if (isServiceSlow) service.mood = 'slow';

@@ -13,7 +13,7 @@ import { RETRY_MS } from './watch.ts';
 
 const OUTAGES = ['failing', 'silent', 'breaking off', 'closed for a moment'] as const satisfies ServiceMood[];
 const DARK_MS = 3000;
-/** Two relays that take no more data are each noticed after 15 s. */
+/** Time for the move to the platforms: the app needs 15 s to notice each relay that takes no more data. */
 const MOVED_MS = 50_000;
 
 export const playOutageEvening: Evening = async (random, clock, tell) => {

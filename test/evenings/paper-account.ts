@@ -11,15 +11,15 @@ const NO_STATUS = { status: {}, since: -Infinity };
 const MARK_OF_B = '-of-B';
 const KEYS = /("(?:key|fallbackKey|streamKey|studioKey|sessionKey)":"[^"]+)/g;
 
-/** What the streamer wants of the delay. */
+/** A delay that the streamer has set on the phone. */
 interface DelayWish {
   readonly block: object;
   readonly since: number;
-  /** When the app was first told it. */
+  /** When the service first told the app of this delay. */
   toldAt?: number;
 }
 
-/** What a machine of the service knows of what it has been told. */
+/** The state of an account as one machine of the service knows it, which may lag behind. */
 export interface Known {
   readonly status: ServiceState['relayStatus'];
   readonly since: number;
@@ -29,23 +29,25 @@ export interface Known {
 /** Both accounts send to the same servers, each with keys of its own. */
 export const keyOf = (account: AccountName, key: string): string => (account === 'B' ? `${key}${MARK_OF_B}` : key);
 
-/** Whose key stands in the address of a publish. */
+/** The account whose key stands in the address of a publish. */
 export const accountOf = (address: string): AccountName => (address.includes(MARK_OF_B) ? 'B' : 'A');
 
 export class PaperAccount {
   readonly state: ServiceState;
   /** Every status of the relay and since when it has stood, the latest first. */
   #statuses: { readonly status: ServiceState['relayStatus']; readonly since: number }[];
-  /** What the streamer has wanted of the delay, set on the phone, the latest first. It comes with the relay's status. */
+  /**
+   * The delays that the streamer has set on the phone, the latest first. The app reads them with the relay's status.
+   */
   readonly #delays: DelayWish[] = [];
-  /** When the app first read it and could believe it; 0 when there was nothing to read. */
+  /** When the app first read the latest of these delays and could believe it. 0 if there was none to read. */
   delayReadAt: number | undefined = 0;
   /** The latest good answer to each path since the app has asked for this account. */
   readonly answers = new Map<string, string>();
-  /** Since when the newest status that the app has got has stood, on the clock of `performance.now`. */
+  /** When the newest status that the app has read was set, on the clock of `performance.now`. */
   toldSince = -Infinity;
 
-  /** Pressed on the phone long ago, for a PC that has never heard of it. */
+  /** A Go Live that was pressed on the phone long ago, and that this PC has never heard of. */
   oldGoLive: object | undefined;
 
   constructor(readonly name: AccountName) {
@@ -67,12 +69,12 @@ export class PaperAccount {
     return this.#delays.length > 0;
   }
 
-  /** It has stood so since long before the evening. */
+  /** Sets the relay's status as if it had been so since long before the evening. */
   startWith(status: ServiceState['relayStatus']): void {
     this.#statuses = [{ status, since: -Infinity }];
   }
 
-  /** The app has yet to hear of everything. */
+  /** From now on the app knows nothing of this account. */
   isNewToApp(): void {
     this.answers.clear();
     this.toldSince = -Infinity;
@@ -84,7 +86,7 @@ export class PaperAccount {
     if (this.delayReadAt !== undefined && this.delayReadAt > steadyNow() - ms) this.delayReadAt = undefined;
   }
 
-  /** A broadcast keeps its destinations when its sign-in runs out; the next one doesn't begin with them. */
+  /** When the sign-in runs out, a broadcast keeps its destinations, but the next broadcast doesn't begin with them. */
   forgetDestinations(): void {
     for (const path of this.answers.keys()) if (path.includes('/destinations')) this.answers.delete(path);
   }
@@ -94,18 +96,18 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
-  /** The app has heard of a Go Live, which the service then tells no more. */
+  /** The app has heard of a Go Live, and the service no longer tells it. */
   acknowledge(ack: unknown): void {
     if (recordOf(ack).since === recordOf(this.oldGoLive).since) this.oldGoLive = undefined;
   }
 
-  /** What a machine of the service knew then. */
+  /** The state of the account as a machine of the service knew it at that time. */
   knownAt(time: number): Known {
     const { status, since } = this.#statuses.find((each) => each.since <= time) ?? NO_STATUS;
     return { status, since, delay: this.#delays.find((each) => each.since <= time) };
   }
 
-  /** Whether the app can believe the delay that it is told: it is the latest, and no old one that comes again. */
+  /** Whether the app can believe this delay: it must be the latest, and not look like an old one that is told again. */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.#isDelayAskedAgain;
   }
@@ -114,7 +116,10 @@ export class PaperAccount {
     return this.#delays.length > 1;
   }
 
-  /** The latest wish was already there before another one, of which the app has heard only a moment ago. */
+  /**
+   * Whether the streamer went back to an earlier delay, and the app has heard of the delay in between only a moment
+   * ago.
+   */
   get #isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;
     return others.some(

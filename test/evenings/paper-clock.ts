@@ -1,6 +1,6 @@
 /**
  * The clock of an evening. It jumps from timer to timer and lets all promises settle in between; an ordinary fake clock
- * takes a real millisecond for each of the thousands.
+ * takes a real millisecond for each of the thousands of timers.
  */
 import { vi } from 'vitest';
 import { steadyNow } from '#platform/os/steady-clock.ts';
@@ -50,7 +50,7 @@ class Timer {
 type Run = (...args: unknown[]) => void;
 
 export class PaperClock {
-  /** The next one first. */
+  /** The timer that is due next comes first. */
   #timers: Timer[] = [];
   #isStopped = false;
   #sleptMs = 0;
@@ -60,9 +60,9 @@ export class PaperClock {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
     const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
       const turn = () => {
-        // Its process may have stood still when it came due.
+        // The timer may have been cleared while it was due in a process that stood still.
         if (created.isCleared) return;
-        // The next turn counts from this one, however late it is.
+        // A repeated timer is due again counting from now, however late this run is.
         if (isRepeated) created.refresh();
         run(...args);
       };
@@ -89,7 +89,7 @@ export class PaperClock {
     return this.#timers.length;
   }
 
-  /** Time as it passes for somebody who sleeps whenever the PC does. */
+  /** The time without the sleep of the PC, in ms. */
   get awakeNow(): number {
     return steadyNow() - this.#sleptMs;
   }
@@ -108,20 +108,20 @@ export class PaperClock {
       vi.advanceTimersByTime(Math.max(0, next.at - steadyNow()));
       this.#remove(next);
       next.run();
-      // It comes only once all promises have settled, and much sooner than another turn of the event loop.
+      // A tick comes only once all promises have settled, and much sooner than another turn of the event loop.
       await new Promise<void>((resolve) => process.nextTick(resolve));
     }
     vi.advanceTimersByTime(until - steadyNow());
     await new Promise((resolve) => nextTurn(resolve));
   }
 
-  /** Time goes by without a timer. All that have come due run late. */
+  /** Lets time pass without running any timer. All timers that came due meanwhile run late. */
   sleep(ms: number): void {
     this.#sleptMs += ms;
     vi.advanceTimersByTime(ms);
   }
 
-  /** Only the wall clock: the time that passes is the same. */
+  /** Puts back only the wall clock: `performance.now` goes on as before. */
   putBack(ms: number): void {
     vi.setSystemTime(Date.now() - ms);
   }

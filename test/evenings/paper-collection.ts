@@ -1,25 +1,25 @@
-/** A scene collection of an OBS on paper: what it holds, and how OBS saves that. */
+/** A scene collection of a simulated OBS: what it holds, and how OBS saves it. */
 import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 
 export interface PaperInput {
   readonly kind: string;
   settings: ObsData;
-  /** Its first audio track. */
+  /** Whether its sound is on the first audio track, which is the stream's. */
   isOnStream: boolean;
 }
 
 export interface PaperItem {
   readonly id: number;
-  /** Or a group. */
+  /** The name of the input or group that the item shows. */
   input: string;
   isEnabled: boolean;
   transform: ObsData;
 }
 
-/** Also a group: OBS makes a scene of it. */
+/** A scene, or a group, which OBS stores like a scene. */
 export interface PaperScene {
-  /** OBS gives none of a scene's ids twice. */
+  /** The id of the item that was added last. OBS never uses an id twice in a scene. */
   latestId: number;
   /** The bottom of the stack first. */
   items: PaperItem[];
@@ -53,7 +53,7 @@ export const NEW_TRANSFORM: ObsData = {
   cropBottom: 0,
 };
 
-/** As bits, of which the first is the stream's. */
+/** One bit for each audio track. The first track is the stream's. */
 const ALL_TRACKS = 0b111111;
 const BOUNDS = ['OBS_BOUNDS_NONE', 'OBS_BOUNDS_STRETCH', 'OBS_BOUNDS_SCALE_INNER'];
 
@@ -102,7 +102,7 @@ function openedItem(saved: ObsData): PaperItem {
   };
 }
 
-/** What a group holds is saved beside it as well, for an OBS that knows no groups. */
+/** The text that OBS saves. It lists the items of a group also beside the group, for an OBS that knows no groups. */
 export function savedCollection(name: string, { program, inputs, scenes, groups }: PaperCollection): string {
   const saved = (id: string) => (entry: readonly [string, PaperScene]) => {
     const [sceneName, { latestId, items }] = entry;
@@ -139,7 +139,7 @@ export function openedCollection(text: string | undefined): PaperCollection {
       continue;
     }
     const saved = listOf(items).filter(isRecord);
-    // OBS gives an id to what the app has written without one.
+    // OBS gives an id to items that the app has written without an id.
     let latest = Number(latestId ?? 0);
     const own = saved.filter((item) => item.group_item_backup !== true);
     const all = own.map((item) => openedItem({ ...item, id: item.id ?? ++latest }));

@@ -1,4 +1,4 @@
-/** The streamer's delay over a program on paper: it knows how late viewers are, and holds no pictures. */
+/** A stand-in for the stream delay: it knows how late viewers are, but holds no pictures. */
 import type { DelayReply } from '#shared/irl/delay/delay-pipe.ts';
 import { StreamDelay } from '../../desktop/media/delay/delay-control.ts';
 import type { DelayHost } from '../../desktop/media/delay/delay-host.ts';

@@ -1,13 +1,13 @@
 /**
- * The folder of the studio's OBS, on paper: the program and OBS read and write there as on a disk, at once and by the
- * clock of the evening. All other files are the machine's own.
+ * The folder of the studio's OBS, kept in memory: reads and writes are immediate, and times are those of the evening's
+ * clock. All other paths lead to the real disk.
  */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const OBS_FOLDER = '/paper/obs';
-/** In which another OBS of the streamer's keeps its scenes, once there is one. */
+/** Where an OBS that the streamer has installed keeps its scenes. */
 export const ROAMING_FOLDER = `${OBS_FOLDER}/roaming`;
 
 interface File {
@@ -54,7 +54,7 @@ const onPaper = {
 
 type Act = (path: string, ...others: never[]) => unknown;
 
-/** `real`, but for the folder of OBS. */
+/** Returns `real` with `paper` in its place for all paths in the folder of OBS. */
 function withPaper<Real extends object>(real: Real, paper: Readonly<Record<string, Act>>): Real {
   const both = Object.entries(paper).map(([name, act]) => {
     const other = (real as Readonly<Record<string, Act>>)[name] as Act;

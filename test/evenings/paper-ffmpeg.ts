@@ -1,6 +1,6 @@
 /**
- * An ffmpeg on paper, as the program starts it everywhere: it reads a live stream, and sends it on when its output is
- * an address. It fails, takes its time and gets stuck as the evening wants it.
+ * A stand-in for ffmpeg: it reads a live stream, and sends it on when its output is an address. The evening decides
+ * when it fails, is slow or gets stuck.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
@@ -12,7 +12,7 @@ export interface FfmpegWorld {
   /** The server at this host and port; none when nobody listens there. */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** Time until it reads, and until it has ended once told. */
+  /** Time from the start of an ffmpeg until it reads, and from the order to end until it has ended. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }
@@ -34,7 +34,7 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
-  /** Of the program, in ms: where it was joined, what has come in, and what has been sent. */
+  /** Timestamps of the stream in ms: where this ffmpeg joined it, the newest received and the newest sent. */
   #joinedMs: number | undefined;
   #newestMs = 0;
   #sentMs = 0;
@@ -58,7 +58,7 @@ export class PaperFfmpeg implements Ffmpeg {
     }
   }
 
-  /** How far its viewers are behind, if there are any yet. */
+  /** How far the output is behind the input. 0 until something was sent. */
   get lagMs(): number {
     return this.#bytes > 0 ? this.#newestMs - this.#sentMs : 0;
   }
@@ -75,7 +75,7 @@ export class PaperFfmpeg implements Ffmpeg {
     this.#endIn(1, { signal: 'SIGKILL' });
   }
 
-  /** Ends without having been told. */
+  /** Ends at once, in the given way. */
   end(how: Partial<FfmpegExit>): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
@@ -100,7 +100,7 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
-    // The next process serves only readers of its own.
+    // The ingest has died with the process that owns this ffmpeg, and the next process doesn't serve it.
     if (!this.owner.isAlive) return this.end({ code: 1 });
     const [host, path] = splitAddress(this.input);
     const from = this.world.serverAt(host);

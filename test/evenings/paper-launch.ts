@@ -1,4 +1,4 @@
-/** What the launch of the studio's OBS finds on the evenings in place of processes, ports and files. To be imported first. */
+/** Replaces the processes, ports and files that a launch of the studio's OBS needs. To be imported first. */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { vi } from 'vitest';
@@ -6,7 +6,7 @@ import type { StartedObs } from '../../desktop/main/managed-obs/launch/connect.t
 import { ROAMING_FOLDER } from './paper-disk.ts';
 import type { PaperStudio } from './paper-studio.ts';
 
-/** They are played one after the other. */
+/** The studio of the evening that is being played. Evenings are played one after the other. */
 export const thisEvening: { studio?: PaperStudio } = {};
 
 vi.stubEnv('APPDATA', ROAMING_FOLDER);

@@ -1,6 +1,6 @@
 /**
- * The streamer's PC on paper: its processes, its ffmpegs, and the servers that they reach. Whatever the program asks of
- * the real PC, it gets from the one that its process runs on.
+ * A simulated PC with its processes, its ffmpegs, and the servers that they reach. The program asks it for all that it
+ * would ask of a real PC.
  */
 import { PassThrough } from 'node:stream';
 import { deserialize, serialize } from 'node:v8';
@@ -20,7 +20,7 @@ import { PaperServer } from './paper-server.ts';
 export const INGEST = '127.0.0.1:1935';
 const MESSAGE_MS = 1;
 const START_MS = 300;
-/** What the media process takes to end its broadcast when the main process is gone. */
+/** How long the media process outlives the main process, to end its broadcast. */
 const LAST_WORDS_MS = 2000;
 
 export interface PaperPcWorld {
@@ -36,7 +36,7 @@ export class PaperPc {
   readonly preferences: { -readonly [Key in keyof Prefs]?: Prefs[Key] } = {};
   /** The media process, while there is one. */
   media: PaperProcess | undefined;
-  /** Another program listens where the local ingest belongs. */
+  /** Whether another program has taken the port of the local ingest. */
   isPortTaken = false;
   readonly #processes = new Map<number, PaperProcess>();
   #ingest: PaperServer | undefined;
@@ -60,7 +60,7 @@ export class PaperPc {
     return process;
   }
 
-  /** With the ffmpegs that it has started. */
+  /** Kills a process, and the ffmpegs that it has started. */
   kill(pid: number): void {
     const killed = this.#processes.get(pid);
     for (const ffmpeg of this.ffmpegs) if (ffmpeg.owner === killed) ffmpeg.end({ signal: 'SIGKILL' });
@@ -72,12 +72,12 @@ export class PaperPc {
     return new PaperFfmpeg(options, { serverAt: this.serverAt, canLaunch, takesMs, running: this.ffmpegs });
   }
 
-  /** None while another program or an earlier media process listens there. */
+  /** Opens the local ingest. Undefined while another program or an earlier media process has its port. */
   openIngest(): PaperServer | undefined {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // A process that dies closes once more what it had closed before.
+    // A process that dies closes its ingest once more, when a newer one may already be open.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }
@@ -113,7 +113,7 @@ export class PaperPc {
   };
 }
 
-/** Two ends of a port. What is posted too early waits for the other end's listener. */
+/** Two ends of a port. A message that is posted too early waits for the other end's listener. */
 function connect(one: PaperProcess, other: PaperProcess): [Port, Port] {
   const createEnd = (owner: PaperProcess) => {
     let listener: ((message: unknown) => void) | undefined;
@@ -129,7 +129,7 @@ function connect(one: PaperProcess, other: PaperProcess): [Port, Port] {
   };
   const ends = [createEnd(one), createEnd(other)] as const;
   const port = (at: 0 | 1): Port => ({
-    // What `structuredClone` does, only faster.
+    // This does the same as `structuredClone`, only faster.
     post: (message) => ends[at === 0 ? 1 : 0].take(deserialize(serialize(message))),
     onMessage: ends[at].listen,
   });

@@ -1,6 +1,6 @@
 /**
- * A process on paper: several run in this one, each with timers of its own. A process can stand still for a while, and
- * when it dies nothing that it began happens any more.
+ * A simulated process: several run inside the real one, each with timers of its own. It can hang for a while, and
+ * nothing that it began happens after its death.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PaperPc } from './paper-pc.ts';
@@ -9,7 +9,7 @@ const current = new AsyncLocalStorage<PaperProcess | undefined>();
 
 export class PaperProcess {
   #isAlive = true;
-  /** What has to wait until it moves again. */
+  /** The calls that wait until the process no longer hangs. Undefined while it doesn't hang. */
   #waiting: (() => void)[] | undefined;
   readonly #atEnd: (() => void)[] = [];
 
@@ -22,7 +22,7 @@ export class PaperProcess {
     return this.#isAlive;
   }
 
-  /** Runs `act` in this process: now, or once it no longer stands still; never after its end. */
+  /** Runs `act` in this process: now, or once the process no longer hangs; never after its end. */
   enter(act: () => void): void {
     if (!this.#isAlive) return;
     if (this.#waiting) this.#waiting.push(act);
@@ -54,7 +54,7 @@ export class PaperProcess {
 
 export function thisProcess(): PaperProcess {
   const process = current.getStore();
-  if (!process) throw new Error('no process on paper runs this');
+  if (!process) throw new Error('no simulated process runs this');
   return process;
 }
 

@@ -1,4 +1,4 @@
-/** The push client on paper: it publishes as the program's own does, over a connection that is a plain call. */
+/** A stand-in for the RTMP push client: it publishes as the real client does, but by plain calls. */
 import { LiveStream, type Reader } from '#platform/rtmp/live-stream.ts';
 import { MediaMessage, type MediaKind } from '#platform/rtmp/media.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
@@ -15,7 +15,7 @@ export class PaperPushClient implements ProgramPublisher {
   #publisher: Publisher | undefined;
   #reader: Reader | undefined;
   #connecting: NodeJS.Timeout | undefined;
-  /** What comes before the publish is accepted. */
+  /** The messages that came before the publish was accepted. */
   #held: MediaMessage[] = [];
 
   constructor(

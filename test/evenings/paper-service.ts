@@ -1,4 +1,4 @@
-/** The service on paper: the stand-in's own answers, given without a network, and its bad days. */
+/** The service's stand-in, asked without a network, and with bad days on which it fails in many ways. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -12,17 +12,17 @@ const TAKES_MS = {
   slow: 4000,
   failing: 20,
   silent: 30_000,
-  /** It leaves the streamer's settings out of the relay's status. */
+  /** The service leaves the streamer's settings out of the relay's status. */
   forgetful: 20,
-  /** Of whatever is read, half arrives. */
+  /** Only half of each answer to a read arrives. */
   'breaking off': 20,
-  /** Whatever is read is a page that asks for patience. */
+  /** Each read is answered by a web page that asks for patience. */
   'closed for a moment': 20,
-  /** It does as it is told, but the answer gets lost. */
+  /** The service carries out each write, but its answer gets lost. */
   mute: 20,
   /** The streamer's sign-in has run out. */
   'signed out': 20,
-  /** Each request takes another while, there and back, and may overtake an earlier one. */
+  /** Requests and answers take random times, and may overtake earlier ones. */
   uneven: 20,
 };
 const LONGEST_WAY_MS = 4000;
@@ -31,7 +31,7 @@ export type ServiceMood = keyof typeof TAKES_MS;
 export const BAD_DAYS = Object.keys(TAKES_MS).slice(1) as [ServiceMood, ...ServiceMood[]];
 
 export const RELAY_STATUS = '/api/streaming/relay/status';
-/** Read only to look for an "End for everyone": the app leaves out the rest. */
+/** A read in which the app only looks for an "End for everyone", and leaves out the rest. */
 export const END_PROBE = `${RELAY_STATUS}?for=end`;
 const ACCOUNT = '/api/account/';
 const ACK = '/api/streaming/relay/remote-golive/ack';
@@ -47,24 +47,26 @@ interface Asked {
 
 export class PaperService {
   readonly accounts = { A: new PaperAccount('A'), B: new PaperAccount('B') };
-  /** On this PC. */
+  /** The account that is signed in on this PC. */
   signedIn: AccountName = 'A';
-  /** Whose broadcast it is, or whose the next one will be. The evening sees the service as this account does. */
+  /** The account that the broadcast belongs to, or the next one. `state` and `answers` are those of this account. */
   owner: AccountName = 'A';
-  /** The service has said who is signed in since that was last in doubt. Until then no earlier answer serves a Go Live. */
+  /** Whether the service has told the app who is signed in now. Until then no earlier answer serves a Go Live. */
   isAccountKnown = false;
-  /** For whom the app works, as far as it has heard. It keeps that over a restart. */
+  /** The account that the app works for, as far as it has heard. The app keeps it over a restart. */
   #heardOwner: AccountName = 'A';
-  /** How often somebody has signed in or out. An answer to an earlier question says nothing any more. */
+  /**
+   * How often somebody has signed in or out. An answer to a question from before the latest change no longer counts.
+   */
   #signIns = 0;
   #mood: ServiceMood = 'answering';
-  /** The relay's status may be this old when it is told, each time by another while. */
+  /** The relay's status may be up to this old when the service tells it. */
   lagMs = 0;
-  /** One of two machines answers, and only one of them lags: a status may be followed by an older one. */
+  /** Whether one of two machines answers, of which only one lags: a status may be followed by an older one. */
   hasTwoMachines = false;
-  /** Hears of each request that is refused because nobody is signed in. */
+  /** Called for each request that is refused because nobody is signed in. */
   onSignedOut = () => {};
-  /** Hears of whatever the service is told, and as whom. */
+  /** Called for each write, with the account that has written. */
   onWrite: (account: AccountName, path: string, body: unknown) => void = () => {};
   readonly #random: Random;
 
@@ -76,7 +78,10 @@ export class PaperService {
     return this.signedIn === this.owner;
   }
 
-  /** The app still works for another account. It takes back what is asked for meanwhile, and says so. */
+  /**
+   * Whether the app still works for another account. It then takes back what was pressed for the new owner, and says
+   * so.
+   */
   get isOwnerUnheard(): boolean {
     return this.#heardOwner !== this.owner;
   }
@@ -101,7 +106,7 @@ export class PaperService {
     return this.account.answers;
   }
 
-  /** Another run of the app has yet to hear of everything. */
+  /** Another run of the app begins, which knows nothing yet. */
   appStarts(): void {
     this.isAccountKnown = false;
     this.#isNewToApp();
@@ -112,7 +117,7 @@ export class PaperService {
   }
 
   signIn(account: AccountName): void {
-    // What was answered just now, the app no longer takes for the one who was signed in.
+    // The app no longer counts its latest answers for the account that was signed in until now.
     if (account !== this.signedIn) this.account.missLatest(LONGEST_WAY_MS);
     this.signedIn = account;
     this.#signIns += 1;
@@ -120,7 +125,7 @@ export class PaperService {
     if (this.#mood === 'signed out') this.#mood = 'answering';
   }
 
-  /** Nothing that was read for the last owner serves the next one. */
+  /** Makes the account that is signed in the owner. Nothing that was read for the last owner counts for the next. */
   changeHands(isAppOpen: boolean): void {
     this.owner = this.signedIn;
     if (isAppOpen && this.isAccountKnown) this.#heardOwner = this.owner;
@@ -172,7 +177,7 @@ export class PaperService {
     if (path !== RELAY_STATUS) return { status: answer.status, body: text };
     const { delay } = known;
     const isProbe = query.has('for');
-    // An answer that another one overtakes is left out, and one from before somebody has signed in.
+    // The app ignores answers that another answer overtakes, and answers from before the last sign-in.
     if (mood !== 'uneven' && signIns === this.#signIns) this.#noteHeard(account, known, mood, isProbe);
     if (delay && !isProbe) delay.toldAt ??= performance.now();
     const { oldGoLive: remoteGoLive } = account;
@@ -189,10 +194,10 @@ export class PaperService {
 
   #noteHeard(account: PaperAccount, { since, delay }: Known, mood: ServiceMood, isProbe: boolean): void {
     if (mood !== 'forgetful') account.toldSince = Math.max(account.toldSince, since);
-    // The app can't tell a wish that comes again from one that a machine tells which is behind. It believes the wish only
-    // when that is still told a while later.
+    // A delay that comes again may come from a machine that lags. The app believes such a delay only if it is still
+    // told a while later.
     if (isProbe || !account.isNews(delay)) return;
-    // From such a machine, another one may come in between.
+    // The machine that lags may tell an older delay in between.
     const settlesMs = this.hasTwoMachines && account.hasChangedDelay ? LONGEST_LAG_MS : 0;
     account.delayReadAt ??= steadyNow() + settlesMs;
   }

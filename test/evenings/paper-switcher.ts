@@ -1,4 +1,7 @@
-/** The source switcher on paper: it shows the first source that is there and may be shown, without looking at pictures. */
+/**
+ * A stand-in for the source switcher: it shows the first source that is there and may be shown, without looking at
+ * pictures.
+ */
 import { every } from '#platform/os/every.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
@@ -18,7 +21,7 @@ export function createPaperSwitcher(
   host: Remote<HostCalls>,
   publish: (path: string, onClosed: () => void) => Publisher | undefined,
 ): SwitcherHost {
-  /** The publish of each role. */
+  /** The id of each role's publish. */
   const sources = new Map<string, string>();
   let session: AbortController | undefined;
   let shown: string | null = null;

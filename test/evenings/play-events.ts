@@ -1,29 +1,29 @@
 /**
- * Plays events in a random order, with a while after each. Every time it is another quarter of them: a fault that needs
- * three of a kind hardly shows where all take turns.
+ * Plays events in a random order, with a pause after each. Each evening draws only a quarter of the events: a fault
+ * that needs the same event three times hardly shows when all take turns.
  */
 import type { Random } from '#shared/testing/random.ts';
 
-/** Answers false when it is impossible at the moment. */
+/** Lets an event happen. Returns false when the event is impossible at the moment. */
 type Happen = () => unknown;
-/** By name. Most happen as often as the others; those with a weight so many times as often. */
+/** The events by name. An event with a weight happens that many times as often as an event without. */
 export type Events = Readonly<Record<string, Happen | readonly [weight: number, happen: Happen]>>;
 
-/** Adds to the story of the evening. What it answers takes the line back. */
+/** Adds a line to the story of the evening, and returns the function that takes the line back. */
 export type Tell = (what: string) => () => void;
 
 const SHARE = 1 / 4;
-/** When so many in a row are impossible, time alone goes by. */
+/** After so many impossible events in a row, only time passes. */
 const TRIES = 100;
 
-/** `always`: without these there would be nothing to see. */
+/** `always`: the events without which there would be nothing to see. Every evening draws them. */
 export function createEvents(random: Random, tell: Tell, events: Events, always: readonly string[] = []) {
   const drawn = Object.entries(events).flatMap(([name, event]) => {
     const isPlayed = random.chance(SHARE) || always.includes(name);
     return isPlayed ? Array<string>(typeof event === 'function' ? 1 : event[0]).fill(name) : [];
   });
 
-  /** Answers whether it was possible. */
+  /** Lets the named event happen, and returns whether that was possible. */
   const happens = (name: string): boolean => {
     const event = events[name];
     if (!event) throw new Error(`nothing is called "${name}"`);
@@ -33,7 +33,7 @@ export function createEvents(random: Random, tell: Tell, events: Events, always:
     return isPossible;
   };
 
-  /** `pass` lets a while go by after each. */
+  /** `pass` lets some time go by after each event. */
   const playEvents = async (count: number, pass: () => Promise<void>): Promise<void> => {
     for (let done = 0; done < count; done += 1) {
       for (let tries = 0; tries < TRIES; tries += 1) {

@@ -1,14 +1,12 @@
 /**
- * Whole evenings of a streamer, on a fake clock, with the real program in one process: only sockets, ffmpegs, OBS, the
- * phone, the platforms and the service are on paper. Each kind has a test file, so that they are played side by side.
- *
- * A failure names its seed; `SEED=… EVENINGS=1` plays that one again.
+ * Plays whole evenings of the real program on a fake clock, in a simulated world. Each kind has its own test file, so
+ * that the kinds run in parallel. `SEED=… EVENINGS=1` plays a failed evening again.
  */
 import { type Evening, playEvening } from './evening.ts';
 
 const SEED = Number(process.env.SEED ?? 1);
 
-/** `usually` so many, each another one. */
+/** Plays `usually` evenings, each with another seed. */
 export async function playMany(usually: number, evening?: Evening): Promise<void> {
   const evenings = Number(process.env.EVENINGS ?? usually);
   const failures: string[] = [];
@@ -17,7 +15,7 @@ export async function playMany(usually: number, evening?: Evening): Promise<void
     if (failure !== undefined) failures.push(failure);
   }
   const [first, ...others] = failures;
-  // One whole story is enough to read; the others can be played again.
+  // One whole story is enough to read; the other evenings can be played again.
   const list = others.map((story) => story.split('\n')[0]);
   if (first !== undefined) throw new Error([`${failures.length} of ${evenings} evenings`, ...list, first].join('\n'));
 }

@@ -1,6 +1,6 @@
 /**
- * What the streamer has put away in the studio's OBS: sources they have hidden, sound they have muted, a scene or a whole
- * collection they have left. It stays so whatever crashes, and what they had left open is still there.
+ * The streamer hides sources, mutes sound, and leaves scenes and collections in the studio's OBS. Whatever crashes,
+ * nothing of that comes back, and everything else is still there.
  */
 import type { Random } from '#shared/testing/random.ts';
 import { COLLECTIONS, DEADLY, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
@@ -9,7 +9,7 @@ import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** What happens on an evening that is about this. */
+/** The events that an evening about hidden and muted things always draws. */
 export const PUT_AWAY = [
   'a source is hidden',
   'a sound is muted',
@@ -21,16 +21,16 @@ export const PUT_AWAY = [
   'the app is killed',
 ];
 
-/** The first edit that isn't saved waits no longer for that, unless the last save took long. */
+/** The longest that an edit waits until it is saved, unless the last save took long. */
 const UNSAVED_MS = 10_000;
-/** So many times as long as a save took comes no other. */
+/** After a save, the app waits this many times as long as the save took before the next. */
 const REST = 30;
 /** The app hears of an edit, and of a save that is done, a moment later. */
 const MOMENT_MS = 100;
-/** For so long a scene is new. */
+/** For so long after a change of scene, the new scene may be to blame when OBS dies. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
-/** From then on, until the next one. */
+/** The scene on program and all that was open, from `since` until the next state. */
 interface State {
   readonly since: number;
   readonly program: string;
@@ -41,9 +41,9 @@ export class PutAway {
   readonly #states: State[] = [];
   #obs: PaperObsProgram | undefined;
   #beganAt = 0;
-  /** When that OBS last answered. */
+  /** When `#obs` last answered. */
   #aliveAt = 0;
-  /** What lies on its disk is no older. */
+  /** The scenes on the disk are no older than this. */
   #savedAfter = 0;
   #wrong: string | undefined;
 
@@ -63,7 +63,7 @@ export class PutAway {
   events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
-      // Nobody does two things at once, and OBS answers the app before it tells of the next.
+      // Nobody makes two edits at once, and OBS answers the app before it reports the next edit.
       if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
       this.#note(obs);
@@ -109,9 +109,11 @@ export class PutAway {
     this.#states.push({ since: this.#now, program, open });
   }
 
-  /** Whatever viewers get of the new one they have seen of the last. */
+  /**
+   * Compares an OBS that begins to send with the last one: viewers may get nothing back that the streamer had put away.
+   */
   #begin(obs: PaperObsProgram): void {
-    if (obs === this.#obs) return; // It only publishes anew.
+    if (obs === this.#obs) return; // The same OBS only publishes anew.
     const { saveMs } = this.stage.ownObs.habits;
     const savingMs = 2 * saveMs + MOMENT_MS;
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
@@ -125,7 +127,7 @@ export class PutAway {
 
   #compare({ app, goesOn, isFirstTry, scenes }: PaperObsProgram): string | undefined {
     const saved = this.#statesSince(this.#savedAfter);
-    // The app knows what it has seen for as long as it runs.
+    // For as long as the app runs, it remembers every edit that it has seen, saved or not.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
     const known = app === this.#obs?.app ? seen : saved;
     const [first] = saved;
@@ -134,7 +136,7 @@ export class PutAway {
     if (back !== undefined) return `the streamer had put this away: ${back}`;
     const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
-    // A new scene gives way to the one before it when OBS dies of it again, as it seems.
+    // If OBS seems to have died of a new scene, the app goes back to the scene before.
     const isTrusted = isFirstTry && this.#states.at(-1)?.program !== DEADLY;
     const shown = isTrusted ? seen : this.#statesSince(this.#aliveAt - UNPROVEN_MS);
     const left = goesOn && scenes.onAir.find((scene) => !shown.some(({ program }) => program === scene));

@@ -1,6 +1,6 @@
 /**
- * A PC on paper without media data, whose evenings take a twentieth of the time: the real broadcast with its relay, but a
- * switcher and ffmpegs that only say what they show and send.
+ * A simulated PC without media data, on which an evening takes a twentieth of the time. The broadcast and its relay are
+ * real, but the switcher and the ffmpegs only say what they show and send.
  */
 import { readConfig } from '#platform/os/config.ts';
 import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';
@@ -38,7 +38,7 @@ export class QuickPc extends PaperPc {
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {
-    // The phone's picture comes as it does in the others.
+    // The phone's picture is pulled in the same way as on evenings with media data.
     if (options.args.includes('-rw_timeout')) return super.startFfmpeg(options);
     const owner = thisProcess();
     const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));

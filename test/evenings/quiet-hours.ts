@@ -1,4 +1,6 @@
-/** Hours in which the app runs with a warm studio and nothing happens. They must leave nothing behind. */
+/**
+ * The app runs with a warm studio for hours in which nothing happens. Its memory, timers and listeners must not grow.
+ */
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import type { Random } from '#shared/testing/random.ts';
@@ -34,7 +36,8 @@ export async function playQuietHours(random: Random, clock: PaperClock, tell: (w
   await pass(3 * HOUR_MS);
   const after = look();
   tell(JSON.stringify({ before, after }));
-  // Some timers run only for a moment.
+  // Some short timers may be running at either moment.
   const isFlat = after.timers <= before.timers + 2 && after.listeners === before.listeners;
-  if (!isFlat || after.heapUsed > before.heapUsed + HEAP_BYTES) throw new Error('something grows');
+  if (!isFlat || after.heapUsed > before.heapUsed + HEAP_BYTES)
+    throw new Error('the memory, the timers or the listeners grow');
 }

@@ -1,7 +1,6 @@
 /**
- * Somebody signs in on this PC, with the same account or with another one. What is on air goes on, with the platforms, the
- * phone and the settings of the account that began it, and nothing of it reaches the other. Everything else belongs to
- * whoever is signed in.
+ * Somebody signs in on this PC, with the same account or another. What is on air goes on for the account that began it,
+ * and stays hidden from the other. All else belongs to the account that is signed in.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -20,29 +19,29 @@ export interface Broadcast {
   readonly isOn: () => boolean;
   readonly isEnding: () => boolean;
   readonly isOver: () => boolean;
-  /** On this PC. */
+  /** Stops the broadcast on this PC. */
   readonly stop: () => void;
-  /** It is over, and another account is signed in. */
+  /** Called once the broadcast is over and another account is signed in. */
   readonly changeHands: () => void;
 }
 
-/** All that the service may be told about a PC on which somebody else's broadcast is on air. */
+/** The only paths to which the app may write as the signed-in account while another account's broadcast is on air. */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
-/** A source that is there once the broadcast is over counts as the next one's. */
+/** The path of usage reports. A source that is still there after a broadcast counts as the next account's. */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
-/** None of them is one of the evening's others. */
+/** High enough to differ from the numbers of the evening's other Go Lives. */
 const FIRST_OLD_GO_LIVE = 1_000_000;
 const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 
 export class SignIns {
   #wrong: string | undefined;
-  /** The app has yet to hear of the latest. */
+  /** Whether the app has yet to hear of the latest sign-in. */
   #isUnheard = false;
   #goLives = FIRST_OLD_GO_LIVE;
-  /** Until then the broadcast was sure to stay with its owner. */
+  /** Until this time the broadcast was sure to stay with its owner. */
   #keptUntil = 0;
-  /** What is older, the owner before this one has left. */
+  /** Sources that started before this time were left by the previous owner. */
   #newFrom = 0;
   #changedAt = 0;
 
@@ -81,7 +80,7 @@ export class SignIns {
     };
   }
 
-  /** The first rule that doesn't hold. */
+  /** Returns the first rule that is broken. */
   check(): string | undefined {
     if (this.stage.service.isOwnerSignedIn) return this.#wrong;
     if (this.broadcast.isOver()) {
@@ -93,17 +92,17 @@ export class SignIns {
     return this.#wrong;
   }
 
-  /** The app has had its time to leave the last owner's phone. */
+  /** Whether the app has had enough time to let go of the last owner's phone. */
   get hasChanged(): boolean {
     return this.stage.service.isOwnerSignedIn && steadyNow() > this.#changedAt + CHANGE_MS;
   }
 
-  /** Whether it is of the account whose broadcast the next one is. */
+  /** Whether a source was started by the present owner. */
   isNew({ startedAt }: { readonly startedAt: number }): boolean {
     return startedAt > this.#newFrom;
   }
 
-  /** The program may already work for the other account, or still. */
+  /** Whether the program may be working for the other account. */
   get #isHandedOver(): boolean {
     const { isOwnerSignedIn, isOwnerUnheard } = this.stage.service;
     return isOwnerUnheard || (!isOwnerSignedIn && this.broadcast.isEnding());

@@ -5,15 +5,15 @@ import { playMany, playOne } from './play-many.ts';
 import { playQuietHours } from './quiet-hours.ts';
 
 test(
-  'only what was asked for is on air, unbroken, and never missed for longer than has to be',
+  'viewers see only the broadcast that was asked for, with no broken picture and no needless gap',
   () => playMany(60),
   Infinity,
 );
 
 test(
-  'a broadcast outlives its relays also when the service is gone with them',
+  'a broadcast goes on when its relays and the service fail together',
   () => playMany(60, playOutageEvening),
   Infinity,
 );
 
-test('quiet hours leave nothing behind', () => playOne(playQuietHours), 120_000);
+test('memory, timers and listeners do not grow in hours without an event', () => playOne(playQuietHours), 120_000);

@@ -1,6 +1,6 @@
 /**
- * What the streamer does at the PC and on the phone, and with it what may be on air and what has to be. Each act answers
- * false when it is impossible at the moment.
+ * The streamer's acts at the PC and on the phone, and what may and must be on air after them. Each act returns false
+ * when it is impossible at the moment.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -11,17 +11,17 @@ import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
 
-/** The longest that an ffmpeg may take to end, after both processes have stood still. */
+/** The longest that an ffmpeg may take to end, even if both processes hang before. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** The longest that the media process may take to hear of a Stop. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * In place of a phone on air the studio is shown at once, which ends a broadcast that OBS began. To a source that is new
- * the switcher goes only after 8 s.
+ * How long viewers may see a studio that starts while the phone is on air, until a broadcast that only OBS began has
+ * ended.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
-/** An OBS that is back so soon goes on with its broadcast. */
+/** An OBS that is back within this time goes on with its broadcast. */
 const OBS_BACK_MS = 20_000;
 
 /** The relay's status once the streamer has ended the broadcast at the service. */
@@ -38,30 +38,34 @@ export class Streamer {
   delay = new Delay();
   /** "open": the broadcast may go on, or end. */
   goLive: 'ordered' | 'open' | 'none' = 'none';
-  /** The latest Go Live, and the latest with which a broadcast began. */
+  /** When Go Live was last pressed, and when it last began a broadcast. */
   pressedAt = 0;
   beganAt = 0;
-  /** When the engine heard of the latest: once the service has answered. The sources may have left by then. */
+  /**
+   * When the engine heard of the latest Go Live, for which it waits for the service. The sources may have left by then.
+   */
   heardAt = 0;
-  /** Starting OBS is a wish to broadcast, though never the studio's picture. */
+  /** Whether the streamer wants the broadcast that OBS begins by itself, which never shows the studio. */
   #isObsAsked = false;
-  /** A Go Live has taken back the Stop of OBS's own broadcast, and nothing more. */
+  /** Whether Go Live has only taken back the Stop of OBS's own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** The same since then. */
+  /** What `#isObsAsked` becomes if the broadcast does end. */
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
-  /** No Go Live has come since the last Stop. A broadcast that OBS goes on with by itself hasn't been stopped. */
+  /**
+   * Whether no Go Live has come since the last Stop. A broadcast that OBS goes on with by itself hasn't been stopped.
+   */
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
   #obsSeenAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
-  /** The service goes on telling what was asked for there. */
+  /** The delay that was last set on the phone of each account. The service goes on telling it. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
-  /** After a long sleep of the PC. */
+  /** When the PC last woke up from a long sleep. */
   #wokeAt = -Infinity;
   awayUntil = 0;
 
@@ -110,7 +114,7 @@ export class Streamer {
     return true;
   }
 
-  /** Go Live is for one run of the app; an OBS that streams on goes on air again with the next one. */
+  /** A Go Live ends with the app, but an OBS that streams on goes on air again with the next run of the app. */
   quitApp(): boolean {
     return this.#inApp((app) => {
       this.#isObsAsked = (this.#isObsAsked || this.goLive !== 'none') && this.stage.obs.isStreaming;
@@ -126,7 +130,7 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      // Another press on an OBS that is on air again says nothing new, unless that has gone meanwhile.
+      // For an OBS that is on air again, another Go Live changes nothing, unless OBS has left meanwhile.
       const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
       if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
@@ -137,14 +141,14 @@ export class Streamer {
     });
   }
 
-  /** It is refused, once the app knows who has signed in. */
+  /** Presses Go Live as another account than the broadcast's owner. The app refuses once it knows who has signed in. */
   #pressForOthers(): boolean {
     if (!this.isBroadcastDue) return false;
     if (!this.stage.service.isAccountKnown) this.goLive = 'open';
     return this.#inApp(({ ask }) => ask('golive.start', {}));
   }
 
-  /** "of the relay": it is turned off with the broadcast. */
+  /** "of the relay": this Stop also turns the relay off. */
   pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
     const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
     const isOffered = state === 'live' || isGoLiveOrdered === true;
@@ -157,13 +161,16 @@ export class Streamer {
     });
   }
 
-  /** Pressed elsewhere: it reaches this PC only for a broadcast that is merged here. */
+  /**
+   * Presses "End for everyone" on another device. That reaches this PC only for a broadcast whose sources it merges
+   * itself.
+   */
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // Merged by the relay, or on air as it is, the broadcast of OBS goes on by itself.
+      // If the relay merges the sources, or OBS is on air without the switcher, the broadcast of OBS goes on by itself.
       this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
@@ -191,7 +198,7 @@ export class Streamer {
     });
   }
 
-  /** The rest of the broadcast goes on without it. */
+  /** Lets the delay play out. The rest of the broadcast goes on without a delay. */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {
       this.delay.change(undefined, 'drain');
@@ -201,7 +208,7 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // What the phone has asked for may arrive later, and lets it play out again.
+      // A delay that was set on the phone may arrive later, and then a Stop lets it play out again.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -212,10 +219,10 @@ export class Streamer {
     return sec === 'cut' ? 0 : sec;
   }
 
-  /** On the phone: the app hears of it from the service. */
+  /** Sets the delay on the phone. The app hears of it from the service. */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
-    // Asked for once more there, it looks as if nothing had happened.
+    // The same delay, set once more on the phone, looks to the app as if nothing had happened.
     const { owner } = this.stage.service;
     const isNews = this.#delayOnPhone[owner] !== sec;
     this.#delayOnPhone[owner] = sec;
@@ -226,7 +233,7 @@ export class Streamer {
     this.delay.playsOut = true;
   }
 
-  /** It concerns only the broadcasts of that account. */
+  /** Sets a delay on the other account's phone, which concerns only the broadcasts of that account. */
   askForOthersDelay(sec: number): boolean {
     const { accounts, owner } = this.stage.service;
     if (this.#isHandedOver) return false;
@@ -248,7 +255,7 @@ export class Streamer {
     return true;
   }
 
-  /** The OBS that the app will run publishes, whether or not the phone is there whose picture it composes. */
+  /** The studio's OBS publishes, whether or not the phone is there whose picture it shows. */
   beginStudio(): boolean {
     const { studio } = this.stage;
     if (studio.isStreaming) return false;
@@ -273,7 +280,7 @@ export class Streamer {
     });
   }
 
-  /** Every source is gone for longer than viewers wait for it. Then the phone is back. */
+  /** Every source is gone for longer than viewers wait. Then the phone is back. */
   stayAway(ms: number): boolean {
     const { obs, phone, studio } = this.stage;
     if (![obs, phone, studio].some(({ feed }) => feed)) return false;
@@ -285,7 +292,7 @@ export class Streamer {
     return true;
   }
 
-  /** A phone that connects just then is what the streamer goes live with. */
+  /** The phone connects at about the same moment as Go Live is pressed, which is for the phone. */
   pressAsPhoneConnects(phoneMs: number, goLiveMs: number): boolean {
     if (!this.#isSomebodyThere || this.stage.phone.feed) return false;
     setTimeout(() => this.stage.phone.goLive(), phoneMs);
@@ -295,13 +302,13 @@ export class Streamer {
 
   // The end of a broadcast
 
-  /** Nobody who wakes the PC wants to be on air with it. */
+  /** A long sleep of the PC ends the broadcast: nobody who wakes the PC wants to be on air with it. */
   slept(ms: number): void {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
     this.#followedAt += ms;
     this.delay.wait();
-    // A nap right after a night belongs to it.
+    // A short sleep right after a long one counts as part of the long one.
     const isStillWaking = steadyNow() - ms - this.#wokeAt <= HANG_MS;
     if (ms <= GRACE_SEC * 1000 && !isStillWaking) return;
     this.#wokeAt = steadyNow();
@@ -318,13 +325,13 @@ export class Streamer {
 
   // Who is signed in on this PC
 
-  /** The app may not have heard of an OBS that was started anew just then. For it, the broadcast is over. */
+  /** The app may not have heard yet that OBS has just started again, and then takes the broadcast for ended. */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
     if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
   }
 
-  /** Whatever viewers have seen before is of an earlier broadcast. */
+  /** Pictures that viewers saw before this time belong to an earlier broadcast. */
   get newFrom(): number {
     return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
   }
@@ -343,7 +350,7 @@ export class Streamer {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
 
-  /** Nobody can tell whether the broadcast goes on, and another account waits for its end. */
+  /** Ends a broadcast of which nobody can tell whether it goes on, while another account waits for its end. */
   endForOthers(): void {
     if (!this.isAsked) return;
     this.#inAnyApp(({ ask }) => {
@@ -352,7 +359,7 @@ export class Streamer {
     });
   }
 
-  /** A broadcast keeps the destinations that it has when the sign-in runs out, and no other begins with them. */
+  /** When the sign-in runs out, a broadcast keeps its destinations, but no new broadcast begins with them. */
   #beginAnew(): void {
     const { isAccountKnown, account } = this.stage.service;
     if (!isAccountKnown && !this.isBroadcastDue) account.forgetDestinations();
@@ -388,10 +395,10 @@ export class Streamer {
     this.#goOffAir();
   }
 
-  /** There is a good reason to end the broadcast, of which the program may hear late, or which doesn't concern it. */
+  /** Notes a good reason to end the broadcast. The program may hear of that reason late, or never. */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // The end of the card doesn't bring back the Stop that Go Live had taken back for OBS.
+    // Go Live had taken back the Stop for OBS, and the end of the card doesn't bring that Stop back.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
     // An OBS that still tries to connect has not been stopped by anybody.
     this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
@@ -410,7 +417,9 @@ export class Streamer {
     return isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
   }
 
-  /** Sees whether the program still follows the order. False when it has lost the delay that was asked for. */
+  /**
+   * Checks whether the program still follows the latest Go Live. Returns false if it has lost the delay that was set.
+   */
   look(): boolean {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
     const { obs, phone, studio } = this.stage;
@@ -418,7 +427,7 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // The broadcast of an OBS that comes back later is over, and this PC works for the account that is signed in.
+    // If OBS stays away for longer, its broadcast is over, and this PC works for the account that is signed in.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     else if (!this.stage.service.isOwnerSignedIn && steadyNow() > this.#obsSeenAt + OBS_BACK_MS) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
@@ -438,7 +447,7 @@ export class Streamer {
       this.goLive = 'none';
       this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
     }
-    // The broadcast that OBS began can go on without it, but once it is over only OBS can begin another.
+    // A broadcast that OBS began can go on without OBS, but once it is over only OBS can begin another.
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;
     if (this.#isObsAsked) this.#goOffAir();
@@ -448,7 +457,7 @@ export class Streamer {
   #goOffAir(): void {
     const { delay } = this;
     const playoutMs = delay.playsOut ? delay.mostMs : 0;
-    // A Stop that already waits for the delay is not hurried by another one.
+    // Another Stop doesn't hurry a Stop that waits for the delay to play out.
     this.#offAirBy = Math.max(this.#offAirBy, steadyNow() + OFF_AIR_MS + playoutMs);
     this.#recordedUntil = steadyNow() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }

@@ -13,13 +13,13 @@ import { createStudioStage } from './studio-stage.ts';
 
 const EVENTS = 12;
 const PAUSES_MS = [0, 200, 1000, 5000, 20_000, 40_000] as const;
-/** The service may have left a request without an answer. */
+/** Time until the app gives up on a request that the service has left without an answer. */
 const QUIET_MS = 35_000;
 const QUIT_MS = 10_000;
 
 const SHARED = { width: 1280, height: 720 };
 const RELAY = { hostname: 'relay-a', key: 'relay', shared: SHARED };
-/** Of an account that isn't on air here. */
+/** Relay settings of an account that isn't on air on this PC. */
 const OTHER_SETTINGS = [
   { ...RELAY, enabled: false },
   { ...RELAY, enabled: true },
@@ -107,7 +107,7 @@ const createEvening =
   };
 
 export const playStudioEvening = createEvening(false);
-/** Without media data, so that very many can be played. */
+/** The same evening without media data, so that very many can be played. */
 export const playQuickStudioEvening = createEvening(true);
-/** The streamer arranges their scenes, and whatever runs them crashes. */
+/** An evening on which the streamer edits scenes while OBS and the app crash. */
 export const playPutAwayEvening = createEvening(true, PUT_AWAY);

@@ -20,7 +20,7 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
   { status: 409, body: { error: 'input_busy', owner: 'phone' } },
 ];
 
-/** Pressed on this PC. */
+/** The buttons that the streamer presses on this PC. */
 export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
   const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
     judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
@@ -54,7 +54,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
         judge.allow();
         ask('cloudStudio.takeover', undefined);
       }),
-    'the streamer no longer waits': () =>
+    'the streamer no longer waits for the cloud studio': () =>
       judge.inApp(({ ask, streaming }) => {
         if (streaming.isBroadcasting) judge.allow();
         else judge.broadcastEnds();
@@ -77,7 +77,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
   };
 }
 
-/** Pressed on the phone or in the web app, of which the app reads at the service. */
+/** The buttons that the streamer presses on the phone or in the web app. This PC hears of them from the service. */
 export function pressesElsewhere(random: Random, stage: StudioStage, judge: StudioJudge): Events {
   const { phone, service } = stage;
   let commands = 0;
@@ -92,8 +92,8 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
   return whileSignedIn(service, {
     'Go Live on the phone': [2, atOnceOrLater(goLiveOnPhone)],
     'End for everyone': [3, () => judge.endElsewhere('endForEveryone', { forceEnd: true })],
-    'the end is over': () => change(service.state, { forceEnd: false }),
-    'Stop at the service'() {
+    'the "End for everyone" is over': () => change(service.state, { forceEnd: false }),
+    'the broadcast is stopped at the service'() {
       const shared = { ...recordOf(service.state.relayStatus.shared), studioDesired: false, cloudEnabled: false };
       judge.endElsewhere('relayOff', { enabled: false, shared });
     },
@@ -115,7 +115,7 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
       judge.mayKeepOff();
       share(service.state, { studioDesired: false });
     },
-    'another size'() {
+    'the service sets another size'() {
       judge.interrupt();
       share(service.state, random.pick(SIZES));
     },
@@ -229,7 +229,10 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
   };
 }
 
-/** While another account is signed in, the app hears of nothing that the owner of the broadcast says elsewhere. */
+/**
+ * Makes the events impossible while another account is signed in: the app then hears of nothing that the owner presses
+ * elsewhere.
+ */
 const whileSignedIn = (service: PaperService, events: Events): Events =>
   Object.fromEntries(
     Object.entries(events).map(([name, event]) => {

@@ -14,20 +14,26 @@ test(
 );
 
 test.each<[string, OtherWay]>([
-  ['the phone, with which this PC turns the relay off,', { goLiveOn: 'the phone' }],
-  ['the phone, whose settings say that the relay is off,', { goLiveOn: 'the phone', isRelayUntold: true }],
-  ['the phone, after which the service fails for a while,', { goLiveOn: 'the phone', moodAfterwards: 'failing' }],
-  ['the phone, which has just turned the relay off,', { goLiveOn: 'the phone', isRelayOff: true }],
-  ['the page, which has just turned the relay off,', { goLiveOn: 'the page', isRelayOff: true }],
-  ['the studio pane, just after that,', { goLiveOn: 'the studio pane', isRelayOff: true }],
-  ['the page, which has turned the relay off on air,', { goLiveOn: 'the page', isLive: true, isRelayOff: true }],
-  ['the page, just after that, over a slow line,', { goLiveOn: 'the page', isRelayOff: true, isServiceSlow: true }],
-  ['the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
-])('a Go Live on %s counts', (_where, way) => playOne(playOtherWayEvening(way)));
+  ['on the phone, which makes this PC turn the relay off,', { goLiveOn: 'the phone' }],
+  ['on the phone, while the settings say that the relay is off,', { goLiveOn: 'the phone', isRelayUntold: true }],
+  ['on the phone, after which the service fails for a while,', { goLiveOn: 'the phone', moodAfterwards: 'failing' }],
+  ['on the phone, just after the relay was turned off,', { goLiveOn: 'the phone', isRelayOff: true }],
+  ['on the page, just after the relay was turned off,', { goLiveOn: 'the page', isRelayOff: true }],
+  ['in the studio pane, just after the relay was turned off,', { goLiveOn: 'the studio pane', isRelayOff: true }],
+  [
+    'on the page, just after the relay was turned off on air,',
+    { goLiveOn: 'the page', isLive: true, isRelayOff: true },
+  ],
+  [
+    'on the page, just after the relay was turned off, with a slow service,',
+    { goLiveOn: 'the page', isRelayOff: true, isServiceSlow: true },
+  ],
+  ['on the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
+])('a Go Live %s shows the picture to viewers', (_where, way) => playOne(playOtherWayEvening(way)));
 
 test.each([
   ['once the studio is warm again', { isStudioWarm: true, pauseMs: 20_000 }],
-  ['just after it', { isStudioWarm: true, pauseMs: 400 }],
+  ['just after that broadcast', { isStudioWarm: true, pauseMs: 400 }],
   ['without a warm studio', { isStudioWarm: false, pauseMs: 20_000 }],
 ])('a broadcast of an OBS in another size does not hold up the next Go Live %s', (_when, evening) =>
   playOne(playOtherSizeEvening(evening)),
@@ -35,9 +41,10 @@ test.each([
 
 test.each([
   ['while the studio starts', false],
-  ['while it waits for its turn', true],
+  ['while it waits for the end of another launch', true],
 ])('a Go Live that the phone takes back %s leaves nothing behind', (_when, isInLine) =>
   playOne(playTakenBackEvening({ isInLine })),
 );
 
-test('a Go Live counts while the media process starts again after a night', () => playOne(playMorningEvening));
+test('a Go Live shows the picture although the media process dies just after a night of sleep', () =>
+  playOne(playMorningEvening));

@@ -1,21 +1,24 @@
-/** What is turned on other devices, and when the app has to know of it: it reads at the service how each switch stands. */
+/**
+ * The switches that the streamer turns on other devices, and the time by which the app must have read them at the
+ * service.
+ */
 import { recordOf } from '#shared/outside-data.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** Until the app has to have read how a switch stands, also after a write of its own that got lost. */
+/** Time by which the app must have read how a switch stands, even after a write of its own that got lost. */
 const READ_MS = 16_000;
 
 export type Switch = 'endForEveryone' | 'relayOff' | 'studioOn';
 
 export class TurnedElsewhere {
-  /** When each was last on. */
+  /** When each switch was last on. */
   readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
   #answeringSince = 0;
-  /** On the clock of `performance.now`. */
+  /** When the streamer last ended the broadcast elsewhere, on the clock of `performance.now`. */
   #endedSince = -Infinity;
-  /** Until then the app may take that end for how the switch stood before it was last turned, and heed it only later. */
+  /** Until then the app may take this end for an older position of the switch, and follow it only later. */
   #doubtedUntil = 0;
-  /** The app will hear of this end, and can know that it came after the last press. */
+  /** An end of which the app will hear, and which it can tell to be newer than the last press. */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
   constructor(private readonly stage: StudioStage) {}
@@ -24,12 +27,12 @@ export class TurnedElsewhere {
     return this.stage.clock.awakeNow;
   }
 
-  /** The service has told everything by then. */
+  /** Time until the app has read everything at the service. */
   get readMs(): number {
     return READ_MS + this.stage.service.lagMs;
   }
 
-  /** The app could read at any time since then. */
+  /** Since when the app could read at the service at any time. */
   get readableSince(): number {
     return this.stage.service.mood === 'answering' ? this.#answeringSince : this.#now;
   }
@@ -57,7 +60,7 @@ export class TurnedElsewhere {
     return isOn[which];
   }
 
-  /** For so long the app could read that it is off. */
+  /** For how long the app could read that this switch is off. */
   offMs(which: Switch): number {
     return this.#now - Math.max(this.#onAt[which], this.readableSince);
   }
@@ -71,7 +74,7 @@ export class TurnedElsewhere {
     this.#due = isNews ? { end, by: this.#now + this.readMs, isTold: false } : undefined;
   }
 
-  /** The streamer has said something else since. */
+  /** To be called when the streamer has pressed something newer than the end. */
   isOvertaken(): void {
     this.#due = undefined;
   }
@@ -80,7 +83,7 @@ export class TurnedElsewhere {
     return this.stage.service.account.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
   }
 
-  /** "told": the app hears of the end now. "over": it has to have followed it. */
+  /** "told": the app hears of the end now. "over": the app must have followed the end by now. */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {
       if (this.isOn(which)) this.#onAt[which] = this.#now;

@@ -1,4 +1,6 @@
-/** The viewers of a platform or a relay: what they saw last, and what they could not play. */
+/**
+ * The viewers of a platform or a relay, with the last picture that they saw and the pictures that they could not play.
+ */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
 import { type AccountName, accountOf } from './paper-account.ts';
@@ -35,7 +37,7 @@ class Player {
   #shown: { readonly encoder: Encoder; readonly number: number } | undefined;
   #time = -1;
 
-  /** The reason why the picture can't be shown. */
+  /** Returns the reason why the picture can't be shown, if there is one. */
   show(message: MediaMessage, encoder: Encoder): string | undefined {
     const { timestamp, isKeyframe, payload } = message;
     const timeBefore = this.#time;

@@ -1,4 +1,7 @@
-/** Watches over the evening: nothing unasked, nothing broken, and never dark for longer than the program's own waits. */
+/**
+ * Checks what viewers see all evening: nothing unasked, no broken picture, and no gap longer than the program's own
+ * waits.
+ */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -8,22 +11,22 @@ import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 import { HEARD_MS, type Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
 
-/** Until a source that sends steadily is on air. */
+/** Time until a source that sends steadily is on air. */
 const SHOWN_AFTER_MS = 25_000;
 /** The longest pause between two tries to read the destinations or to reach one, with the time that the try takes. */
 export const RETRY_MS = 65_000;
 
-/** A relay that takes no data is tried once more, since it answers. */
+/** Extra time for a relay that takes no data: the app tries it once more, since it answers. */
 const RELAY_MS = 10_000;
-/** When neither relay takes any, this PC takes over as the third, after 16 s with each. */
+/** Extra time when neither relay takes data: this PC takes over as the third, after 16 s with each relay. */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
 /** How long a size may matter after the last picture in it. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
-/** Until the program has noticed that a source is gone, and its card has ended. */
+/** Time until the program has noticed that a source is gone, and its card has ended. */
 const CARD_MS = 10_000;
-/** The longest delay, and the time to end. */
+/** Time for the longest delay to play out and for the broadcast to end. */
 const DRAINED_MS = 60_000;
 
 /** A source that the program can show, and since when. */
@@ -36,22 +39,27 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** By platform: until then it may have a reason to be dark. */
+  /** The time until which each platform may have a good reason to be dark. */
   readonly #excusedUntil = new Map<string, number>();
-  /** What the program can show, by name, and since when that is so. */
+  /** The names of the sources that the program can show, and since when they have been the same. */
   #names = '';
   #neededSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** When the program could last show a source, and when there was any. */
+  /** When the program could last show a source, and when any source was last there. */
   #showableAt = 0;
   #sourceAt = 0;
-  /** With that source the app knew for how long viewers wait. Once they do, it learns of it too late. */
+  /**
+   * Whether the app knew, while a source was there, for how long viewers wait. Once they wait, it learns that too late.
+   */
   #wasGraceKnown = false;
-  /** Viewers have seen one since the last Go Live. */
+  /** Whether viewers have seen a source since the last Go Live. */
   #hasBegun = false;
-  /** The relay carried the broadcast when its account was last signed in, which may have ended it there since. */
+  /**
+   * Whether a relay carried the broadcast when its account was last signed in. The account may have ended it there
+   * since.
+   */
   #isLeftToRelay = false;
   /** Since when each source has sent without a break, and none has come or gone. */
   #steadySince = 0;
@@ -75,7 +83,7 @@ export class Watch {
         if (this.#isLeftToRelay && PLATFORMS.some((name) => name === host) && stage.service.mood === 'signed out')
           this.#wrongs.push(`${host} gets from this PC what only a relay may send on`);
         if (this.#movesAfterStop(host, picture))
-          this.#wrongs.push(`${host} gets the rest of a broadcast from the relay`);
+          this.#wrongs.push(`${host} gets from this PC the rest of a broadcast that a relay carried`);
         const lateMs = steadyNow() - picture.recordedAt;
         const when = `${host} shows ${origin} ${lateMs} ms late`;
         if (!picture.isForViewers) this.#wrongs.push(`${when}, though nobody had asked for it then`);
@@ -85,7 +93,7 @@ export class Watch {
     this.#relays = RELAYS.map(watch);
   }
 
-  /** All viewers see the streamer at the moment. */
+  /** Whether all viewers see the streamer at the moment. */
   get isLit(): boolean {
     const isNow = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= 2 * FRAME_MS;
     return this.#platforms.every(isNow) || this.#relays.some(isNow);
@@ -97,7 +105,7 @@ export class Watch {
     return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
   }
 
-  /** For this long one platform may be dark, or all of them when it is none. */
+  /** Lets a platform be dark for `ms`, or all platforms if `host` isn't a platform. */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
     for (const name of excused) {
@@ -105,20 +113,20 @@ export class Watch {
     }
   }
 
-  /** The PC has slept. Everything has to connect again, and what was about to play out takes its time. */
+  /** The PC has slept: everything has to connect again, and a delay that was playing out takes its time. */
   wake(): void {
-    this.#followAbsence(); // The sources may leave in this very moment.
+    this.#followAbsence(); // The sources may leave at this very moment.
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
   }
 
-  /** The first rule that doesn't hold. */
+  /** Returns the first rule that is broken. */
   check(): string | undefined {
     if (this.#wrongs[0]) return this.#wrongs[0];
     const { stage, streamer } = this;
     if (!streamer.look()) return 'the program has another delay than it was told';
     if (streamer.app?.streaming.shadow.delayDraining !== true) this.#undrainedAt = steadyNow();
-    if (steadyNow() - this.#undrainedAt > DRAINED_MS) return 'the delay never ends to play out';
+    if (steadyNow() - this.#undrainedAt > DRAINED_MS) return 'the delay never finishes playing out';
     const feeds = this.#feeds.map((feed) => feed?.steadySince).join();
     if (feeds !== this.#steadyFeeds) this.#steadySince = steadyNow();
     this.#steadyFeeds = feeds;
@@ -141,7 +149,7 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // What a narrow line carries comes at any time.
+      // Over a narrow line, pictures may come at any time.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -161,7 +169,10 @@ export class Watch {
     if (this.#isLeftToRelay && service.mood === 'signed out' && hasTrouble) this.excuse(RETRY_MS);
   }
 
-  /** What plays out after a Stop stays on the relay on which viewers watched until then. */
+  /**
+   * Whether a platform gets the rest of a stopped broadcast from this PC, though viewers watched it through a relay
+   * until then.
+   */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
     const { isStopped, stoppedAt } = this.streamer;
     if (!isStopped || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
@@ -169,7 +180,10 @@ export class Watch {
     return litFor(this.#relays) > Math.max(stoppedAt, litFor(this.#platforms));
   }
 
-  /** With the card's end the broadcast is over, and with it the Go Live: whatever connects later has to wait for another. */
+  /**
+   * The end of the card ends the broadcast and its Go Live: a source that connects later has to wait for another Go
+   * Live.
+   */
   #followAbsence(): void {
     const { streamer, stage } = this;
     const { pressedAt, heardAt } = streamer;
@@ -184,10 +198,10 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // A relay that merges may have the phone's picture, of which nobody here knows.
+    // A relay that merges the sources may have the phone's picture, and nobody on this PC knows of it.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
-    // Until the program has heard of a Stop, viewers see the broadcast before.
+    // Until the program has heard of a Stop, viewers still see the stopped broadcast.
     const newFrom = Math.max(heardAt, streamer.stoppedAt + HEARD_MS);
     if (this.#sourceAt === steadyNow() || heardAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
@@ -198,12 +212,12 @@ export class Watch {
     if (this.#hasBegun && goneMs(this.#sourceAt, heardAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
   }
 
-  /** Otherwise viewers wait as long as they do by default. */
+  /** Whether the app has read how long viewers wait for a lost source. Until then its default counts. */
   get #isGraceKnown(): boolean {
     return this.stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
   }
 
-  /** The studio's broadcast has ended by itself, which it may only when no source is left. */
+  /** The studio's broadcast has ended by itself, which it may do only when no source is left. */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
     const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;
@@ -212,7 +226,7 @@ export class Watch {
     this.streamer.mayEnd({ byItself: true });
   }
 
-  /** How late a picture has to be. What a source leaves behind may follow sooner. */
+  /** The least delay of a picture. The last pictures of a source that has left may follow sooner. */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
     if (!isSourceThere || !this.streamer.isBroadcastDue) return 0;
@@ -224,13 +238,15 @@ export class Watch {
     return [obs.feed, phone.feed, studio.feed];
   }
 
-  /** The phone's picture breaks off on its way to this PC, which may end the program as its end does. */
+  /**
+   * The phone's picture breaks off on its way to this PC, which may end the program just as the end of the phone does.
+   */
   pullEnds(): void {
     this.#pullEndedAt = this.#steadySince = steadyNow();
     this.streamer.delay.programEnds();
   }
 
-  /** Read once in this run of the app, they serve while the service has a bad day. */
+  /** Whether the app can know the destinations: once read, they serve while the service has a bad day. */
   #canReadDestinations(): boolean {
     const { mood, answers } = this.stage.service;
     const list = '/api/streaming/destinations';
@@ -252,7 +268,7 @@ export class Watch {
     });
   }
 
-  /** What the program can show now, each with the feeds that it takes. */
+  /** The sources that the program can show now, each with the feeds that it needs. */
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
     const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
     const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
@@ -262,17 +278,20 @@ export class Watch {
     const needed = { OBS: [obs.feed] };
     // An OBS that is on air without the switcher stays there for as long as it is connected.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // The studio is judged by the phone whose picture it composes, if there has been one since the last Go Live.
+    // The studio needs the phone whose picture it shows, if the phone was there since the last Go Live.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
   }
 
-  /** Another size than the program's has to wait until no source in the program's own is expected any more. */
+  /**
+   * How long a source may wait to be shown. In another size than the program's, it waits until no source in the
+   * program's size is expected any more.
+   */
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
-    // A program has a size also before anything of it has been seen.
+    // A program has a size even before viewers have seen it.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const { serverOf, ffmpeg } = this.stage;

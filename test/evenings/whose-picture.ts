@@ -1,14 +1,14 @@
-/** Whose picture viewers have seen last. The next Go Live has to show the same, if that source has sent ever since. */
+/** The source that viewers have seen last. The next Go Live has to show it again, if it has sent ever since. */
 import type { Origin } from './sources.ts';
 import type { StudioStage } from './studio-stage.ts';
 
 export class WhosePicture {
   #shown: Origin | undefined;
-  /** Who has to be on air with the latest Go Live, as long as no other source comes or goes. */
+  /** The source that the latest Go Live has to show, as long as no other source comes or goes. */
   #due: Origin | undefined;
-  /** OBS sends on, and waits for a Go Live. */
+  /** Whether OBS was stopped, but sends on and waits for a Go Live. */
   #isObsStopped = false;
-  /** Since then the streamer may have asked for the studio. */
+  /** Whether the streamer may have asked for the studio since the last Stop. */
   #isStudioAsked = false;
 
   constructor(private readonly stage: StudioStage) {}
@@ -25,25 +25,25 @@ export class WhosePicture {
     return isWaiting && !isStudioNext && service.mood === 'answering';
   }
 
-  /** An OBS that has only stood in for a studio that still started is no broadcast of its own. */
+  /** Notes a Stop. An OBS that has only stood in for a starting studio had no broadcast of its own. */
   stopped(): void {
     this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
     this.#isStudioAsked = false;
   }
 
-  /** By a Go Live, wherever it was pressed. */
+  /** Notes a Go Live on any device that may be for the studio. */
   studioMayBeAsked(): void {
     this.#isStudioAsked = true;
   }
 
-  /** It goes on air by itself: started anew, or with the next run of the app. */
+  /** Notes that OBS will go on air by itself, since OBS or the app has started anew. */
   obsBeginsAnew(): void {
     this.#isObsStopped = false;
   }
 
-  /** `isSure`: nothing else can have become of it. */
+  /** `isSure`: this Go Live is sure to put a picture on air. */
   goLive(isSure: boolean): void {
-    // The phone would take the place of OBS. After a broadcast of its own, a Go Live on the PC is for the studio.
+    // The phone would take the place of OBS. After a broadcast of the phone, a Go Live on the PC is for the studio.
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;
@@ -54,7 +54,10 @@ export class WhosePicture {
     this.#due = undefined;
   }
 
-  /** `isSettled`: the latest Go Live has had its time. Answers who is shown in place of whom. */
+  /**
+   * `isSettled`: the latest Go Live has had time to take effect. Returns the fault if viewers see another source than
+   * they should.
+   */
   look(isSettled: boolean): string | undefined {
     const { obs, studio, phone, clock, seen } = this.stage;
     const now = seen().find(({ at }) => at === clock.awakeNow)?.origin;

@@ -1,4 +1,4 @@
-/** What the streamer has last said of each thing, on whichever device, and what else may have become of it. */
+/** The streamer's latest edit of each field of the scenes, and the other values that the field may rightly have. */
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
 export type Device = 'OBS' | 'page' | 'phone';
@@ -8,27 +8,30 @@ interface Wish {
   readonly device: Device;
   readonly value: Value;
   readonly at: number;
-  /** Of two devices that change one thing in the same moment, nobody can tell which was later. */
+  /**
+   * Other values that are right as well: when two devices edit a field at the same moment, nobody can tell which was
+   * later.
+   */
   readonly others: readonly Value[];
-  /** What the same device said just before that, and may still be written. */
+  /** Values that the same device has set just before, and that may still be written. */
   readonly earlier: readonly Value[];
-  /** OBS died before the app could see it. */
+  /** The app may never have seen this edit, as when OBS died just after it. */
   readonly isUnseen?: true;
 }
 
-/** Until an edit in OBS is taken in, while the streamer goes on editing. */
+/** Time until the app has taken in an edit in OBS, while the streamer goes on editing. */
 const UNSEEN_MS = 6000;
-/** What is hidden there must not show in the next OBS. */
+/** Time until the app has taken in that a source was hidden or muted, which must not come back in the next OBS. */
 const UNSEEN_TOGGLE_MS = 200;
-/** What only OBS knows outlives it once it has saved its scenes. */
+/** Time until OBS has saved an edit of a setting that only OBS knows. If OBS dies sooner, the edit is lost. */
 const UNSAVED_MS = 11_000;
 const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution', 'isHeard']);
-/** What changes again and again is written more seldom. */
+/** Time until a field that changes again and again is written, which the app does less often. */
 const HELD_MS = 9000;
 
 export class Wishes {
   readonly #wishes = new Map<string, Wish>();
-  /** When the service last kept the app waiting. What was said before that may be written at any moment since. */
+  /** When the service last kept the app waiting. Edits from before then may be written at any later moment. */
   troubledAt = 0;
 
   say(device: Device, key: string, value: Value): void {
@@ -45,7 +48,7 @@ export class Wishes {
     });
   }
 
-  /** It may also be so, even if somebody says something else of it before that is written. */
+  /** Accepts another value as right too, even if the field is edited again before that value is written. */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;
     const { others, ...wish } = this.#wishes.get(key) ?? {
@@ -58,7 +61,7 @@ export class Wishes {
     this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
-  /** Nobody has seen what was edited in OBS just before that. */
+  /** The app may have missed the edits that were made in OBS just before `since`. */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
       const isLast = wish.device === 'OBS' && wish.at > since - unseenMs(key);
@@ -68,7 +71,7 @@ export class Wishes {
     }
   }
 
-  /** Nothing tells any more whether it is met, though it may still be written. */
+  /** Nobody can tell any more whether this edit took effect, though it may still be written. */
   doubt(key: string): void {
     const wish = this.#wishes.get(key);
     if (wish) this.#wishes.set(key, { ...wish, isUnseen: true });
@@ -91,24 +94,24 @@ export class Wishes {
   }
 
   /**
-   * The first wish that isn't met. `now` gives all that the thing is, where there are several of it, and nothing where there
-   * is nothing to compare.
+   * Returns the first edit that got lost. `now` gives the present values of a field: several if the source has copies,
+   * none if there is nothing to compare.
    */
   lost(now: (key: string) => readonly Value[]): string | undefined {
     for (const [key, { device, value, others, isUnseen }] of this.#wishes) {
       const found = now(key);
       if (isUnseen || found.length === 0 || [value, ...others].some((each) => found.includes(each))) continue;
-      return `said on ${device}, and lost: ${key} = ${value}, but is ${found.join()}`;
+      return `edited on ${device}, and lost: ${key} = ${value}, but is ${found.join()}`;
     }
     return undefined;
   }
 
-  /** What was said there may still be on its way to the service. */
+  /** Whether an edit from this device may still be on its way to the service. */
   hasUnwritten(device: Device): boolean {
     return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }
 
-  /** Since the last word on it, within which nobody can tell one from the next. */
+  /** Whether the field was edited so recently that a new edit counts as made at the same moment. */
   isSameMoment(key: string): boolean {
     const wish = this.#wishes.get(key);
     return wish !== undefined && this.#mayBeUnwritten(wish);
@@ -127,8 +130,8 @@ function unseenMs(key: string): number {
   return key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
 }
 
-/** Whatever a thing is made of holds its tag, here and in OBS. */
+/** The tag of a source, which stands in its settings both at the service and in OBS. */
 export const tagOf = (thing: unknown) => /tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '';
 
-/** Several when it was pasted as well. */
+/** The sources of a scene with this tag: several if the streamer has pasted a copy. */
 export const sourcesOf = ({ sources }: Scene, tag: string) => sources.filter((source) => tagOf(source) === tag);
