@@ -15,10 +15,10 @@ import { STUDIO_KEY } from './start-studio.ts';
 const [YELLOW, MAGENTA] = [0xff00ffff, 0xffff00ff];
 /** A launch of the studio, after the service was read. */
 const PATIENCE = { timeoutMs: 60_000 };
-/** By then the service has said twice what it wants of this PC. */
+/** Time for the service to say twice what it wants of this PC. */
 const SETTLED_MS = 10_000;
 
-/** The phone's picture, the left half of it behind a colour of the scene. */
+/** A scene with the phone's picture, whose left half is covered by a colour. */
 function sceneIn(color: number) {
   const half = { w: 960, h: 1080 };
   const phone = { id: 'phone', type: 'studio-input', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true };
@@ -26,7 +26,7 @@ function sceneIn(color: number) {
   return [sceneOf(1, [phone, { ...native('colour', 'color_source_v3', half), nativeSettings }])];
 }
 
-test('a broadcast goes on for its own viewers, and the next account begins with its own', async () => {
+test('when another account signs in, a broadcast goes on for its own viewers, and the next one is for those of the new account', async () => {
   const running = await startWithStudio({}, undefined, sceneIn(YELLOW));
   const { service, sinks: platformsOfA, phoneServer, app } = running;
   const [relayOfA, platformOfB] = [await startSink(), await startSink()];

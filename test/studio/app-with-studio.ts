@@ -17,7 +17,7 @@ import { STUDIO_KEY } from './start-studio.ts';
 /** Patience for a launch of OBS on a busy machine. */
 export const LAUNCH = { timeoutMs: 40_000 };
 
-/** `folder` is what an earlier run left. */
+/** `folder`: the folder of an earlier run, to go on with its files. */
 export async function startWithStudio(
   shared: object = {},
   folder = temporaryFolder(),
@@ -25,7 +25,7 @@ export async function startWithStudio(
 ) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
-  // Until a phone publishes there, the app asks this server for its picture, and waits.
+  // The app asks this server for the phone's picture, and waits until a phone publishes there.
   const phoneServer = await startSink();
   onTestFinished(async () => {
     await Promise.all([service.close(), ...[...sinks, phoneServer].map((sink) => sink.kill())]);
@@ -47,13 +47,13 @@ export async function startWithStudio(
 export const isWarm = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);
 
-/** Of a line of `obs()`. */
+/** The process id in a line of `obs()`. */
 export const pidOf = (line = '') => Number(line.split(' ')[0]);
 
 export const killMediaProcess = (app: App) =>
   process.kill(Number(/.*media process started pid=(\d+)/s.exec(app.log())?.[1]), 'SIGKILL');
 
-/** As a stream controller has it. */
+/** Connects to OBS's remote control, as a stream controller does. */
 export async function remoteControl({ app }: { readonly app: App }) {
   const obs = await connectObs((await app.ask('zorv.obs.externalControl.get()')) as never);
   onTestFinished(() => obs.close());

@@ -1,4 +1,4 @@
-/** What the streamer arranges in OBS looks the same to viewers after an apply, and when the studio is started again. */
+/** The streamer's edits in OBS look the same to viewers after an apply, and when the studio is started again. */
 import { expect, test, vi } from 'vitest';
 import { listOf, recordOf } from '../../shared/outside-data.ts';
 import { camera, native, sceneOf } from './scenes.ts';
@@ -11,7 +11,7 @@ type Studio = Awaited<ReturnType<Awaited<ReturnType<typeof startScenes>>['start'
 const inputName = 'studio-cam';
 const url = 'https://127.0.0.1:9/page';
 
-/** The streamer's hands in one scene of OBS. */
+/** The edits that the streamer can make in one scene of OBS. */
 function handsIn({ ask }: Studio, sceneName: string) {
   return {
     add: (name: string, inputKind: string, inputSettings = {}) =>
@@ -27,7 +27,7 @@ function handsIn({ ask }: Studio, sceneName: string) {
 interface Arrangement {
   readonly sources: readonly object[];
   readonly arrange: (hands: ReturnType<typeof handsIn>) => Promise<unknown>;
-  /** The bottom first: its kind, where it lies on the canvas, and how large it is. */
+  /** The items that viewers see, from the bottom up, each with its kind, position and size on the canvas. */
   readonly seen: readonly string[];
 }
 
@@ -62,7 +62,7 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: [PAGE, 'browser_source 0,0,400,300'],
   },
-  'a logo that stands here twice': {
+  'a logo that the scene has twice': {
     sources: [browser('a')],
     async arrange({ add, paste }) {
       await add('Logo', 'browser_source', { url });
@@ -70,7 +70,7 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: [PAGE, 'browser_source 0,0,800,600', 'browser_source 0,0,800,600'],
   },
-  'and in another scene': {
+  'the same logo in another scene': {
     sources: [browser('a')],
     arrange: ({ paste }) => paste('Logo'),
     seen: [PAGE, 'browser_source 0,0,800,600'],
@@ -93,7 +93,7 @@ async function look({ ask }: Studio, sceneName: string): Promise<readonly string
     });
 }
 
-test('what was arranged in OBS is still so after an apply and a start', async () => {
+test('edits in OBS survive an apply and a new start of the studio', async () => {
   const scenes = Object.entries(arrangements).map(([what, arrangement], index) => {
     return { what, ...arrangement, id: index + 1, sceneName: `VeskStream-${index + 1}` };
   });

@@ -20,7 +20,7 @@ async function startCloud() {
 
 const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, key: 'relay-key' });
 
-/** The streamer's OBS goes out over the relay. The platform hears only from a PC that serves it itself. */
+/** Puts the streamer's OBS on air over the relay. The platform gets a stream only if this PC sends to it directly. */
 async function goLiveOverRelay() {
   const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];
   onTestFinished(() => service.close());
@@ -36,7 +36,7 @@ async function goLiveOverRelay() {
   return { service, relay, platform, app };
 }
 
-test('a Stop lets the delay play out over the relay that it turns off, and no platform hears from this PC', async () => {
+test('a Stop that turns the relay off lets the delay play out there first, and this PC sends to no platform', async () => {
   const { service, relay, platform, app } = await goLiveOverRelay();
   expect(await app.ask('zorv.delay.set(15)')).toMatchObject({ ok: true, targetSec: 15 });
   const isDelayed = async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' });
@@ -51,7 +51,7 @@ test('a Stop lets the delay play out over the relay that it turns off, and no pl
   expect([relay.streams.map(({ end }) => end?.how), platform.streams]).toEqual([['unpublished'], []]);
 });
 
-test("the streamer's OBS reaches the relay, and after a Stop nobody", async () => {
+test("the streamer's OBS reaches the relay, and nobody after a Stop", async () => {
   const { service, relay, platform, app } = await goLiveOverRelay();
   service.troubles.set('/api/streaming/relay/disable', { status: 503 });
   expect(await app.ask("zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
@@ -79,7 +79,7 @@ test("the phone's Go Live sends the studio through the relay, once", async () =>
   expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
 });
 
-test('the relay carries what is delayed to its end, also when the streamer turns the studio off', async () => {
+test('the relay plays out the delay to its end, also when the streamer turns the studio off', async () => {
   const relay = await startCloud();
   const { service, sinks, app } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
   await isWarm(app);

@@ -10,7 +10,7 @@ const GRID = { columns: 16, rows: 9 };
 export type Colour = 'black' | 'red' | 'green' | 'blue' | 'yellow' | 'cyan' | 'magenta' | 'other';
 
 export interface Frame {
-  /** By the share of width and height, from 0 to 1. */
+  /** The colour at a point, whose place is given as shares of width and height from 0 to 1. */
   readonly at: (x: number, y: number) => Colour;
 }
 
@@ -37,7 +37,7 @@ export async function frameAt({ port, latest }: Sink): Promise<Frame | undefined
   return (await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-t', '0.5'])).at(-1);
 }
 
-/** A channel counts when it is at least half as bright as the brightest. */
+/** A colour channel counts when it is at least 60 % as bright as the brightest channel. */
 function nameOf(rgb: readonly number[]): Colour {
   const brightest = Math.max(...rgb);
   if (brightest < 40) return 'black';

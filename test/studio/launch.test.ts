@@ -35,11 +35,11 @@ const runningFrom = (folder: string) =>
     try {
       return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').startsWith(folder);
     } catch {
-      return false; // It has ended.
+      return false; // the process has ended
     }
   });
 
-test('an OBS that hangs on changes is soon left for another, and no source is blamed', TIMED, async () => {
+test('an OBS that hangs on changes is soon replaced by another, and no source is blamed', TIMED, async () => {
   const bench = await prepareStudio({ diskLoad: false });
   const { baseDir } = bench.world.install;
   mkdirSync(join(baseDir, 'run'), { recursive: true });
@@ -61,7 +61,7 @@ test('an OBS that hangs on changes is soon left for another, and no source is bl
 });
 
 test(
-  'a new source that hangs OBS while it loads is left out after a second attempt, and not the main picture',
+  'a new source that hangs OBS while it loads is left out after a second attempt, but the main picture is not',
   { timeout: 150_000 },
   async () => {
     const bench = await prepareStudio();
@@ -108,14 +108,14 @@ test('a PC that is busy for 10 s while OBS starts costs the scene on air no over
 });
 
 test(
-  'called off at any step, a launch leaves no process behind and blames no source',
+  'a launch that is called off at any step leaves no process behind and blames no source',
   { timeout: 180_000 },
   async () => {
     const bench = await prepareStudio({ diskLoad: false });
     bench.service.state.scenes = twoScenes;
     const sink = await startSink();
     const leftBehind = watchProcesses();
-    /** Calls the launch off when it logs for the `step`th time; answers whether it got that far. */
+    /** Calls the launch off when it logs for the `step`th time. Returns whether the launch got that far. */
     const callOffAt = async (step: number) => {
       const launch = new AbortController();
       const before = said.length;
@@ -181,7 +181,7 @@ test("the streamer's own collection is saved whole before OBS ends, however larg
   expect(saved).not.toContain('__zorv');
 });
 
-test('an encoder that is gone gives way to x264 in the next attempt, and somebody hears of it', async () => {
+test('the next attempt uses x264 in place of an encoder that is gone, and reports that', async () => {
   const bench = await prepareStudio();
   bench.service.state.scenes = twoScenes;
   const profile = join(bench.world.install.baseDir, 'config/obs-studio/basic/profiles/VeskStream');
@@ -214,8 +214,8 @@ test('filters outlive a start that can not write its scenes', async () => {
 
 test.each([
   ['that was taken back while OBS started', false],
-  ['for which its profile could not be written', true],
-])('a Go Live on Twitch %s leaves a studio that streams to this PC alone', async (_when, isGoLive) => {
+  ["for which OBS's profile could not be written", true],
+])('a Go Live on Twitch %s leaves a studio that streams only to this PC', async (_when, isGoLive) => {
   const bench = await prepareStudio({ twitchEnhanced: true });
   const profile = join(bench.world.install.baseDir, 'config/obs-studio/basic/profiles/VeskStream');
   if (isGoLive) mkdirSync(join(profile, 'service.json.new'), { recursive: true });
@@ -233,7 +233,7 @@ test.each([
 
 test.each([
   ['alone', []],
-  ['beside the one that holds links to it', [temporaryFolder()]],
+  ['beside the folder that holds links to it', [temporaryFolder()]],
 ])('a watchdog that gets the folder of the program %s ends OBS when the app is gone', async (_how, before) => {
   const folder = temporaryFolder();
   const program = join(folder, 'obs64.exe');
@@ -246,7 +246,7 @@ test.each([
   expect(await once(obs, 'exit')).toEqual([null, 'SIGKILL']);
 });
 
-test('other programs read the password nowhere, nor the studio key in a log, also when OBS has crashed', async () => {
+test('other programs can read the password nowhere, and the studio key in no log, also when OBS has crashed', async () => {
   const bench = await prepareStudio();
   const { baseDir } = bench.world.install;
   const { deviceId: _deviceId, ...feed } = camera();
@@ -262,7 +262,7 @@ test('other programs read the password nowhere, nor the studio key in a log, als
   const commandLine = readFileSync(`/proc/${studio.obs.pid}/cmdline`, 'utf8');
   expect([...logs(), commandLine].join()).not.toContain(bench.password);
   studio.obs.kill('SIGKILL');
-  // OBS names its logs by the second.
+  // OBS names its logs by the second, so that the next start needs another second.
   await sleep(1000);
   const second = await bench.start({ publishUrl });
   await second.stop();
@@ -270,7 +270,9 @@ test('other programs read the password nowhere, nor the studio key in a log, als
   for (const secret of [bench.password, STUDIO_KEY]) expect([...logs(), ...said].join('\n')).not.toContain(secret);
 });
 
-/** Its remote control, with a password of its own. Answers who called. */
+/**
+ * The remote control of the streamer's own OBS, with its own password. Returns a mock that is called for each visitor.
+ */
 function startStreamersObs(port: number) {
   const server = new WebSocketServer({ port });
   onTestFinished(() => server.close());
@@ -311,7 +313,7 @@ test(
 );
 
 test(
-  "an OBS that the streamer opens just then gets the port, and the studio's next one is up soon",
+  'an OBS that the streamer opens while the studio starts gets the port, and the studio is soon up on another port',
   TIMED,
   async () => {
     const bench = await prepareStudio();

@@ -8,7 +8,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
 
-/** An earlier run has taken over the scenes of the streamer's OBS. */
+/** Returns the folder of an earlier run, which has taken over the scenes of the streamer's OBS. */
 function withOwnScenes(): string {
   const folder = temporaryFolder();
   const items = [{ name: 'Window', id: 1, visible: true }];
@@ -29,7 +29,7 @@ function withOwnScenes(): string {
 test.each([
   ["the service's scenes", 'VeskStream-1', temporaryFolder],
   ["the streamer's own scenes", 'Game', withOwnScenes],
-])('what a page does to %s stands in OBS, and what it reads is what OBS says', async (_case, sceneName, prepare) => {
+])('a page changes %s in OBS, and reads from OBS how they are', async (_case, sceneName, prepare) => {
   const { service, app } = await startWithStudio({ width: 1280, height: 720 }, prepare());
   service.state.scenes = [sceneOf(1, [native('window', 'window_capture')])];
   await isWarm(app);
@@ -57,7 +57,7 @@ test.each([
   const { items } = (await live('sceneItems')) as { items: { id: number }[] };
   expect(items).toHaveLength(1);
   const first = items[0]?.id ?? -1;
-  // OBS itself would end.
+  // OBS itself would crash on this index, so the app lowers it.
   expect(await live('setSceneItemIndex', { sceneItemId: first, index: 7 })).toEqual(done);
   expect(await live('addInput', { inputKind: 'dshow_input', name: ' Webcam ' })).toMatchObject(done);
   const overrides = { width: 100, height: 50 };

@@ -1,4 +1,7 @@
-/** However the streamer places, cuts, turns, mirrors and fits a picture in OBS, it looks so after an apply and a start. */
+/**
+ * However the streamer places, cuts, turns, mirrors and fits a picture in OBS, it looks the same after an apply and a
+ * start.
+ */
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../shared/testing/random.ts';
@@ -10,7 +13,7 @@ for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockRet
 const SCENES = 24;
 const SIZE = { imageFormat: 'bmp', imageWidth: 214, imageHeight: 120 };
 const HEADER_BYTES = 54;
-/** Of 255: the rounding of an edge makes less. */
+/** The mean difference from which two pictures count as different, of 255. Rounded edges make less. */
 const SEEN = 3;
 const FITS = ['STRETCH', 'SCALE_INNER', 'SCALE_OUTER', 'SCALE_TO_WIDTH', 'MAX_ONLY'] as const;
 const ALIGNMENTS = [0, 1, 2, 4, 8, 5, 6, 9, 10] as const;
@@ -18,7 +21,7 @@ const ALIGNMENTS = [0, 1, 2, 4, 8, 5, 6, 9, 10] as const;
 const random = seededRandom(1);
 const side = () => (random.int(10, 60) / 100) * (random.chance(0.2) ? -1 : 1);
 
-/** As the streamer's hands and OBS's dialog for it may leave an item. */
+/** A transform as the streamer may make it with the mouse or in OBS's dialog. */
 const anyTransform = () => ({
   positionX: random.int(0, 600),
   positionY: random.int(0, 300),
@@ -35,7 +38,7 @@ const anyTransform = () => ({
   }),
 });
 
-test('a picture looks as it was arranged in OBS', async () => {
+test('a picture still looks as it was arranged in OBS after an apply and a start', async () => {
   const file = fileURLToPath(new URL('../../docs/live-broadcast.png', import.meta.url));
   const ids = Array.from({ length: SCENES }, (_, index) => index + 1);
   const picture = { ...native('own', 'image_source', { w: 800, h: 500 }), nativeSettings: { file } };
@@ -44,7 +47,7 @@ test('a picture looks as it was arranged in OBS', async () => {
   const transforms = new Map(ids.map((id) => [id, anyTransform()]));
   for (const [id, sceneItemTransform] of transforms) {
     const sceneName = `VeskStream-${id}`;
-    // Every other one is new, and has no box yet.
+    // Every other picture is added anew, and has no bounds yet.
     const added = { sceneName, inputName: `Added ${id}`, inputKind: 'image_source', inputSettings: { file } };
     const { sceneItemId } = await (id % 2
       ? ask('CreateInput', added)

@@ -11,7 +11,7 @@ import { eventually } from '../support/eventually.ts';
 import { camera, native, sceneOf } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
-test('a running studio tells its devices, stands as it was armed, and can publish anew', async () => {
+test('a running studio lists its devices, has the settings that it was started with, and can publish anew', async () => {
   const bench = await prepareStudio();
   const sink = await startSink();
   bench.service.state.scenes = [sceneOf(1, [camera(), native('mic', 'wasapi_input_capture')])];

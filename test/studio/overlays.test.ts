@@ -35,7 +35,7 @@ interface Item {
   readonly sceneItemTransform: Record<string, number>;
 }
 
-test('overlays come once into a closed profile and into the running OBS, in the right place', async () => {
+test('an overlay is added only once, and in the right place, to a closed profile and to the running OBS', async () => {
   const base = temporaryFolder();
   writeProfile(base, 'Test', {});
   const input = (name: string) => ({ name, id: 'color_source_v3', settings: { width: 10, height: 10 } });
@@ -48,7 +48,7 @@ test('overlays come once into a closed profile and into the running OBS, in the 
     sources: [
       input('Camera'),
       input('Chat'),
-      // Item 1 was taken out once.
+      // Item 1 was removed from the scene earlier.
       { name: 'Game', id: 'scene', settings: { id_counter: 3, items: [item('Camera', 2), item('Chat', 3)] } },
       { name: 'Talk', id: 'scene', settings: { id_counter: 0, items: [] } },
     ],
@@ -86,7 +86,7 @@ test('overlays come once into a closed profile and into the running OBS, in the 
   expect(await live.getInputSettings('Vesk Alerts')).toMatchObject({ settings: { reroute_audio: true, width: 1280 } });
 });
 
-test('the service is told of two collections what OBS’s own files say, also beside a scene within a scene', async () => {
+test('the service is told where the overlays of two collections are, just as the files of OBS say, also with a scene in a scene', async () => {
   const base = temporaryFolder();
   writeProfile(base, 'Test', {});
   const scene = (name: string) => ({ name, id: 'scene', settings: { items: [] } });
@@ -132,7 +132,7 @@ function placedIn(base: string, collection: string): string[] {
     .map(({ scene, name }) => [collection, scene, name].join('/'));
 }
 
-test('alerts and music that were added to a scene of the service are there once, start after start', async () => {
+test('alerts and music that were added to a scene of the service are there exactly once after each start', async () => {
   const bench = await prepareStudio();
   const { service } = bench;
   service.state.scenes = [sceneOf(1, [camera()]), sceneOf(2, [camera()])];

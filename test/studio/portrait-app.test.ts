@@ -16,7 +16,7 @@ test('a second OBS runs while a page shows its picture, and the service hears of
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: true }), LAUNCH);
   expect(obs()).toHaveLength(2);
 
-  // Its picture is lost, and comes back without another OBS: only what arrives is told.
+  // The portrait picture is lost, and comes back from the same OBS: the service is told only what really arrives.
   const both = obs();
   killMediaProcess(app);
   const { length } = news();

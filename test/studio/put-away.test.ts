@@ -1,4 +1,4 @@
-/** What the streamer has put away stays away when OBS dies: viewers see and hear nothing that they hadn't before. */
+/** Sources, sounds and scenes that the streamer has put away don't come back to viewers when OBS dies. */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -55,7 +55,7 @@ function layCollections(folder: string): void {
 
 type Ask = Awaited<ReturnType<typeof remoteControl>>;
 
-/** A text that is never calm. It stands still once OBS has died. */
+/** Changes a text in OBS all the time, until OBS has died. */
 function startClock(ask: Ask): void {
   const clock = setInterval(() => {
     const text = '1'.repeat(1 + (Math.floor(Date.now() / 1000) % 9));
@@ -63,7 +63,7 @@ function startClock(ask: Ask): void {
   }, 1000);
 }
 
-test('a camera, microphones, a scene and another collection', { timeout: 150_000 }, async () => {
+test('a crash brings back nothing that was hidden, muted or left', { timeout: 150_000 }, async () => {
   const folder = temporaryFolder();
   layCollections(folder);
   const running = await startWithStudio({ studioDesired: true }, folder);
@@ -112,7 +112,7 @@ test('a camera, microphones, a scene and another collection', { timeout: 150_000
   await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });
   await isSaved();
   await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
-  await sleep(8000); // One that OBS dies of at once isn't the first next time.
+  await sleep(8000); // A scene counts as safe only once OBS has shown it for some seconds.
   app.process.kill('SIGKILL');
   const next = await startWithStudio({ studioDesired: true }, folder);
   await isWarm(next.app);

@@ -7,7 +7,10 @@ const FULL = { x: 0, y: 0, w: 1920, h: 1080 };
 export const camera = (deviceId = 'Test Camera:usb-1') =>
   ({ id: 'cam', type: 'camera', deviceId, ...FULL, z: 0, visible: true }) as const;
 
-/** Its text can't be told from its background, but without one the service would refuse the scene. */
+/**
+ * An area of one colour: the text has the colour of its background, but the service would refuse a scene with an empty
+ * text.
+ */
 export const text = (id: string, bg: string, box: Partial<typeof FULL>) =>
   ({ id, type: 'text', text: '.', style: { bg, color: bg }, ...FULL, ...box, z: 1, visible: true }) as const;
 

@@ -12,7 +12,10 @@ import { readTones } from '../support/tones.ts';
 import { native, sceneOf } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
-/** Else ffmpeg reads five seconds of a live stream before it tells what is in it. A key frame comes every two. */
+/**
+ * Without this, ffmpeg reads five seconds of a live stream before it lists the tracks. A key frame comes every two
+ * seconds.
+ */
 const QUICKLY = ['-analyzeduration', '2500000'];
 const TONES = { mic: 400, music: 1000, game: 2500 };
 const sounding = (id: keyof typeof TONES) => ({
@@ -21,7 +24,7 @@ const sounding = (id: keyof typeof TONES) => ({
 });
 const scenes = [sceneOf(1, [sounding('mic'), sounding('music'), sounding('game')])];
 
-/** The tracks of each input as bits: 0b101 are the first and the third. */
+/** `tracks` holds the tracks of each input as bits: 0b101 stands for the first and the third. */
 const routing = (tracks: Readonly<Record<string, number>>, recTracksMask: number): ObsTrackRouting => ({
   inputTracks: Object.entries(tracks).map(([name, bits]) => assignTracks(name, bits)),
   recTracksMask,
@@ -70,7 +73,7 @@ test('each destination can read a track with its own sounds, and new tracks come
 });
 
 test('a recording without the music begins with a Go Live and ends with the Stop', async () => {
-  // Also where destinations may have tracks of their own.
+  // The recording also works where destinations may have tracks of their own.
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;

@@ -1,4 +1,4 @@
-/** A studio whose scenes follow the service, and whose edits reach it. */
+/** A studio whose scenes follow the service, and whose edits reach the service. */
 import { onTestFinished } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import type { StudioHandle } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
@@ -33,7 +33,10 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
 
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
   const newScenes = () => createScenes(scenesWorld(bench));
-  /** In another run of the app, or in the one of these scenes; with another OBS, or with that of an earlier run. */
+  /**
+   * Starts the scenes: in a new run of the app, or in the run that `scenes` belongs to; with a new OBS, or with the OBS
+   * that is `running`.
+   */
   const start = async ({ scenes = newScenes(), running, goesOn = false, video = VIDEO }: Start = {}) => {
     current = scenes;
     const handle = running ?? (await bench.start({ publishUrl, goesOn, video }));
@@ -66,7 +69,7 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
 interface Start {
   readonly scenes?: Scenes;
   readonly running?: StudioHandle;
-  /** With what the last OBS showed. */
+  /** Whether the new OBS begins with what the last OBS showed. */
   readonly goesOn?: boolean;
   readonly video?: typeof VIDEO;
 }

@@ -1,4 +1,4 @@
-/** The streamer stops a broadcast, here or elsewhere, and goes live again soon after. The latest word counts. */
+/** The streamer stops a broadcast, here or elsewhere, and goes live again soon after. The latest press counts. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished } from 'vitest';
 import { recordOf } from '#shared/outside-data.ts';
@@ -12,12 +12,15 @@ import { frameAt } from './colours.ts';
 const PATIENCE = { timeoutMs: 30_000 };
 
 interface StopAndGo {
-  /** Else once viewers have seen the Stop. */
+  /** Whether Go Live follows at once, or only after viewers have seen the Stop. */
   readonly isAtOnce: boolean;
   readonly delaySec: number;
 }
 
-/** Goes live again after each way to stop. `colour` is that of the streamer's OBS; left out, the studio is on air. */
+/**
+ * Goes live again after each way to stop. `colour` is the colour of the streamer's OBS; without it, the studio is on
+ * air.
+ */
 export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: string): Promise<void> {
   const relay = await startSink();
   onTestFinished(() => relay.kill());

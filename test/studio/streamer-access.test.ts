@@ -1,4 +1,4 @@
-/** The streamer opens the hidden OBS and changes what carries the broadcast. */
+/** The streamer opens the hidden OBS and changes settings that the broadcast needs. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -23,7 +23,7 @@ const openAccess = (bench: StudioBench, publishUrl: string, pushToPages: (event:
     onMainWindowFocus: () => undefined,
   });
 
-test('an OBS that was sent to another server has its picture in the ingest again within 8 s', async () => {
+test('an OBS that was made to stream to another server streams to the app again within 8 s', async () => {
   const bench = await prepareStudio();
   bench.service.state.scenes = [sceneOf(1, [camera()])];
   const [ingest, elsewhere] = [await startSink(), await startSink()];

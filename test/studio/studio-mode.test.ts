@@ -1,4 +1,4 @@
-/** OBS's studio mode, in which viewers see a copy of the scene: what is pressed in the app reaches them all the same. */
+/** In OBS's studio mode viewers see a copy of the scene, but presses in the app reach them all the same. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
@@ -15,7 +15,7 @@ const plain = (id: string, colour: keyof typeof ABGR, z = 1) => {
   return { ...native(id, 'color_source', {}, z), nativeSettings: { color: ABGR[colour], width: 1920, height: 1080 } };
 };
 
-test('what is hidden, and a scene that is chosen while another fades in, reach viewers in studio mode', async () => {
+test('in studio mode viewers no longer see a source that is hidden, and see a scene that is chosen while another fades in', async () => {
   const { sink, start } = await startScenes([
     sceneOf(1, [plain('below', 'green'), plain('secret', 'red', 2)]),
     sceneOf(2, [plain('game', 'red')]),
@@ -36,7 +36,7 @@ test('what is hidden, and a scene that is chosen while another fades in, reach v
   await stop();
 });
 
-test('what was only prepared in the preview is not on air after a crash, nor is what is prepared next', async () => {
+test('sources that were only prepared in the preview of studio mode are not on air after a crash', async () => {
   const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('prepared', 'red', 2)])]);
   const { ask, handle } = await start();
   const item = { sceneName: 'VeskStream-1' };
@@ -47,7 +47,7 @@ test('what was only prepared in the preview is not on air after a crash, nor is 
   const { color } = plain('new', 'blue').nativeSettings;
   const inputSettings = { color, width: 1920, height: 1080 };
   await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
-  // Both reach the service, from which the next OBS gets its scenes.
+  // Both edits reach the service, from which the next OBS gets its scenes.
   await sleep(5000);
   handle.obs.kill('SIGKILL');
   await handle.stop();

@@ -1,4 +1,4 @@
-/** The scripts that hide and reveal OBS's window, run on stand-in windows: this is as far as they go without Windows. */
+/** The scripts that hide and reveal OBS's window. Without Windows, they run on stand-in windows. */
 import { execFile } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -22,7 +22,7 @@ test('Windows PowerShell can read the scripts', async () => {
   for (const script of scripts) expect(await powershellErrors(script)).toEqual([]);
 });
 
-test("OBS's windows vanish, the main one comes back and goes, and the streamer's own OBS stays as it is", async () => {
+test("OBS's windows vanish, its main window comes back and goes again, and the streamer's own OBS stays as it is", async () => {
   const folder = temporaryFolder();
   const sources = scripts.map((script, index) => {
     const source = /@'\n(.+)\n'@/s.exec(script)?.[1] ?? expect.fail('the script has no class');

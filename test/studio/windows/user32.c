@@ -1,6 +1,6 @@
 /*
- * The windows of a PC, as far as the scripts that hide and reveal OBS's use them. Each call changes the window as Windows
- * would; `describe` tells what a streamer would see of it.
+ * A stand-in for the Windows functions with which the scripts hide and reveal OBS's windows. Each call changes a window
+ * as Windows would; `Describe` prints what a streamer would see of it.
  */
 #include <stdint.h>
 #include <stdio.h>
@@ -41,7 +41,7 @@ void SetScreen(int width, int height) {
   screen_height = height;
 }
 
-/* Shows a message of its program, which takes no input anywhere else until it is closed. */
+/* Shows a message of a program, whose other windows take no input until the message is closed. */
 void Ask(Handle message) {
   for (int i = 0; i < COUNT; i++)
     windows[i].is_disabled = windows[i].pid == at(message)->pid && i != message - 1;
@@ -152,7 +152,7 @@ int AttachThreadInput(uint32_t from, uint32_t to, int attach) {
   return 1;
 }
 
-/* Windows refuses it to a program in the background. */
+/* Windows refuses to let a program in the background take the foreground. */
 int SetForegroundWindow(Handle window) {
   if (at(window)->thread != joined && at(window)->thread != at(foreground)->thread)
     return 0;
