@@ -25,7 +25,7 @@ function expectUnbroken(frames: readonly number[]): void {
   expect(frames).toEqual(frames.map((_, index) => first + index));
 }
 
-test('three platforms get every frame, and one that fails costs the others none', async () => {
+test('three platforms get every frame, and a platform that fails costs the others no frame', async () => {
   const leftBehind = watchProcesses();
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
   const [first, second, third] = plane.sinks as [Sink, Sink, Sink];
@@ -74,7 +74,7 @@ test('a source that loses its sound goes on being seen', async () => {
   expect(longestSilenceMs).toBeLessThan(5000);
 });
 
-test('a real OBS is broadcast in the same way', async () => {
+test('the picture of a real OBS reaches every platform', async () => {
   const plane = await startMediaPlane();
   const server = plane.ingestUrl.replace(/\/[^/]*$/, '');
   const obs = await startObs({ base: temporaryFolder(), stream: { server, key: 'rerududi' } });
@@ -116,7 +116,7 @@ test('a media process that dies is back at once and broadcasts again, also witho
   await eventually(() => isReceiving(sink));
   plane.service.troubles.set('*', { status: 503 });
   await killMediaProcess();
-  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' }); // as OBS does, it connects again
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' }); // the picture connects again, as OBS does
   await eventually(() => sink.streams.length === 2 && isReceiving(sink));
 
   // A broadcast stays stopped, whether the media process dies just after the Stop or just before it.

@@ -1,4 +1,4 @@
-/** The whole app, whose window side stops dead for five seconds while it broadcasts. */
+/** The main process of the whole app hangs for five seconds while the app broadcasts. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';

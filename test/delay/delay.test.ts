@@ -1,6 +1,6 @@
 /**
  * The streamer changes the delay while live. Viewers keep their one stream and see every frame as late as the delay
- * says, whether this PC sends the program to the platforms or to the cloud relay.
+ * says, both when this PC sends to the platforms and when it sends to the cloud relay.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -18,7 +18,10 @@ const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
 const PICTURE = { size: '640x360', fps: FPS, refs: 4 };
 
-/** The numbers of the program's frames, apart wherever the card was on air or frames were skipped. */
+/**
+ * Splits the numbers of the program's frames into unbroken runs. A run ends where the card was on air or frames were
+ * skipped.
+ */
 function stretches(frames: readonly number[]): number[][] {
   const found: number[][] = [];
   frames.forEach((frame, at) => {
@@ -32,8 +35,8 @@ function stretches(frames: readonly number[]): number[][] {
 const lost = (before: number[] = [], after: number[] = []) => (after[0] ?? 0) - (before.at(-1) ?? 0) - 1;
 
 /**
- * Asks every half second how late viewers see the program. An answer counts if the ones beside it are the same: of two
- * programs that change places just then, viewers may get the next picture from either.
+ * Asks every half second how late viewers see the program. An answer counts only if the answers before and after it are
+ * the same: around a change, viewers may get either delay.
  */
 function watchDelay({ streaming }: DelayedPlane) {
   const told: { at: number; sec: number }[] = [];
@@ -46,7 +49,7 @@ function watchDelay({ streaming }: DelayedPlane) {
   return { settled, stop: () => clearInterval(timer) };
 }
 
-/** How late a picture was that viewers got around this time, in seconds. */
+/** How late viewers saw the picture that reached them around this time, in seconds. */
 function latenessAt(time: number, frames: readonly number[], { pictureTimes }: ReceivedStream): number | undefined {
   const dueAt = (at: number) => (pictureTimes[at] ?? 0) - ((frames[at] ?? 0) * 1000) / FPS;
   const undelayed = Math.min(...frames.slice(0, FPS).map((_, at) => dueAt(at)));
@@ -93,13 +96,13 @@ test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async (
       return seen === undefined ? [] : [Math.abs(seen - sec)];
     });
     expect(errorsSec.length).toBeGreaterThan(12);
-    // A group of pictures, and half a second by which the state is rounded.
+    // The delay may be off by one group of pictures, and its reported state is rounded by half a second.
     expect(Math.max(...errorsSec)).toBeLessThan(1.5);
   };
   await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
 });
 
-test('viewers see all between Go Live and Stop, and nothing else', TIMED, async () => {
+test('viewers see everything between Go Live and Stop, and nothing else', TIMED, async () => {
   const broadcastTwice = async (way: Way) => {
     const plane = await startDelayedPlane(way);
     const { streaming, streams, isHeld } = plane;
@@ -136,7 +139,7 @@ test('viewers see all between Go Live and Stop, and nothing else', TIMED, async 
   await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });
 
-test('an OBS that ends while viewers see the card is shown up to its end', TIMED, async () => {
+test('when OBS ends while viewers see the card, they still see its picture up to the end', TIMED, async () => {
   const endEarly = async (way: Way) => {
     const { streaming, streams, ingestUrl } = await startDelayedPlane(way);
     streaming.setReconnectCardConfig(false);
@@ -152,13 +155,13 @@ test('an OBS that ends while viewers see the card is shown up to its end', TIMED
     const [live, held, ...others] = stretches(frames);
     expect([errors, others]).toEqual([[], []]);
     expect(lost(live, held)).toBeLessThanOrEqual(FPS);
-    // An interrupted ffmpeg may count a picture that it no longer sends.
+    // An interrupted ffmpeg may have counted a picture that it no longer sent.
     expect(lost(held, [obs.frame()])).toBeLessThan(FPS / 10);
   };
   await Promise.all([endEarly('platforms'), endEarly('relay')]);
 });
 
-test('an OBS that is back before delayed viewers have seen its end is never missed', TIMED, async () => {
+test('viewers of a delayed program see no gap when OBS is back before they have seen its end', TIMED, async () => {
   const { streaming, streams, isHeld, ingestUrl } = await startDelayedPlane('relay');
   const first = publishTestPicture(ingestUrl, PICTURE);
   await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);

@@ -1,4 +1,4 @@
-/** The media process with a streamer who delays the broadcast, on each of the ways that a program can take. */
+/** The media process with a delayed broadcast, on each of the ways that a program can take to viewers. */
 import { onTestFinished } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
@@ -10,9 +10,9 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 export type Way = 'platforms' | 'relay' | 'studio';
 
 export interface DelayedPlane extends MediaPlane {
-  /** What viewers got: from the platform, or over the relay. */
+  /** The streams that viewers got, from the platform or over the relay. */
   readonly streams: () => readonly ReceivedStream[];
-  /** Waits until the program is this late. */
+  /** Waits until viewers see the program this many seconds late. */
   readonly isHeld: (sec: number) => Promise<unknown>;
 }
 

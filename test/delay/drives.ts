@@ -1,4 +1,4 @@
-/** Drives that fail in the middle of a broadcast. Mounting them needs root. */
+/** Mounts drives that can fail in the middle of a broadcast, for which the tests need to run as root. */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,17 +12,17 @@ const BLOCK_GROUPS = '/sys/fs/cgroup/blkio';
 function mount(folder: string, ...args: string[]): void {
   mkdirSync(folder, { recursive: true });
   execFileSync('mount', [...args, folder]);
-  // The media process may still hold a file on it.
+  // The media process may still hold a file on the drive.
   onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
 }
 
-/** Returns the function that lets it run full. */
+/** Mounts a drive, and returns the function that lets it run full. */
 export function mountSmallDrive(folder: string): () => void {
   mount(folder, '-t', 'tmpfs', '-o', 'size=4g', 'tmpfs');
   return () => void execFileSync('mount', ['-o', 'remount,size=64m', folder]);
 }
 
-/** Returns the function that limits what a process can write to it. */
+/** Mounts a drive, and returns the function that limits how fast a process can write to it. */
 export function mountSlowDrive(folder: string): (pid: number, bytesPerSec: number) => void {
   const image = join(temporaryFolder(), 'drive');
   execFileSync('truncate', ['-s', '4G', image]);

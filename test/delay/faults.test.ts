@@ -1,4 +1,7 @@
-/** What goes wrong while viewers watch a delayed program must cost them as little as possible, and never the delay unseen. */
+/**
+ * Faults while viewers watch a delayed program must cost them as little as possible, and must never show them a picture
+ * undelayed without a notice to the streamer.
+ */
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -13,7 +16,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 /** Timed tests are tried again, because a busy machine can make them late. */
 const TIMED = { retry: 1 };
 const PATIENT = { timeoutMs: 30_000 };
-/** Viewers don't notice a shorter silence. */
+/** The longest gap in the stream that viewers don't notice. */
 const UNNOTICED_MS = 300;
 
 async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
@@ -29,7 +32,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
     await eventually(() => (plane.streams()[0]?.keyFrames ?? 0) > 1);
     expect(await plane.streaming.setDelay(sec)).toMatchObject({ ok: true });
   };
-  /** The program is on air again, in the one stream that there was from the beginning. */
+  /** Checks that the program is on air again, in the same stream as from the beginning. */
   const goesOn = async () => {
     const [stream, ...others] = plane.streams();
     const before = stream?.keyFrames ?? 0;
@@ -40,7 +43,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
   return { ...plane, bufferDir, publish, begin, isIn, goesOn };
 }
 
-test('a Go Live takes back the Stop that still plays out, and the delay builds anew', TIMED, async () => {
+test('a Go Live takes back a Stop while the delay still plays out, and the delay builds up anew', TIMED, async () => {
   const { streaming, streams, begin, isIn } = await startBroadcast('relay');
   await begin(3);
   await isIn('live');
@@ -57,7 +60,7 @@ test('a buffer that goes away ends the delay, not the broadcast', TIMED, async (
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
   await begin(6);
   await isIn('live');
-  renameSync(bufferDir, `${bufferDir}-elsewhere`); // Its files can't be removed all at once while more are written.
+  renameSync(bufferDir, `${bufferDir}-elsewhere`); // A removal would fail while more files are written.
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
   expect((await streaming.snapshot()).lastError).toContain('without the delay');
@@ -87,7 +90,7 @@ test.skipIf(!canMount)('a drive that runs full ends the delay, not the broadcast
   await goesOn();
 });
 
-test.skipIf(!canMount)('so does a drive that is slower than the program', TIMED, async () => {
+test.skipIf(!canMount)('a drive that is slower than the program ends the delay, not the broadcast', TIMED, async () => {
   const { streaming, bufferDir, child, begin, isIn, goesOn } = await startBroadcast('platforms', { kbps: 40_000 });
   const limit = mountSlowDrive(bufferDir);
   limit(child().pid() ?? 0, 500_000);
@@ -97,7 +100,7 @@ test.skipIf(!canMount)('so does a drive that is slower than the program', TIMED,
   await goesOn();
 });
 
-test('after a crash the broadcast comes back behind the card, never live', TIMED, async () => {
+test('after a crash the broadcast comes back with the card and the delay, never without a delay', TIMED, async () => {
   const crash = async (way: Way) => {
     const { streaming, child, streams, bufferDir, begin, isIn, publish } = await startBroadcast(way);
     await begin(5);

@@ -20,7 +20,7 @@ async function textsOf(input: readonly string[], filter: string, cwd?: string): 
   return Array.from({ length: stdout.length / bytes }, (_, at) => stdout.subarray(at * bytes, (at + 1) * bytes));
 }
 
-/** The seconds in these frames of the recording, in their order. */
+/** The seconds that the countdown shows in these frames of the recording, in the same order. */
 export async function readCountdown(
   file: string,
   frames: readonly number[],

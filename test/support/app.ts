@@ -1,4 +1,4 @@
-/** Starts the whole app as a streamer does, and does in it what a streamer would. */
+/** Starts the whole app as a streamer does, and uses it as a streamer would. */
 import { fork, type ChildProcess } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -30,7 +30,7 @@ export interface AppStart {
   /** The folder of an earlier start, to find what it left. */
   readonly folder?: string;
   readonly shell?: Partial<ChromiumOptions>;
-  /** Of the ingest, which is free unless a test says otherwise. */
+  /** The port of the ingest. Without it, a free port is chosen. */
   readonly rtmpPort?: number;
 }
 
@@ -48,7 +48,7 @@ export interface App {
   ) => Promise<Awaited<Result>>;
   /** Evaluates an expression on the page of the latest window. */
   readonly ask: (expression: string) => Promise<unknown>;
-  /** The app and all that it has started, as far as it runs: each process id with its command. */
+  /** The running processes of the app and of all that it has started, each as its id and its command. */
   readonly processes: () => string[];
   readonly log: () => string;
   /** Quits as the tray's quit entry does. */
@@ -70,15 +70,15 @@ export async function startApp({
 }: AppStart): Promise<App> {
   const [rtmpPort, flvPort] = [taken.rtmpPort ?? (await freePort()), await freePort()];
   const prefs = join(folder, 'app-prefs.json');
-  // Every app would listen for games on the same port.
+  // Without this, every app would listen for games on the same port.
   if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));
   const variables = {
     ...process.env,
     ...env,
     APPDATA: folder,
-    // The app looks for the games of whoever runs it, and writes into their folders.
+    // The app writes into the folders of installed games. Those of the person who runs the tests must stay as they are.
     HOME: folder,
-    RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update this.
+    RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update the app here.
     RERUDUDI_API_BASE_URL: service.url,
     RERUDUDI_RTMP_PORT: String(rtmpPort),
     RERUDUDI_FLV_PORT: String(flvPort),
@@ -86,7 +86,7 @@ export async function startApp({
   };
   const processes = watchProcesses(variables);
   const child = fork(PROGRAM, args, { env: variables, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
-  // As when the terminal that started it is closed.
+  // The app loses its outputs, as when the terminal that started it is closed.
   for (const output of [child.stdout, child.stderr]) output?.destroy();
   onTestFinished(() => {
     child.kill('SIGCONT');

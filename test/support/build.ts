@@ -1,4 +1,4 @@
-/** Bundles the program once, for all tests that start it. Each project that has some asks for it, with a module of its own. */
+/** Bundles the program once for all tests that start it, although each test project asks for the bundle by itself. */
 import { build } from 'esbuild';
 import { buildAll, forNode } from '../../scripts/build.mjs';
 

@@ -5,12 +5,15 @@ import { createServer } from 'node:net';
 /** Test files that run side by side look for ports in different places. */
 const PORTS_EACH = 1000;
 const FIRST_PORT = 10_000 + PORTS_EACH * (Number(process.env.VITEST_POOL_ID ?? 0) % 20);
-/** A program may take the next few as well. */
+/** Distance between two ports that are handed out: a program may take the next few as well. */
 const STEP = 10;
-/** Somewhere else in each process, for those who run these tests beside us. */
+/** Each process begins at another port, since somebody else may run these tests on the same machine. */
 let latest = Math.floor(Math.random() * PORTS_EACH);
 
-/** The system itself gives such a low port to nobody, so it is still free when the program opens it, or opens it again. */
+/**
+ * Returns a free port. The system itself hands out no ports as low as these, so the port stays free until the program
+ * opens it.
+ */
 export async function freePort(): Promise<number> {
   latest = (latest + STEP) % PORTS_EACH;
   const port = FIRST_PORT + latest;

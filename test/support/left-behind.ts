@@ -16,7 +16,7 @@ export function watchProcesses(env = process.env): () => string[] {
           const isOurs = readFileSync(`/proc/${pid}/environ`, 'latin1').includes(`${MARK}=${mark}`);
           return isOurs ? [`${pid} ${readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()}`] : [];
         } catch {
-          return []; // it ended while we looked
+          return []; // the process ended while we looked
         }
       });
 }

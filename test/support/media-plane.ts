@@ -70,7 +70,7 @@ export async function startMediaPlane({
     startUtilityProcess(options) {
       child = startUtilityProcess(options);
       for (const output of [child.stdout, child.stderr]) output.on('data', (chunk) => said.push(String(chunk)));
-      // Printed only when a test fails.
+      // The output is printed only when a test fails.
       return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),

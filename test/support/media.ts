@@ -32,7 +32,10 @@ function rate(value: unknown): number {
   return number(frames) / (number(seconds) || 1);
 }
 
-/** Takes a file or an address; fails when there is nothing to read within 10 s. `input` goes before it, for ffprobe. */
+/**
+ * Lists the tracks of a file or a live stream; fails when there is nothing to read within 10 s. `input`: more arguments
+ * for ffprobe.
+ */
 export async function probe(source: string, input: readonly string[] = []): Promise<MediaInfo> {
   const args = ['-v', 'error', '-show_streams', '-of', 'json', ...input, source];
   const { stdout } = await run('ffprobe', args, { timeout: 10_000 });
@@ -55,13 +58,16 @@ export async function probe(source: string, input: readonly string[] = []): Prom
 }
 
 export interface Decoded {
-  /** The number that each decoded frame carries, when it is one of the test picture. */
+  /** The number that each decoded frame carries, if it is a frame of the test picture. */
   readonly frames: readonly number[];
   /** What the decoders of picture and sound complained about. */
   readonly errors: readonly string[];
 }
 
-/** ffmpeg's parser ("NULL") stays with the first encoder's header, while the decoders take each new one. */
+/**
+ * Errors of ffmpeg's parser ("NULL") don't count: the parser keeps to the first encoder's header, while the decoders
+ * take each new one.
+ */
 const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
 
 /** Decodes a whole recording. */

@@ -1,4 +1,4 @@
-/** A line on this machine that carries no more than so many bits a second, in the direction of the server. */
+/** A connection on this machine that carries only so many kbit/s towards the server. */
 import { connect, createServer, type AddressInfo } from 'node:net';
 
 export interface NarrowLine {

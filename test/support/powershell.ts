@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { expect } from 'vitest';
 import { Language, Parser } from 'web-tree-sitter';
 
-/** What Windows PowerShell could not read, as pieces of the script; none when all is well. */
+/** The pieces of the script that Windows PowerShell could not read. Empty when all is well. */
 export async function powershellErrors(script: string): Promise<string[]> {
   await Parser.init();
   const grammar = createRequire(import.meta.url).resolve('tree-sitter-powershell/tree-sitter-powershell.wasm');
@@ -12,6 +12,6 @@ export async function powershellErrors(script: string): Promise<string[]> {
   const wrong = root.descendantsOfType('ERROR').map((node) => node?.text ?? '');
   // A missing bracket is no error node of its own.
   if (root.hasError && wrong.length === 0) wrong.push('something is missing');
-  // It would read any other character as another one.
+  // Windows PowerShell misreads all characters outside of ASCII.
   return [...wrong, ...(script.match(/[^\n\x20-\x7e]+/g) ?? [])];
 }

@@ -1,4 +1,7 @@
-/** Runs before each test file: many share one process, where a hook of a module would hold for the first of them alone. */
+/**
+ * Runs before each test file. Many files share one process, where a hook in an imported module would run only for the
+ * first file.
+ */
 import { afterAll } from 'vitest';
 import { removeFolders } from './temporary-folder.ts';
 

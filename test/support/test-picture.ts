@@ -1,7 +1,6 @@
 /**
- * A moving test picture with a tone, whose every frame carries its own number: a row of 16 black or white blocks along
- * the top edge, the highest bit first. The blocks scale with the picture, so the number survives encoding and resizing,
- * and a recording tells exactly which frames arrived.
+ * A moving test picture with a tone. Each frame carries its number as 16 black or white blocks along the top edge,
+ * which survive encoding and resizing: a recording tells exactly which frames arrived.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { endProcess } from './end-process.ts';
@@ -13,24 +12,26 @@ const ROW = 1 / 18;
 export interface TestPictureOptions {
   readonly size?: string;
   readonly fps?: number;
-  /** All of one colour but for its number, to tell whose picture it is. */
+  /** Fills the picture with one colour, except for the number, to tell whose picture it is. */
   readonly colour?: string;
   /** The number of its first frame, to tell two pictures apart. */
   readonly firstFrame?: number;
   /** The time from key frame to key frame. */
   readonly keyframeSec?: number;
-  /** Reference frames. ffmpeg complains about a card that uses more of them than the program around it. */
+  /**
+   * The number of reference frames. ffmpeg complains about a card that uses more of them than the program around it.
+   */
   readonly refs?: number;
-  /** The bitrate of its picture, which is kept also when the picture doesn't need it. */
+  /** A constant bitrate, which is kept even when the picture doesn't need it. */
   readonly kbps?: number;
   readonly sound?: 'aac' | 'mp3' | 'none';
-  /** After this long it sends its picture alone. */
+  /** The sound ends after this long, and the picture goes on alone. */
   readonly soundSec?: number;
 }
 
 export interface TestPicture {
   readonly process: ChildProcess;
-  /** The number of the frame that it sends now, a tenth of a second at most behind. After its end: of the next one. */
+  /** The number of the frame that is sent now, at most 0.1 s old. After the end, the number of the next frame. */
   frame(): number;
   /** What ffmpeg complained about. */
   errors(): string;
@@ -66,7 +67,7 @@ export function publishTestPicture(
   const picture = ['-re', '-f', 'lavfi', '-i', `${scene}size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const length = soundSec === undefined ? '' : `:duration=${soundSec}`;
   const tone = ['-re', '-f', 'lavfi', '-i', `sine=frequency=440:sample_rate=48000${length}`];
-  // One thread takes half as much of the processor as one for each core.
+  // One thread takes half as much processor time as one thread for each core.
   const encoder = ['-c:v', 'libx264', '-threads', '1', '-preset', 'ultrafast', '-tune', 'zerolatency'];
   const video = [...encoder, '-pix_fmt', 'yuv420p'];
   const limits = ['-b:v', '-maxrate', '-bufsize'].flatMap((limit) => [limit, `${kbps ?? 2500}k`]);
@@ -78,7 +79,7 @@ export function publishTestPicture(
     mp3: ['-c:a', 'libmp3lame', '-ar', '44100'],
     none: ['-an'],
   }[sound];
-  // Otherwise it would wait for the sound that has ended.
+  // Otherwise ffmpeg would wait for the sound that has ended.
   const goesOn = soundSec === undefined ? [] : ['-max_interleave_delta', '100000'];
   const encode = [...video, ...rate, ...groups, ...audio];
   // The old ffmpeg that the tests on Windows use can't report so often, and nobody asks it for the frame.
@@ -101,7 +102,7 @@ export function publishTestPicture(
 /** The ffmpeg filter that leaves one grey pixel of each block. */
 export const frameNumberFilter = `crop=iw:ih*${ROW}:0:0,scale=${BITS}:1:flags=area,format=gray`;
 
-/** Reads the numbers of all frames from what that filter left of them. */
+/** Reads the number of each frame from the pixels that `frameNumberFilter` leaves. */
 export function readFrameNumbers(pixels: Uint8Array): number[] {
   return Array.from({ length: pixels.length / BITS }, (_, frame) =>
     pixels.subarray(frame * BITS, (frame + 1) * BITS).reduce((number, grey) => number * 2 + (grey > 127 ? 1 : 0), 0),

@@ -4,10 +4,12 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const SAMPLE_RATE = 16_000;
-/** The stand-in inputs of OBS sound at 0.2. */
+/** The amplitude from which a tone counts as heard. The stand-in inputs of OBS sound at 0.2. */
 const AUDIBLE = 0.05;
 
-/** For each of the first `trackCount` tracks the tones that are heard in its second second. `hz` are the ones to look for. */
+/**
+ * Returns for each of the first `trackCount` tracks which tones of `hz` are heard between its first and second second.
+ */
 export async function readTones(
   source: string,
   trackCount: number,
@@ -40,7 +42,10 @@ async function decode(source: string, output: readonly string[], input: readonly
   return new Float32Array(new Uint8Array(stdout).buffer);
 }
 
-/** In most tenths of the second: on a busy machine OBS leaves gaps, after which a tone may cancel itself out. */
+/**
+ * Whether a tone is heard in most tenths of a second: on a busy machine OBS leaves gaps, after which a tone may cancel
+ * itself out.
+ */
 function isHeard(sound: Float32Array, hz: number): boolean {
   return tenths(sound).filter((tenth) => amplitude(tenth, hz) > AUDIBLE).length > 5;
 }
