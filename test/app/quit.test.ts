@@ -1,4 +1,4 @@
-/** The app ends while it broadcasts, asked or killed, and takes everything along. */
+/** The app quits or is killed while it broadcasts, and leaves no process behind. */
 import { createServer } from 'node:net';
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -13,7 +13,7 @@ let service: Service;
 let sinks: Sink[];
 let app: App;
 
-/** On air at two platforms; the ffmpeg that sends to one of them is frozen. */
+/** The app is on air at two platforms, and the ffmpeg that sends to one of them is frozen. */
 beforeEach(async () => {
   service = await startService();
   sinks = [await startSink(), await startSink()];
@@ -47,7 +47,7 @@ test('a frozen ffmpeg and a silent service hold the quit up for less than 6 s', 
   expect(service.requests.filter(({ path }) => path === '/api/streaming/relay/stop')).toHaveLength(1);
 });
 
-test('an app that is killed leaves nothing running, and its platforms an orderly end', async () => {
+test('an app that is killed leaves nothing running, and its platforms see an orderly end', async () => {
   app.process.kill('SIGKILL');
   await eventually(() => expect(app.processes()).toEqual([]));
   expect(sinks[0]?.streams[0]?.end?.how).toBe('unpublished');

@@ -22,7 +22,7 @@ test('a sign-in in the browser comes back as the cookie of pages and requests, a
     return opened.length > 0 && opened;
   });
   expect(await app.ask('location.pathname')).toBe('/app');
-  await fetch(address); // as the browser does
+  await fetch(address); // the browser opens this address
 
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
   await app.quit();
@@ -34,7 +34,7 @@ test('a sign-in in the browser comes back as the cookie of pages and requests, a
   await eventually(() => expect(byApp().map(({ headers }) => headers.cookie)).toContain(service.state.cookie));
 });
 
-test('links to other sites open in the browser, and those to programs nowhere', async () => {
+test('links to other sites open in the browser, and links that would start a program open nowhere', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
   for (const address of ['ms-settings:privacy', 'file:///etc/passwd', 'https://site.example/a']) {
@@ -45,7 +45,7 @@ test('links to other sites open in the browser, and those to programs nowhere', 
   );
   expect(await app.run(({ windows }) => windows.all().length)).toBe(1);
 
-  // Also from a window that a page has opened, such as a chat, where viewers post links.
+  // This also holds for a window that a page has opened, such as a chat, where viewers post links.
   await app.ask('open("/app/streaming"); 0');
   await eventually(async () => expect(await app.ask('location.pathname')).toBe('/app/streaming'));
   await app.ask('open("https://site.example/b"); 0');

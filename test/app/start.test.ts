@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 const isListening = (app: App) => eventually(() => app.log().includes('[desktop-state] heartbeat started'), START);
 
-/** Whether each open window can be seen, by its size; the splash is 320 high. */
+/** Each open window as its height and whether it is visible. The splash is 320 high. */
 const windows = (app: App) =>
   app.run(({ windows }) => windows.all().map((window) => [window.normalBounds().height, window.isVisible()]));
 
@@ -44,7 +44,7 @@ test('the first launch shows a splash, then the service with its bridge', async 
   expect(await app.run(({ desk }) => desk.tray?.toolTip())).toMatch(/^Vesk.Stream — /);
 });
 
-test('started at login it waits in the tray, ready to broadcast', async () => {
+test('an app that is started at login waits in the tray, ready to broadcast', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await isListening(app);
   await eventually(() => service.requests.some(({ path }) => path === '/app'));
@@ -56,7 +56,7 @@ test('started at login it waits in the tray, ready to broadcast', async () => {
   expect(await windows(app)).toEqual([[800, false]]);
 });
 
-test('an OBS that a crash of the app left running is ended before the ingest opens, and the next with the app', async () => {
+test('an OBS that a crashed app left running is ended before the ingest opens, and an OBS that runs at the quit ends with the app', async () => {
   const folder = temporaryFolder();
   const startObs = () => {
     const obs = spawn('/bin/sleep', ['60'], { argv0: join(folder, 'obs-root/bin/64bit/obs64.exe'), stdio: 'ignore' });
@@ -82,7 +82,7 @@ test('a second launch brings the first to the front and ends', async () => {
   expect(second.log().match(/media process started/g)).toHaveLength(1);
 });
 
-test('a service that cannot be reached does not keep the window back, and its page comes when it can', async () => {
+test('the window opens though the service cannot be reached, and shows its page once it can', async () => {
   const port = await freePort();
   const app = await startApp({ service: { url: `http://localhost:${port}` } });
   await eventually(async () => expect(await windows(app)).toEqual([[800, true]]), START);

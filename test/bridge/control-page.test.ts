@@ -1,4 +1,4 @@
-/** A streamer watches and steers a real broadcast from a page: all the way from its buttons to the platforms. */
+/** A streamer watches and controls a real broadcast on a page, from its buttons to the platforms. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -18,7 +18,7 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   const pressButton = () => app.ask('broadcast.click()');
 
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
-  // There is nothing to go live with yet, and what comes later must not go on air for it.
+  // There is nothing to go live with yet, and this press must not put a later source on air.
   await pressButton();
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });

@@ -6,7 +6,7 @@ import { eventually } from '../support/eventually.ts';
 import { createTestShell, type TestShell } from '../shell/start-shell.ts';
 import { startWebSite, type WebSite } from '../shell/web-site.ts';
 
-/** Members, grouped by which of their arguments they send. Most have the name of their channel. */
+/** The members that send no argument. Three more lists follow by which of their arguments members send. */
 const NOTHING = `appVersion desktop.state streamerMode.open cloudStudio.takeover cloudStudio.cancelGoLive irl.start
   irl.stop streaming.snapshot streaming.stopFanOut streaming.clearSummary delay.state delay.drain delay.cutNow
   studio.start studio.arm studio.stop studio.status studio.scenes studio.previewFrame studio.previewPopout
@@ -106,7 +106,7 @@ async function load(window: ChromiumWindow, url: string): Promise<void> {
   await loaded;
 }
 
-test('each member sends what it should and gets the answer of its channel', async () => {
+test('each member sends its arguments on its channel and gets the answer of that channel', async () => {
   const window = await open(`${site.origin}/`);
   const calls = EXPECTED.map(([member]) => `await zorv.${member}({ a: 1 }, 'b'), await zorv.${member}()`);
   const answers = await window.evaluate(`(async () => [${calls.join()}])()`);
@@ -117,7 +117,7 @@ test('each member sends what it should and gets the answer of its channel', asyn
   expect(answers).toEqual(expected.map(({ channel }) => ({ answerOf: channel })));
 });
 
-test('the page finds these members and no others', async () => {
+test('the page finds exactly the listed members', async () => {
   const window = await open(`${site.origin}/`);
   const members = await window.evaluate(`
     const paths = (value, path) =>
@@ -130,7 +130,7 @@ test('the page finds these members and no others', async () => {
   expect(await window.evaluate('zorv.obs.overlay.kinds')).toEqual(['alert', 'widget', 'tts']);
 });
 
-test('each subscription hears its own event until it is taken back, whatever the page throws', async () => {
+test('each subscription gets its own event until it ends, even if the listener throws', async () => {
   const window = await open(`${site.origin}/`);
   const members = Object.keys(SUBSCRIPTIONS);
   await window.evaluate(`
@@ -158,7 +158,7 @@ test('each subscription hears its own event until it is taken back, whatever the
   expect(await window.evaluate('heard.length')).toBe(members.length + 2);
 });
 
-test('the launch values are there only for a window that has them', async () => {
+test('a page finds the launch values of its own window only', async () => {
   const values = 'Object.fromEntries(Object.entries(window).filter(([name]) => name.startsWith("VESK_")))';
   const vision = await open(`${site.origin}/`, ['--vesk-user-id=', '--vesk-active-slug=rocket-league']);
   expect(await vision.evaluate(values)).toEqual({ VESK_ACTIVE_SLUG: 'rocket-league' });
@@ -166,7 +166,7 @@ test('the launch values are there only for a window that has them', async () => 
   expect(await main.evaluate(values)).toEqual({});
 });
 
-test('the splash hears its status and has no way to ask', async () => {
+test('the splash gets its status and can ask the app for nothing', async () => {
   const splash = await open(`${site.origin}/`, [], 'splash-bridge');
   await splash.evaluate('heard = []; __zorvSplash.onStatus((text) => { heard.push(text); throw new Error(); }); 0');
   splash.send('splash:status', 'Almost ready…');
@@ -175,7 +175,7 @@ test('the splash hears its status and has no way to ask', async () => {
   expect(await splash.evaluate('[typeof zorv, Object.keys(__zorvSplash)]')).toEqual(['undefined', ['onStatus']]);
 });
 
-test('a foreign page in the same window finds no zorv, and nothing else to ask with', async () => {
+test('a foreign page in the same window finds neither zorv nor another way to ask the app', async () => {
   const window = await open(`${site.origin}/`);
   const globals = 'Object.getOwnPropertyNames(window)';
   const own = (await window.evaluate(globals)) as string[];

@@ -1,4 +1,7 @@
-/** A page pulls the chat onto this PC and finds it there, in the app with its thread for the archive. */
+/**
+ * A page copies the chat into the archive on this PC and searches it there, in the whole app with the archive's own
+ * thread.
+ */
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { createArchiveThread } from '../../desktop/main/chatlog/archive-thread.ts';
@@ -7,7 +10,7 @@ import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-test('a page finds what was said, and the next account does not', async () => {
+test('a page finds the messages of its account, and the next account does not', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
   const message = { messageId: '1', viewerId: '7', viewerName: 'Ada', text: 'Grüße!', kind: 'msg', meta: {}, ts: 1e12 };
@@ -28,7 +31,7 @@ test('a page finds what was said, and the next account does not', async () => {
   expect(app.log()).not.toMatch(/ERROR/);
 });
 
-test('a message that no thread could be handed costs the archive no other', async () => {
+test('a message that cannot be sent to the thread costs the archive no other message', async () => {
   const meta: unknown = JSON.parse('['.repeat(20_000) + ']'.repeat(20_000));
   const thread = createArchiveThread({
     module: fileURLToPath(new URL('../../dist/chatlog-thread.js', import.meta.url)),

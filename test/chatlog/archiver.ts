@@ -1,4 +1,7 @@
-/** One of the programs that pull into the same archive: it does so again and again until it is killed. */
+/**
+ * A program that pulls the chat into the archive again and again until it is killed. The test runs two of them on one
+ * archive.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createAccount } from '../../desktop/main/app/account.ts';
 import { createArchiver } from '../../desktop/main/chatlog/archiver.ts';

@@ -1,4 +1,4 @@
-/** Two programs pull into one archive while the PC has a bad day. */
+/** Two programs pull the chat into one archive while the disk fills up and the programs hang and die. */
 import { execFileSync, fork, type ChildProcess } from 'node:child_process';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
@@ -25,7 +25,7 @@ function startProgram(service: Service, disk: string): ChildProcess {
   return program;
 }
 
-/** The streamer's chat, which never pauses. */
+/** Lets viewers write in the streamer's chat without a pause. */
 function startChat(service: Service): readonly ChatArchiveRow[] {
   const rows: ChatArchiveRow[] = [];
   const say = () => {
@@ -49,7 +49,7 @@ const nextPull = async (service: Service, by?: ChildProcess) => {
   });
 };
 
-test.skipIf(process.getuid?.() !== 0)('in the end each message is there once', async () => {
+test.skipIf(process.getuid?.() !== 0)('the archive has each message exactly once in the end', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
   const disk = temporaryFolder();
@@ -59,7 +59,7 @@ test.skipIf(process.getuid?.() !== 0)('in the end each message is there once', a
   const programs = [startProgram(service, disk), startProgram(service, disk)];
   await nextPull(service);
 
-  // The disk is full but for two pages, so that writes are cut off.
+  // Only two pages of the disk stay free, so that writes are cut off.
   const filler = join(disk, 'filler');
   const file = fs.openSync(filler, 'w');
   const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024)); // the programs write meanwhile
@@ -68,7 +68,7 @@ test.skipIf(process.getuid?.() !== 0)('in the end each message is there once', a
   await sleep(1000);
   fs.rmSync(filler);
 
-  // One stands still in the middle of a request until the other has taken over.
+  // One program hangs in the middle of a request until the other has taken over.
   service.troubles.set(EXPORT, { delayMs: 150 });
   const pid = await nextPull(service);
   const [stopped, other] = programs[0]?.pid === pid ? programs : programs.toReversed();
@@ -93,9 +93,9 @@ test.skipIf(process.getuid?.() !== 0)('in the end each message is there once', a
   await eventually(() => archive.getCursor('twitch', 'me') >= messages.at(-1)!.ts, { timeoutMs: 20_000 });
   for (const program of programs) await endProcess(program, 'SIGKILL');
   const found = archive.search('twitch', 'me', { limit: 1e9 }).map((row) => (row as ChatArchiveRow).messageId);
-  expect(new Set(found).size, `twice there, with seed ${seed}`).toBe(found.length);
+  expect(new Set(found).size, `messages are in the archive twice, with seed ${seed}`).toBe(found.length);
   expect(
     messages.filter(({ messageId }) => !found.includes(messageId)),
-    `lost, with seed ${seed}`,
+    `messages are lost, with seed ${seed}`,
   ).toEqual([]);
 });

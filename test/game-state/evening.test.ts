@@ -1,4 +1,6 @@
-/** An evening of play: real programs that pass for the games, the real service stand-in, and a clock that runs fast. */
+/**
+ * An evening of play: real programs that stand in for the games, the service's stand-in, and a clock that runs fast.
+ */
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,7 +19,7 @@ import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { laySteam } from '../../dev/games/steam-folder.ts';
 
-/** A look at the processes then comes every quarter of a second. */
+/** How much faster the clock runs. The app then looks at the processes every quarter of a second. */
 const SPEED = 60;
 const built = (name: string) => fileURLToPath(new URL(`../../dist/${name}.js`, import.meta.url));
 
@@ -51,7 +53,7 @@ async function startEvening() {
   expect(await supervisor.start()).toEqual({ ok: true, listener: { ok: true } });
 
   const reports = () => service.requests.map(({ body }) => recordOf(body) as unknown as GameStateReport);
-  /** What the service was told, without the repeats of the last report. */
+  /** The reports that the service got, without repeats of the same report. */
   const news = () =>
     reports()
       .filter((report, index, all) => JSON.stringify(report) !== JSON.stringify(all[index - 1]))
@@ -68,7 +70,7 @@ async function startEvening() {
   return { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret: identity.token };
 }
 
-/** A program under the name of a game, which does what it is told. */
+/** Starts a program under the name of a game, which plays what the test tells it. */
 async function play(pc: WindowsPc, process: string, ...game: string[]) {
   const child = pc.start(process, built('games'), game);
   onTestFinished(() => endProcess(child, 'SIGKILL'));
@@ -77,12 +79,12 @@ async function play(pc: WindowsPc, process: string, ...game: string[]) {
 }
 
 test(
-  'the service hears of each game, change by change, and of none that was closed',
+  'the service hears of every change in a game, and nothing more of a game that was closed',
   { timeout: 120_000 },
   async () => {
     const { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret } = await startEvening();
     const heard = (...expected: string[]) => eventually(() => expect(news().slice(-expected.length)).toEqual(expected));
-    /** Nothing is sent for a closed game once three looks have missed it. */
+    /** Checks that nothing is sent for a closed game once the app has looked three times without finding it. */
     const isForgotten = async () => {
       await looks(5);
       const { length } = reports();
@@ -137,7 +139,7 @@ test(
     expect(words('lcu')).toBe('Connected. Vesk is reading League of Legends from your game client.');
     for (const phase of ['WaitingForStats', 'EndOfGame', 'Lobby', 'ChampSelect']) league.say(phase);
     await heard('lol post_match window_open match_end', 'lol post_match', 'lol menu', 'lol pre_match');
-    // Its game runs only during a match, and the champion is chosen between two.
+    // League's game program runs only during a match, and champions are chosen between two matches.
     await endProcess(match, 'SIGKILL');
     await looks(6);
     expect(supervisor.status().transport.lastSent).toMatchObject({ game: 'lol', state: 'pre_match' });
@@ -149,7 +151,7 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
-    // CS2 lies open beside the match, which goes on while the PC's clock is put back.
+    // CS2 is open in the background of the match, which goes on while the PC's clock is put back.
     await looks(2);
     const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
     putClockBack(3_600_000);

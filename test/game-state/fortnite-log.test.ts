@@ -1,4 +1,4 @@
-/** Fortnite's log is followed while another process writes it, through all that can become of such a file. */
+/** The app follows Fortnite's log while another process writes, locks, empties and replaces it. */
 import { once } from 'node:events';
 import * as fs from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -14,7 +14,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const GAMES = fileURLToPath(new URL('../../dist/games.js', import.meta.url));
 const NOISE = `LogFort: ${'ä'.repeat(300)}`;
 
-test('each marker that is written from now on is read once', async () => {
+test('each marker that is written after the start is read exactly once', async () => {
   speedUpClock(20);
   const pc = layWindows(temporaryFolder());
   let written = 0;
@@ -23,7 +23,7 @@ test('each marker that is written from now on is read once', async () => {
     onTestFinished(() => endProcess(game, 'SIGKILL'));
     await once(game, 'message');
     const log = (entry: string) => new Promise((resolve) => game.send(entry, resolve));
-    /** Numbered markers among lines that say nothing. */
+    /** Writes numbered markers between lines that mean nothing. */
     const mark = async (count: number) => {
       for (const end = written + count; written < end; written++) {
         await log(NOISE);

@@ -1,4 +1,7 @@
-/** A web page that posts to the games' address as fast as Chromium can shuts out neither the game nor the app's pages. */
+/**
+ * A hostile web page posts to the address for game reports as fast as Chromium can. The game's reports and the app's
+ * pages must still be answered.
+ */
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -11,11 +14,14 @@ import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
-/** Half a minute gives a firmer figure. */
+/** Duration of the flood. FLOOD_MS=30000 measures more reliably. */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
 const timeout = FLOOD_MS + 60_000;
 
-/** Posts 256 KB of nested lists from 14 host names, six at a time from each, until it is closed. */
+/**
+ * The page's script: it posts 256 KB of nested lists from 14 host names, six at a time from each, until the page is
+ * closed.
+ */
 const flood = (port: number) => `
   const body = '['.repeat(131000) + ']'.repeat(131000);
   globalThis.posts = 0;
@@ -29,7 +35,7 @@ const flood = (port: number) => `
     for (let at = 0; at < 6; at++) void post('http://h' + host + '.localhost:${port}/gsi');
   }`;
 
-/** How long the app takes to answer its own page, in ms. */
+/** A script that measures how long the app takes to answer its own page, in ms. */
 const appTimes = (ms: number) => `(async () => {
   const times = [];
   for (const end = performance.now() + ${ms}; performance.now() < end; ) {
@@ -76,7 +82,7 @@ test('the game is heard and pages are answered while another page floods the add
     const times = ((await app.ask(appTimes(ms))) as number[]).toSorted((a, b) => a - b);
     return times[Math.floor(times.length * 0.99)] ?? Infinity;
   };
-  // What else runs on this machine may hold up a part of the flood, but hardly each.
+  // Other programs on this machine may slow down one part of the flood, but hardly every part.
   let slowest = Infinity;
   for (let part = 0; part < 3; part++) slowest = Math.min(slowest, await slowestOf(FLOOD_MS / 3));
 

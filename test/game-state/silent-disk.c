@@ -1,4 +1,4 @@
-/* Loaded into Node, it makes every question about the folder SILENT_DISK wait for good. */
+/* A library that is loaded into Node and makes every query about the folder SILENT_DISK hang forever. */
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <stdarg.h>

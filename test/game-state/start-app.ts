@@ -22,7 +22,7 @@ export function layGamingPc(): GamingPc {
 /** Resolves when the app listens for games. */
 export async function startWatching(service: Service, { folder }: GamingPc) {
   const app = await startApp({ service, folder });
-  // Games are looked for 25 s after the start.
+  // The app looks for games 25 s after its start. The test makes it look at once.
   await app.run(() => {
     const { setTimeout } = globalThis;
     const soon = (run: () => void, ms: number, ...args: []) => setTimeout(run, ms === 25_000 ? 0 : ms, ...args);

@@ -1,4 +1,6 @@
-/** What Windows is asked about its programs, as far as that can be tried without Windows. */
+/**
+ * The PowerShell scripts that ask Windows about running programs, tested as far as that is possible without Windows.
+ */
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -10,7 +12,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 test('Windows PowerShell can read both scripts, and its compiler the class', async () => {
   for (const script of [buildPresencePsScript(), buildForegroundPsScript()]) {
     expect(await powershellErrors(script)).toEqual([]);
-    expect(script).not.toContain('"'); // The command line would need it escaped.
+    expect(script).not.toContain('"'); // a quote would have to be escaped on the command line
   }
   const [, source = ''] = /'([^']+)'/.exec(buildForegroundPsScript()) ?? [];
   const file = join(temporaryFolder(), 'class.cs');

@@ -1,6 +1,6 @@
 /**
- * The media-session helper's script, as far as it can be tried without Windows: Windows PowerShell must be able to read it,
- * and its mixer must call Core Audio as Windows has it. `try-on-windows.mjs` tries the rest on a PC.
+ * The media-session helper's script, tested as far as possible without Windows: PowerShell must be able to read it, and
+ * its mixer must call Core Audio correctly. `try-on-windows.mjs` tries the rest on a PC.
  */
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
@@ -25,7 +25,7 @@ test('the mixer lists and sets the volumes of Core Audio', async () => {
   const source = /^\$mixerSource = @'\n(.+?)^'@/ms.exec(script)?.[1] ?? expect.fail('the script has no mixer');
   writeFileSync(join(folder, 'mixer.cs'), source);
   const inFolder = { cwd: folder, env: { ...process.env, LD_LIBRARY_PATH: folder }, timeout: 30_000 };
-  // The headers are for another compiler, whose words mean nothing here.
+  // The headers of Windows are written for another compiler, whose keywords are defined away here.
   const words = ['_WIN64', '_WIN32', 'WIN32', '__int64=long long', '__cdecl=', '__stdcall=', '__declspec(x)='];
   const headers = ['-I/usr/share/mingw-w64/include', ...words.map((word) => `-D${word}`)];
   const library = ['-shared', '-fPIC', '-fvisibility=hidden', '-fshort-wchar', '-Wl,--defsym=CoCreateInstance=create'];

@@ -1,4 +1,4 @@
-/** Viewers' song requests between the songs of a real player. They sound in a page of the app, as on a streamer's PC. */
+/** Viewers' song requests are played between the songs of a real player, in a page of the app as on a streamer's PC. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
@@ -7,7 +7,7 @@ import { eventually } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
-/** The app looks for requests every 5 s, so one that comes early in a song is known before the song ends. */
+/** The app looks for requests every 5 s, so it knows a request that comes early in a song before the song ends. */
 const SONG_S = 10;
 const EARLY_S = 3;
 /** Timed tests are tried again, because a busy machine can make them late: a quit waits 2.5 s for the player's volume. */
@@ -24,7 +24,7 @@ async function start(localMediaPolicy: string): Promise<{ music: Music; service:
 const isFollowed = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.media.local.policy()')).toMatchObject({ sessionId: 'mpv' }), START);
 
-test('each request waits for the end of a song, plays in silence, and gives the music back', TIMED, async () => {
+test('each request waits for the end of a song, pauses the music, and lets it go on afterwards', TIMED, async () => {
   const { music, service, app } = await start('finish-current-first');
   await isFollowed(app);
   await app.ask('setInterval(zorv.media.local.sessions, 1000) && null');
@@ -34,7 +34,7 @@ test('each request waits for the end of a song, plays in silence, and gives the 
     service.state.waitingRequests.push({ title: `Request ${count}`, seconds: 2 });
     await eventually(() => service.state.playedRequests.length === count, { timeoutMs: 20_000 });
     const position = await music.position();
-    // A busy PC may be a moment late, when the next song has just begun.
+    // On a busy PC the pause may come a moment late, when the next song has just begun.
     const toSongEnd = Math.min(Math.abs(position), Math.abs(SONG_S - position));
     expect(toSongEnd).toBeLessThanOrEqual(1.5);
     await sleep(500);
@@ -49,7 +49,7 @@ test('each request waits for the end of a song, plays in silence, and gives the 
 });
 
 test(
-  'with "duck" the music plays on quietly, and is as loud as before afterwards, also after a quit',
+  'with "duck" the music plays on quietly during a request, and is as loud as before afterwards, also after a quit',
   TIMED,
   async () => {
     const { music, service, app } = await start('duck');
@@ -65,7 +65,7 @@ test(
     service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
     await volumeBecomes(25);
     expect(await music.isPlaying()).toBe(true);
-    // A busy PC: the helper gets its turn late.
+    // The helper hangs for a while, as on a busy PC.
     const helper = Number(/helper ready .*pid=(\d+)/.exec(app.log())?.[1]);
     await freeze(helper);
     setTimeout(() => process.kill(helper, 'SIGCONT'), 3500);
@@ -74,7 +74,7 @@ test(
   },
 );
 
-test('the page shows what plays, cover included, and steers the player', async () => {
+test('the page shows the song with its cover, and controls the player', async () => {
   const { music, app } = await start('finish-current-first');
   const song = (title: RegExp) =>
     eventually(async () => expect(await app.ask('music.innerText')).toMatch(title), START);

@@ -9,12 +9,12 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const run = promisify(execFile);
 
 export interface Music {
-  /** For the app. */
+  /** The environment in which the app finds the player and the mixer. */
   readonly env: Readonly<Record<string, string>>;
   readonly isPlaying: () => Promise<boolean>;
-  /** Seconds. */
+  /** The position in the song, in seconds. */
   readonly position: () => Promise<number>;
-  /** Percent. */
+  /** The player's volume, in percent. */
   readonly volume: () => Promise<number>;
   readonly setVolume: (percent: number) => Promise<void>;
 }
@@ -28,7 +28,7 @@ export async function startMusic(songSeconds: number): Promise<Music> {
     const object = ['org.mpris.MediaPlayer2.mpv', '/org/mpris/MediaPlayer2', 'org.mpris.MediaPlayer2.Player'];
     return (await tell('busctl', '--user', 'get-property', ...object, name)).replace(/^\w+ /, '').trim();
   };
-  /** The player's own stream comes first: it began before any page's. */
+  /** The player's stream in the mixer. It comes first, since it began before the stream of any page. */
   const stream = async () => /^\d+/.exec(await tell('pactl', 'list', 'short', 'sink-inputs'))?.[0] ?? '';
   return {
     env: { ...desk.env, VESK_MEDIA_HELPER: fileURLToPath(new URL('../../dist/dev/media-helper.js', import.meta.url)) },

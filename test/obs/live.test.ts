@@ -1,4 +1,4 @@
-/** What pages can read and edit in the running OBS. */
+/** The calls with which pages read and edit the running OBS. */
 import { afterEach, expect, test } from 'vitest';
 import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
 import { obsHandlers } from '../../desktop/main/managed-obs/live/handlers.ts';

@@ -34,11 +34,11 @@ export interface ObsLaunch {
 }
 
 export interface ObsOptions extends Omit<ObsLaunch, 'args'> {
-  /** Settings that override a light 720p30; see `profile.ts`. */
+  /** Settings that override those of a light 720p30 profile; see `profile.ts`. */
   readonly profile?: ProfileSettings;
   /** Where `StartStream` publishes to. */
   readonly stream?: StreamTarget;
-  /** The scenes it opens; without them OBS makes one empty scene. */
+  /** The scenes that OBS opens. Without them OBS makes one empty scene. */
   readonly collection?: SceneCollection;
 }
 
@@ -51,7 +51,7 @@ export interface ObsProcess extends ObsClient {
   log(): string;
   /** Lets OBS save and exit, and kills it when that takes more than 5 s. */
   stop(): Promise<void>;
-  /** Ends it like a crash. */
+  /** Ends OBS like a crash. */
   kill(): Promise<void>;
 }
 
@@ -102,13 +102,13 @@ export async function launchObs({ base, args = [], ...given }: ObsLaunch): Promi
   }
 }
 
-/** What a test can't do without, unless the folder's settings say otherwise. */
+/** Sets what every test needs, unless the folder's own settings say otherwise. */
 async function presetSettings(base: string): Promise<void> {
   const path = join(profileRoot(base), 'global.ini');
   const settings = readIni(readText(path) ?? '');
   const wanted: IniKey[] = [
-    ['General', 'FirstRun', true], // else a wizard opens, and the first scene switch stalls for 4 s
-    ['General', 'ConfirmOnExit', false], // else SIGINT while live opens a question, and OBS stays
+    ['General', 'FirstRun', true], // otherwise a wizard opens, and the first scene switch stalls for 4 s
+    ['General', 'ConfirmOnExit', false], // otherwise OBS asks a question at SIGINT while live, and stays
     ['OBSWebSocket', 'ServerEnabled', true], // the arguments set port and password but don't switch the server on
   ];
   const missing = wanted.filter(([section, key]) => !settings.get(section)?.has(key));

@@ -42,14 +42,14 @@ test('a real OBS opens a scene collection with the inputs of Windows, and saves 
 });
 
 test('on a desktop OBS has a screen of its own, unless its window is asked for', async () => {
-  vi.stubEnv('DISPLAY', ':4321'); // Nobody's: OBS ends when it opens its window there.
+  vi.stubEnv('DISPLAY', ':4321'); // This display doesn't exist: OBS would end when it opens its window there.
   onTestFinished(() => void vi.unstubAllEnvs());
   obs = await startObs({ base: temporaryFolder() });
   vi.stubEnv('RERUDUDI_OBS_NO_HIDE', '1');
   await expect(startObs({ base: temporaryFolder() })).rejects.toThrow('display :4321');
 });
 
-test('a real OBS publishes to where it is told, with a key frame each second', async () => {
+test('a real OBS publishes to the given address, with a key frame each second', async () => {
   const sink = await startSink();
   obs = await startObs({
     base: temporaryFolder(),

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { lay } from '../support/temporary-folder.ts';
 
-/** A section of `basic.ini` by its name, with its keys. */
+/** The sections of `basic.ini` by name, each with its keys. */
 export type ProfileSettings = Readonly<Record<string, Readonly<Record<string, string | number | boolean>>>>;
 
 /** An RTMP address without its last part, and that part. */
@@ -17,7 +17,7 @@ export interface SceneCollection {
   readonly [key: string]: unknown;
 }
 
-/** 720p30 with a key frame each second: the lightest that still looks like a broadcast. */
+/** 720p30 with a key frame each second: the lightest settings that still look like a broadcast. */
 const lightest: ProfileSettings = {
   Video: { BaseCX: 1280, BaseCY: 720, OutputCX: 1280, OutputCY: 720, FPSType: 0, FPSCommon: 30 },
   Output: { Mode: 'Simple' },
@@ -32,7 +32,7 @@ function iniText(settings: ProfileSettings): string {
   return `${lines.join('\n')}\n`;
 }
 
-/** `settings` override the lightest ones, key by key. */
+/** Writes a profile in which `settings` override the lightest settings, key by key. */
 export function writeProfile(base: string, name: string, settings: ProfileSettings, stream?: StreamTarget): void {
   const folder = join(base, 'config/obs-studio/basic/profiles', name);
   const merged: Record<string, ProfileSettings[string]> = { ...lightest, General: { Name: name } };

@@ -1,4 +1,7 @@
-/** The streamer sees on the service's page what goes out: the moving program, or its latest frame where that can't be. */
+/**
+ * The service's page shows the streamer what goes out: the moving program, or its latest frame if the program can't be
+ * played.
+ */
 import { createServer } from 'node:net';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
@@ -13,7 +16,7 @@ const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;
 beforeEach(async () => {
-  // The rolling frame has the same name for every app on a machine.
+  // The file of the latest frame has the same name for every app on a machine.
   vi.stubEnv('TMPDIR', temporaryFolder());
   service = await startService();
   service.state.isPreviewShown = true;
@@ -48,7 +51,7 @@ test('a page plays the program within 2 s of its next key frame', TIMED, async (
   await eventually(async () => expect(await app.ask(position)).toEqual([true, 640, false]));
 });
 
-test('a page shows the rolling frame when the preview port is taken', async () => {
+test('a page shows the latest frame again and again when the preview port is taken', async () => {
   const sink = await startSink();
   onTestFinished(() => sink.kill());
   service.state.destinations = platformsAt([sink]);

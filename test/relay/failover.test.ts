@@ -9,8 +9,8 @@ import { publishTestPicture } from '../support/test-picture.ts';
 const KEY = 'relay_secret_0815';
 const FLV_TAG_BYTES = 15;
 
-test('another relay takes over, and the broadcast returns to the first one when that is back', async () => {
-  // Whoever runs this test beside us has relays of their own.
+test('another relay takes over, and the broadcast returns to the first relay when it is back', async () => {
+  // A random network: somebody else may run this test on the same machine with the same port.
   const network = `127.0.${randomInt(1, 255)}`;
   const [firstHost, secondHost] = [`${network}.2`, `${network}.3`];
   const [first, second] = [

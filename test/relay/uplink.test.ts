@@ -1,4 +1,4 @@
-/** The studio's program with every audio track: on its way to the relay or to a cloud studio, and nowhere else. */
+/** The studio's program with all its audio tracks, which goes only to the relay or to a cloud studio. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createWriteStream, readFileSync } from 'node:fs';
@@ -26,7 +26,7 @@ function runFfmpeg(args: string) {
   return ffmpeg;
 }
 
-/** As the studio's OBS does it: one picture and three audio tracks. */
+/** Publishes one picture and three audio tracks, as the studio's OBS does. */
 function publishMultitrack(): void {
   const input = '-re -f lavfi -i testsrc2=size=320x180:rate=30 -re -f lavfi -i sine=sample_rate=48000';
   const encode = '-map 0 -map 1 -map 1 -map 1 -c:v libx264 -preset ultrafast -g 30 -c:a aac -f mpegts';
@@ -48,7 +48,7 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
   return plane;
 }
 
-/** To connect would be to take the place of the uplink. */
+/** Whether a program listens on the port. A test connection would take the place of the uplink. */
 function isListenedOn(port: number): boolean {
   const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
   return readFileSync('/proc/net/tcp', 'latin1').includes(`${address} 00000000:0000 0A`);
@@ -65,7 +65,7 @@ beforeEach(() => {
   return () => void vi.unstubAllEnvs();
 });
 
-test('the relay reads whose stream it is and how many tracks follow, then gets them all', async () => {
+test('the relay is told the key and the number of audio tracks first, and then gets all tracks', async () => {
   const file = join(temporaryFolder(), 'uplink.ts');
   const recording = createWriteStream(file);
   let firstLine = '';
@@ -91,7 +91,7 @@ test('the relay reads whose stream it is and how many tracks follow, then gets t
   expect(plane.said()).not.toContain(KEY);
 });
 
-test('a cloud studio gets all tracks, and gets them again when it was gone', async () => {
+test('a cloud studio gets all audio tracks, and gets them again after it was gone', async () => {
   const rtspPort = await freePort();
   /** Takes two seconds of the stream and ends. */
   const receive = async () => {
@@ -109,7 +109,7 @@ test('a cloud studio gets all tracks, and gets them again when it was gone', asy
   expect(plane.said()).not.toContain(KEY);
 });
 
-test('a delay that was set before keeps the broadcast late, which then has one track', async () => {
+test('a broadcast with a delay stays delayed, and has only one audio track', async () => {
   const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('studio');
   streaming.setMultitrackSource(3);
   await streaming.setDelay(3);
@@ -123,7 +123,7 @@ test('a delay that was set before keeps the broadcast late, which then has one t
   expect([video, audio]).toMatchObject([[{ width: 640, height: 360 }], [{}]]);
 });
 
-test("the streamer's OBS goes out with its own picture, whatever a warm studio sends", async () => {
+test("viewers get the picture of the streamer's OBS, whatever a warm studio sends", async () => {
   const recordTo = temporaryFolder();
   const plane = await startMediaPlane({ platforms: 1, recordTo, relayStatus: { enabled: false } });
   plane.streaming.setStudioActive(true);

@@ -1,4 +1,4 @@
-/** The arguments of a smaller copy, tried on the real encoders. */
+/** The ffmpeg arguments for a smaller copy of the program, tried on the real encoders. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 
 test.each([
-  // FLV takes the newer codecs from ffmpeg 6.1 on, so these are written to Matroska here.
+  // FLV takes the newer codecs only from ffmpeg 6.1 on, so the test writes them to Matroska.
   { codec: 'hevc', format: 'matroska' },
   { codec: 'AV1', format: 'matroska' },
   { codec: 'H264', format: 'flv' },

@@ -1,4 +1,4 @@
-/** Platforms that want the program smaller get one copy that is encoded on this PC, and the others the program itself. */
+/** Platforms that want a smaller picture share one copy that this PC encodes. The others get the program itself. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';

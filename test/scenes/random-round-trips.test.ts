@@ -1,4 +1,7 @@
-/** Scenes through a collection file and back, without OBS in between: so many that odd ones are among them. */
+/**
+ * Random scenes are written to a collection file and read back, without OBS. There are enough of them to include odd
+ * ones.
+ */
 import { expect, test } from 'vitest';
 import { readCollectionSceneToModel } from '#shared/obs-import/obs-scene-read.ts';
 import { ADAPTERS, detectFormat } from '#shared/scene-io/index.ts';
@@ -19,7 +22,7 @@ function roundTrip(scene: Scene): Scene {
   return read;
 }
 
-/** A scene may lose all its sources on the way; whatever is left in it has to be right. */
+/** What is wrong with a scene that was read back. It may have lost all its sources, but the rest must be valid. */
 const faultOf = (scene: Scene) => (scene.sources.length === 0 ? undefined : validateScene(scene));
 
 test('a thousand random scenes come back valid, and a second trip changes nothing more', () => {
@@ -30,7 +33,7 @@ test('a thousand random scenes come back valid, and a second trip changes nothin
   }
 });
 
-test('a spoiled file is refused with its reason, or gives valid scenes', () => {
+test('a damaged file is refused with a reason, or gives valid scenes', () => {
   for (let seed = 0; seed < 1000; seed++) {
     const random = seededRandom(seed);
     const scenes = random.list(0, 3, (id) => ({ name: `Scene ${id}`, scene: randomScene(random) }));

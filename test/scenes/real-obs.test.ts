@@ -1,4 +1,4 @@
-/** Scenes into the real OBS by way of a collection file, and back out of the file that OBS saves. */
+/** The real OBS opens scenes from a collection file, and the scenes are read back from the file that OBS saves. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -36,7 +36,7 @@ const survivors: readonly SceneSource[] = [
   { id: 'speech', obsName: 'Speech', type: 'tts', overlayToken: 'tok_3', ...placed(6) },
 ];
 
-/** Overlays of the service come back as the pages that draw them. */
+/** The source as it is read back: overlays of the service come back as the web pages that draw them. */
 function afterTheTrip(source: SceneSource): object {
   if (!('overlayToken' in source)) return source;
   const { overlayToken, ...rest } = source;
@@ -61,7 +61,7 @@ const captures = Object.keys(reasons).map((obsKind, index): SceneSource => {
 const full: Scene = { version: 1, sources: [...survivors, ...captures], audio };
 const feed: Scene = { version: 1, sources: [{ ...camera, type: 'studio-input' }], audio };
 
-test('OBS shows a written collection as its operations say, and what it saves is the scenes again', async () => {
+test('OBS shows a collection as it was written, and the scenes can be read back from the file that OBS saves', async () => {
   const base = temporaryFolder();
   const scenes = [sceneOps(12, full), sceneOps(3, feed)];
   obs = await startObs({
@@ -84,7 +84,7 @@ test('OBS shows a written collection as its operations say, and what it saves is
   });
 });
 
-test('random scenes come out of OBS as they went in, whatever their names and settings', async () => {
+test('OBS saves random scenes unchanged, whatever their names and settings', async () => {
   const base = temporaryFolder();
   const scenes = Array.from({ length: 40 }, (_, id) => randomScene(seededRandom(id)));
   const collection = { ...managedCollection(scenes.map((scene, id) => sceneOps(id, scene))) };
@@ -117,7 +117,7 @@ function savedCollection(base: string): unknown {
   return JSON.parse(readFileSync(join(base, 'config/obs-studio/basic/scenes/VeskStream.json'), 'utf8'));
 }
 
-/** From the bottom of the stack up. */
+/** The items of a scene in OBS, from the bottom up. */
 async function itemsInObs(connection: ObsProcess, sceneName: string) {
   const { sceneItems } = await connection.request('GetSceneItemList', { sceneName });
   return listOf(sceneItems)

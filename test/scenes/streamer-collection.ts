@@ -1,4 +1,6 @@
-/** A streamer's OBS collection with all that OBS 29 saves, in any size: groups, nested scenes, missing sources. */
+/**
+ * A streamer's OBS collection of any size with everything that OBS 29 saves: groups, nested scenes, missing sources.
+ */
 
 const inputKinds = [
   { id: 'dshow_input', settings: { video_device_id: 'Cam Link 4K:usb-1', last_resolution: '1920x1080' } },
@@ -10,7 +12,7 @@ const inputKinds = [
   { id: 'wasapi_input_capture', settings: { device_id: 'default' } },
 ];
 
-/** What OBS saves of every source, be it an input, a scene or a group. */
+/** The fields that OBS saves for every source, be it an input, a scene or a group. */
 function source(name: string, kind: { readonly id: string; readonly settings: object }) {
   return {
     balance: 0.5,
@@ -65,7 +67,7 @@ function item(name: string, id: number) {
 
 const names = (prefix: string, count: number) => Array.from({ length: count }, (_, index) => `${prefix} ${index + 1}`);
 
-/** What a streamer has after some years: ten collections, one of them of more than 5 MB. */
+/** The collections of a streamer after some years: ten, of which one is larger than 5 MB. */
 export function tenCollections() {
   const others = Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40));
   return [streamerCollection('Years of scenes', 160, 70), ...others];

@@ -3,7 +3,7 @@ import { join, parse } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
-/** Answers the path of the bundled file. */
+/** Returns the path of the bundled file. */
 export async function bundle(source: URL, folder: string): Promise<string> {
   const path = fileURLToPath(source);
   const outfile = join(folder, `${parse(path).name}.cjs`);

@@ -31,7 +31,7 @@ beforeAll(async () => {
   };
 });
 
-/** This shell makes no other windows. */
+/** All windows of this shell are Chromium's. */
 const own = (window: ShellWindow) => window as ChromiumWindow;
 
 beforeEach(() => {

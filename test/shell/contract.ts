@@ -1,6 +1,6 @@
 /**
- * What both shells must do, as cases that need no test runner, so that Electron can run them too. Each case starts
- * without windows.
+ * The behaviour that both shells must have, as cases that need no test runner, so that Electron can run them too. Each
+ * case starts without windows.
  */
 import assert from 'node:assert/strict';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -153,7 +153,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
 
     wanted.length = 0;
     await load(window, `${site.origin}/moved`);
-    assert.deepEqual(wanted, [], 'loads of the app itself are not asked about');
+    assert.deepEqual(wanted, [], 'the filter is not asked about loads of the app itself');
     isAllowed = true;
     const opened = next(window, 'window-opened');
     await evaluate(window, 'window.open("/popup"); 0');
@@ -179,7 +179,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     await eventually(async () => assert.ok(Number(await evaluate(window, 'beats.length')) > 12));
     const beats = (await evaluate(window, 'beats')) as number[];
     const late = beats.filter((beat, index) => beat - (beats[index - 1] ?? beat) > 100);
-    assert.ok(late.length < 4, 'a slowed page has a beat each second');
+    assert.ok(late.length < 4, 'the page was slowed down while it was hidden');
     window.show();
     await eventually(async () => assert.equal(await evaluate(window, 'document.visibilityState'), 'visible'));
 
@@ -189,7 +189,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     await eventually(() => assert.deepEqual([window.isDestroyed(), owned.isDestroyed()], [true, true]));
   },
 
-  async 'a background window paints without being shown, and its loss is told'(rig) {
+  async 'a background window paints without being shown, and reports when its page is gone'(rig) {
     const window = await load(open(rig, { kind: 'background', width: 960, height: 540 }), `${rig.site.origin}/`);
     await rig.evaluate(window, 'frames = 0; (function paint() { frames += 1; requestAnimationFrame(paint); })()');
     await eventually(async () => assert.ok(Number(await rig.evaluate(window, 'frames')) > 10));
@@ -231,7 +231,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
     await assert.rejects(shell.session.request(`${site.origin}/silent`, { ...get, idleLimitMs: 200 }), /200 ms/);
   },
 
-  async 'a failed load tells its code'(rig) {
+  async 'a failed load reports its error code'(rig) {
     const window = open(rig);
     const failed = next(window, 'load-failed');
     window.load(`http://127.0.0.1:${await freePort()}/`);

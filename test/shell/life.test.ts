@@ -1,4 +1,7 @@
-/** What only the Chromium shell can show in a test: several launches of one app, and the desktop around its windows. */
+/**
+ * Cases that only the Chromium shell can run in a test: several launches of one app, and the desktop around its
+ * windows.
+ */
 import { afterEach, expect, test } from 'vitest';
 import { pressMenuItem } from '#platform/shell/chromium/desk.ts';
 import { eventually } from '../support/eventually.ts';
@@ -20,7 +23,7 @@ afterEach(async () => {
   await Promise.all(shells.splice(0).map((shell) => shell.end()));
 });
 
-test('a second launch is told to stay away, the first one hears of it, and its end frees the place', async () => {
+test('a second launch is refused and the first is told of it, until the first has ended', async () => {
   const userDataDir = temporaryFolder();
   const first = launch(userDataDir);
   let knocks = 0;
@@ -32,7 +35,7 @@ test('a second launch is told to stay away, the first one hears of it, and its e
   expect(await launch(userDataDir).app.takeInstanceLock()).toBe(true);
 });
 
-test('a quit can be held, a window can object, and nothing of the browser stays behind', async () => {
+test('the app and a window can each stop a quit, and no part of the browser outlives the quit', async () => {
   const { app, windows, hasEnded } = launch();
   await app.whenReady();
   const window = windows.create({ title: 'Main', width: 400, height: 300 });

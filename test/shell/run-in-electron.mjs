@@ -1,4 +1,4 @@
-/** Tests Electron's shell against the contract, where there is Electron: `node test/shell/run-in-electron.mjs`. */
+/** Tests Electron's shell against the contract, on a machine with Electron: `node test/shell/run-in-electron.mjs`. */
 import { build } from 'esbuild';
 import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';

@@ -1,4 +1,4 @@
-/** A small bridge that uses all a bridge script can. */
+/** A small bridge that uses everything that a bridge script can do. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 
 export function installBridge(host: BridgeHost): void {

@@ -1,9 +1,9 @@
-/** The app's shell for a test: without a display, in a folder of its own, and the test's process outlives it. */
+/** The app's shell for a test: it needs no display, has its own folder, and doesn't end the test's process. */
 import { createChromiumShell, type ChromiumOptions, type ChromiumShell } from '#platform/shell/chromium/shell.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 export interface TestShell extends ChromiumShell {
-  /** Resolves when the app has quit, however that came about. */
+  /** Resolves when the app has quit, for whatever reason. */
   readonly hasEnded: Promise<void>;
   /** Ends the app and waits for it. */
   readonly end: () => Promise<void>;

@@ -1,4 +1,4 @@
-/** A web site that remembers what it was asked for, under two origins. */
+/** A web site with two origins that remembers the requests it got. */
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 

@@ -1,6 +1,6 @@
 /**
- * One long evening with the real app in the background: real ffmpegs, Chromium and media process, while sources come and
- * go, processes are killed, and platforms and service have their troubles. `npm run soak` plays it.
+ * One long evening with the real app, while sources come and go, processes are killed, and platforms and service fail.
+ * `npm run soak` plays it.
  */
 import { rmSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -20,7 +20,10 @@ import { Source } from './source.ts';
 
 const MINUTES = Number(process.env.MINUTES ?? 30);
 const SEED = Number(process.env.SEED ?? 1);
-/** The longest pause between two tries to reach a platform, and the time that a busy machine adds. */
+/**
+ * How long a platform may be dark: the longest pause between two tries to reach it, and the time that a busy machine
+ * adds.
+ */
 const PATIENCE_MS = 90_000;
 const OFF_AIR_MS = 10_000;
 const SIZES = ['640x360', '640x360', '480x270', '360x640'] as const;
@@ -61,7 +64,7 @@ test(
     };
 
     const wrongs: string[] = [];
-    /** The evening goes on after a fault, so that one run shows them all. */
+    /** Notes a fault. The evening goes on, so that one run shows all faults. */
     const blame = (wrong: string) => {
       disturb();
       if (wrongs.at(-1) === wrong) return;
@@ -74,7 +77,7 @@ test(
     const asked = { goLive: false, obs: false, offAirBy: 0 };
     let calmSince = begin;
     const disturb = () => void (calmSince = Date.now());
-    /** Platforms that take no data. */
+    /** The platforms that take no data at the moment. */
     const inTrouble = new Set<number>();
 
     const goLive = async () => {
@@ -90,7 +93,10 @@ test(
       asked.obs ||= !obs.isOn;
       return obs.start(random.pick(SIZES));
     };
-    /** Another source may have to wait until the card gives up this one. */
+    /**
+     * Makes an event in which a source leaves. Another source may have to wait until the card gives up the one that
+     * left.
+     */
     const leave = (happen: () => unknown) => () => {
       disturb();
       return happen();
@@ -108,7 +114,7 @@ test(
       phone.thaw();
       for (const sink of sinks) {
         sink.setMood('receiving');
-        await sink.restart().catch(() => {}); // it was there all the time
+        await sink.restart().catch(() => {}); // a platform that never went away can't be restarted
       }
     };
     const events: Readonly<Record<string, readonly [weight: number, happen: () => unknown]>> = {
@@ -133,7 +139,7 @@ test(
     };
     const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
 
-    // What has to hold
+    // The rules that must hold
 
     const seen = sinks.map(() => ({ pictures: 0, at: begin }));
     const checked = new Set<ReceivedStream>();
@@ -142,7 +148,7 @@ test(
         for (const stream of streams) {
           if (!stream.end || !stream.file || checked.has(stream)) continue;
           checked.add(stream);
-          // Without a picture there is nothing that ffmpeg could read.
+          // ffmpeg can't read a stream without a picture.
           const { errors } = stream.keyFrames > 0 ? await decode(stream.file) : { errors: [] };
           if (errors[0]) blame(`the stream that began after ${stream.startedAt - begin} ms: ${errors[0]}`);
           rmSync(stream.file);

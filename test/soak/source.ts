@@ -1,9 +1,9 @@
-/** A source of the streamer's that publishes a real test picture, and connects again when its connection is lost. */
+/** A source of the streamer that publishes a real test picture, and connects again when its connection is lost. */
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 import { hasEnded } from '../support/end-process.ts';
 
 const RETRY_MS = 2000;
-/** Long enough for the app to take the source for lost. */
+/** How long the source freezes: long enough for the app to give it up. */
 const FROZEN_MS = 90_000;
 
 export class Source {
@@ -22,13 +22,13 @@ export class Source {
     return this.#size !== undefined;
   }
 
-  /** For how long it has sent without a break. */
+  /** For how long the source has sent without a break. */
   get steadyMs(): number {
     const isSending = this.#picture !== undefined && !hasEnded(this.#picture.process) && !this.#isFrozen;
     return isSending ? Math.max(0, Date.now() - this.#steadySince) : 0;
   }
 
-  /** Answers whether it was off. */
+  /** Turns the source on. Returns false if it was on already. */
   start(size: string): boolean {
     if (this.isOn) return false;
     this.#size = size;

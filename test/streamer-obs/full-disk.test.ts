@@ -12,7 +12,7 @@ const [BASIC, ENCODER, SERVICE] = ['basic.ini', 'streamEncoder.json', 'service.j
 ) as [string, string, string];
 const SERVICES = 'obs-studio/plugin_config/rtmp-services/services.json';
 const PAGE = 4096;
-/** Fills the last page, so that the file needs another one as soon as it grows. */
+/** A text that fills whole pages of the disk, so that the file needs another page as soon as it grows. */
 const filling = (pages: number, before: string, after = '') =>
   before + 'x'.repeat(pages * PAGE - before.length - after.length) + after;
 
@@ -23,7 +23,7 @@ const ORIGINAL: Readonly<Record<string, string>> = {
   [SERVICES]: filling(2, '{"services":[{"name":"', '"}]}'),
 };
 
-test.skipIf(process.getuid?.() !== 0)('wherever it runs out of room, each file is the old or the new one', async () => {
+test.skipIf(process.getuid?.() !== 0)('on a full disk each file keeps its old content or gets the new', async () => {
   const disk = temporaryFolder();
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=256k', 'tmpfs', disk]);
   onTestFinished(() => void execFileSync('umount', [disk]));

@@ -28,7 +28,7 @@ test('ten collections, one of them 5 MB, are listed and read in under a second',
   expect(answers.every(({ ok }) => ok)).toBe(true);
 });
 
-test('knows the size of every kind of image that ffmpeg writes for it, and waits for no pipe nor server', async () => {
+test('the size of every kind of image is read, and a path to a pipe or a server is not waited for', async () => {
   const folder = temporaryFolder();
   const files = ['a.png', 'a.jpg', 'a.gif', 'a.bmp', 'lossy.webp', 'lossless.webp'].map((name) => join(folder, name));
   const outputs = files.flatMap((file) => [
@@ -41,7 +41,7 @@ test('knows the size of every kind of image that ffmpeg writes for it, and waits
   expect(await Promise.all(files.map(readImageSize))).toEqual(files.map(() => ({ w: 301, h: 77 })));
   const pipe = join(folder, 'pipe.png');
   execFileSync('mkfifo', [pipe]);
-  // On Windows the last one names a server.
+  // On Windows the last path would name a server.
   const others = [process.execPath, join(folder, 'none.png'), pipe, `/${files[0]}`];
   expect(await Promise.all(others.map(readImageSize))).toEqual(others.map(() => undefined));
 });

@@ -9,13 +9,13 @@ vi.spyOn(console, 'log').mockReturnValue();
 
 const KEY = 'studio_key_4711';
 
-test('the phone comes in by itself, says why OBS behind it is not on air, and makes way for the studio', async () => {
+test('the phone is shown by itself, the streamer is told why OBS is not on air meanwhile, and the studio replaces the phone', async () => {
   const relay = new RtmpServer({ host: '127.0.0.1', port: 0 });
   await relay.listen();
   onTestFinished(() => relay.close());
   const relayStudioUrl = `rtmp://127.0.0.1:${relay.port}/live/${KEY}`;
   const plane = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
-  // The streamer has just signed in, after somebody else.
+  // Another account was signed in before, whose phone must not be shown.
   plane.streaming.startIrl({ relayStudioUrl: `${relayStudioUrl}_of_another` });
   plane.streaming.startIrl({ relayStudioUrl });
 

@@ -1,4 +1,4 @@
-/** The managed studio composes, a phone may be there or not, and nothing goes out before the streamer asks. */
+/** The studio's picture is the program, with or without a phone, and nothing goes out before the streamer asks. */
 import { expect, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { eventually, TIMED } from '../support/eventually.ts';
@@ -39,7 +39,7 @@ test('a warm studio reaches nobody; Go Live sends it within 4 s, and again after
   await composite.stop();
 });
 
-test('when every source is gone the card holds the broadcast in its own size, until one is back or the grace is over', async () => {
+test("when every source is gone the card holds the broadcast in the program's size, until a source is back or the wait is over", async () => {
   const { plane, at } = await startStudio();
   plane.streaming.setReconnectCardConfig(true, 60);
   const composite = publishTestPicture(at('irl/A'), { size: '640x480' });
@@ -61,7 +61,7 @@ test('when every source is gone the card holds the broadcast in its own size, un
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (grace_expired)']);
 });
 
-test('without the card the session ends at once, and says so once', async () => {
+test('without the card the broadcast ends at once, and its end is reported once', async () => {
   const { plane, at } = await startStudio();
   plane.streaming.setReconnectCardConfig(false);
   const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
@@ -71,7 +71,7 @@ test('without the card the session ends at once, and says so once', async () => 
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (card_disabled)']);
 });
 
-test('the composite is judged by itself until a phone has spoken, then by the phone', TIMED, async () => {
+test('the studio counts as live by itself until a phone is there, and then only with the phone', TIMED, async () => {
   const { plane, at } = await startStudio();
   const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
   await sourceIs(plane, 'A');
@@ -86,7 +86,7 @@ test('the composite is judged by itself until a phone has spoken, then by the ph
   await Promise.all([composite.stop(), obs.stop()]);
 });
 
-test('a media process that hangs blames no source, but a phone that left is gone', TIMED, async () => {
+test('after a hang of the media process no source counts as lost, except a phone that really left', TIMED, async () => {
   const { plane, at } = await startStudio();
   const hang = async () => {
     const pid = plane.child().pid() ?? 0;

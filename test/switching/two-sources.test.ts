@@ -1,4 +1,4 @@
-/** The phone and the streamer's OBS merge into one program, while cables are pulled. */
+/** The phone and the streamer's OBS are merged into one program, while their connections break. */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { forOwnPublisher, RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
@@ -10,7 +10,7 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** B's frames are numbered from here on, A's from 0. */
+/** The number of the first frame of source B. Source A's frames are numbered from 0. */
 const FIRST_OF_B = 32_768;
 
 async function startSwitching({ isRelayOn = false } = {}) {
@@ -53,7 +53,8 @@ test('viewers see one picture through a failover, the return and a second failov
   await eventually(() => stream.end !== undefined);
   await obs.stop();
 
-  // 3 s after the last tag and 8 s after the first one, each with up to a second until the next key frame.
+  // The switcher leaves a source 3 s after its last data and returns 8 s after its first, plus up to a second until the
+  // next key frame.
   expect(failedOver).toBeGreaterThan(2500);
   expect(failedOver).toBeLessThan(4500);
   expect(cameBack).toBeGreaterThan(8000);
@@ -70,7 +71,7 @@ test.each([
   ['in another size', { size: '360x480' }, { width: 360, height: 480 }, { codec: 'aac' }],
   ['with sound of another codec', { size: '640x360', sound: 'mp3' }, { width: 640, height: 360 }, { codec: 'mp3' }],
 ] as const)(
-  'OBS that comes back %s goes on in a new program, which every platform can play',
+  'an OBS that comes back %s begins a new program, which every platform can play',
   async (_how, changed, picture, sound) => {
     const { plane, streams, isShowing } = await startSwitching();
     const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
@@ -106,7 +107,7 @@ test('the first sound of a program that began without one is heard on every plat
 
 test.each([
   ['whose picture is merged on this PC', false],
-  ['whose picture goes out as it comes', true],
+  ['whose picture goes out unchanged', true],
 ])('the streamer learns why an OBS that sends HEVC, %s, is not on air', async (_, isRelayOn) => {
   const { plane } = await startSwitching({ isRelayOn });
   const heldBecause = async () => (await plane.streaming.snapshot()).lastError;

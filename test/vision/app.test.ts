@@ -1,4 +1,4 @@
-/** The whole app with a real OBS in it: a drawn game is played, and the service hears how the match went. */
+/** The whole app with a real OBS: a drawn game is played, and the service is told of the end of the match. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -15,7 +15,10 @@ import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-/** Of the drawn minute: "VICTORY" begins to fade in after a second, then come "FACTORY" and "HISTORY". */
+/**
+ * The parts of the drawn minute that the game shows. "VICTORY" begins to fade in after a second, then come "FACTORY"
+ * and "HISTORY".
+ */
 const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
 const LOOP_MS = 20_000;
 const SOME_LOOPS = { timeoutMs: 4 * LOOP_MS };
@@ -50,7 +53,8 @@ async function startPlaying() {
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), SystemRoot: join(folder, 'win') };
   const app = await startApp({ service, env });
   onTestFailed(() => console.error(app.log()));
-  // Games are looked for after 25 s, and only on Windows: the app takes this PC for one at that moment.
+  // The app looks for games after 25 s, and only on Windows. Here it looks at once, and takes this PC for a Windows PC
+  // at that moment.
   await app.run(() => {
     const { setTimeout, process } = globalThis;
     const { platform } = process;
@@ -64,7 +68,7 @@ async function startPlaying() {
       ms === 25_000 ? setTimeout(onWindows(run), 0) : setTimeout(run, ms, ...args);
     Object.assign(globalThis, { setTimeout: soon });
   });
-  /** In the page of the main window. */
+  /** Evaluates a script in the page of the main window. */
   const ask = (script: string) =>
     app.run(({ windows }, asked) => {
       const visible = windows.all().filter((window) => window.isVisible());
@@ -88,15 +92,16 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
   expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
 
   await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
-  // OBS takes a while to open the video. A plain picture is next to nothing as PNG.
+  // OBS takes a while to open the video. Until then the screenshot is one plain colour, which makes a tiny PNG.
   const look = `zorv.obs.live.screenshot({ name: 'Apex', width: 64, height: 36, format: 'png' })`;
   await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
   const startedAt = Date.now();
   const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
-  // The game shows its banner again and again, for which a busy machine may have no eyes at first.
+  // The game shows its banner again and again. On a busy machine the app may miss it at first.
   const end = await eventually(() => reported()[0] ?? false, SOME_LOOPS);
   expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
-  // The banner comes after a second, and is sure within five pictures, for which OBS takes its time on a busy machine.
+  // The banner comes after a second, and the app is sure of it within five screenshots, which take OBS some time on a
+  // busy machine.
   const [took, shotFrom] = [(end.at - startedAt) % LOOP_MS, Date.now()];
   for (let shots = 0; shots < 5; shots++) await ask(look);
   const shotsMs = Date.now() - shotFrom;
@@ -107,7 +112,7 @@ test('OBS shows the end of a match, and the service hears of it once', { timeout
   await eventually(() => (Date.now() - startedAt) % LOOP_MS > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
   expect(await readings()).toBe(1);
 
-  // With two game captures nobody knows which one it is: the new page watches the program.
+  // With two game captures the app can't tell which shows the game: the new page watches the whole program.
   await capture('Another game', { width: 20, height: 20 });
   await app.run(({ windows }) =>
     windows

@@ -1,4 +1,4 @@
-/** The page in the hidden window is killed, or misses what it is told. */
+/** The page in the hidden window crashes, or misses a message of the app. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -44,7 +44,7 @@ async function openVision() {
   return { vision, shots: () => shots, window: () => shell.windows.all()[0] as ChromiumWindow };
 }
 
-test('a lost page comes back, and one that missed the end of the game rests', async () => {
+test('a crashed page comes back, and a page that missed the end of the game takes no screenshots', async () => {
   const { vision, shots, window } = await openVision();
   const watch = () => {
     vision.ensureVisionWindow();

@@ -1,4 +1,7 @@
-/** The service's page loads the modules as plain scripts, and some of them in workers: they answer there as they do here. */
+/**
+ * The service's page loads the vision modules as plain scripts, also in workers. There they must give the same answers
+ * as in Node.
+ */
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -21,9 +24,9 @@ import { createTestShell } from '../shell/start-shell.ts';
 const MODULES = { zncc, roi, gate, calibrate, confidence, confirm, pack, calibSearch, shadow };
 const SCRIPTS = ['zncc', 'roi', 'gate', 'calibrate', 'confidence', 'confirm', 'pack', 'calib-search', 'shadow'];
 
-/** Asks every module something. It runs in pages as it stands, so it can use only its arguments. */
+/** Calls every module once. This function is sent to pages as text, so it can use only its arguments. */
 function ask(vision: typeof MODULES, document: unknown) {
-  /** The same each time. */
+  /** Noise that is the same each time. */
   const noise = (w: number, h: number, seed: number) => {
     let state = seed;
     const next = () => (state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0) >>> 24;

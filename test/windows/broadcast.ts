@@ -1,4 +1,4 @@
-/** A whole broadcast on Windows: on air, stopped, on air again after a crash, and nothing left when it is over. */
+/** A whole broadcast on Windows: on air, stopped, on air again after a crash, and no process left when it is over. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { ffmpegPath } from '#platform/os/ffmpeg-path.ts';
@@ -34,11 +34,11 @@ test('a broadcast reaches its platforms, ends in order, and survives a crash', a
   await eventually(isOnAir, START);
 });
 
-test('no ffmpeg is left', async () => {
+test('no ffmpeg is left after the broadcast', async () => {
   await eventually(() => expect(runningFfmpegs()).toEqual([]));
 });
 
-/** Wine's processes are Linux's too. */
+/** The ffmpegs that run. Wine's processes are also processes of Linux. */
 function runningFfmpegs(): string[] {
   const commands = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -46,7 +46,7 @@ function runningFfmpegs(): string[] {
       try {
         return readFileSync(`/proc/${id}/cmdline`, 'utf8');
       } catch {
-        return ''; // It ended while we looked.
+        return ''; // the process ended while we looked
       }
     });
   return commands.filter((command) => command.startsWith(ffmpegPath()));

@@ -1,4 +1,4 @@
-/** Files that another program has open, as a virus scanner has what was just written. */
+/** Files that another program has open, as a virus scanner opens every file that was just written. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, openSync, readdirSync, writeFileSync } from 'node:fs';
@@ -20,7 +20,7 @@ test('a preference is written over a file that another program reads', async () 
   expect(readdirSync(folder)).toEqual(['app-prefs.json']);
 });
 
-test('Steam is found though another program still reads what the registry has written', () => {
+test('Steam is found though another program still reads the file that the registry was exported to', () => {
   const scanned: number[] = [];
   const roots = readSteamRegistry((_program, [order, , file = '']) => {
     if (order === 'query') return '    SteamPath    REG_SZ    c:/????/steam\r\n';

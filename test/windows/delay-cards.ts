@@ -13,7 +13,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const CANVAS = { width: 1280, height: 720, fps: 5 };
 const folder = temporaryFolder();
-// Not in the folder of Windows, where ffmpeg would find a font by itself.
+// The font is kept outside the folder of Windows, where ffmpeg would find a font by itself.
 const fontFile = join(folder, 'font.ttf');
 copyFileSync(resolveFontFile(fontCandidates('linux')) ?? '', fontFile);
 
@@ -29,7 +29,7 @@ async function download(_url: string, file: string): Promise<string> {
   return file;
 }
 
-test('the card that the app ships comes whole out of a pipe, in the size of the program', async () => {
+test('the card that the app ships is read whole from a pipe, in the size of the program', async () => {
   const card = await loadConnectionLostCard().fitTo({ width: 640, height: 360 });
   expect(card.length).toBeGreaterThan(300);
   expect(card.at(-1)?.timestamp).toBeGreaterThan(3900);
@@ -41,14 +41,14 @@ test('a card shows the seconds that are left', async () => {
   expect(await readCountdown(countdown, [0, 7, 150, 299], fontFile)).toEqual([59, 58, 29, 0]);
 });
 
-test('a card is used though the one that gives way to it is still being read', async () => {
+test('a new card is used though the old card that it replaces is still being read', async () => {
   const cards = new DelayCardCache({ cacheDir: folder, fontFile: null, download, maxEntries: 1 });
   const file = openSync(await render(cards, 'first'), 'r');
   expect(await render(cards, 'second')).toContain(folder);
   closeSync(file);
 });
 
-test('a countdown waits for the files of the last one', async () => {
+test('a countdown waits until the files of the last countdown are free', async () => {
   const cardPath = await render(new DelayCardCache({ cacheDir: folder, fontFile: null, download }), 'card');
   const windows = join(folder, 'countdown');
   mkdirSync(windows);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readMachineId } from '#platform/os/machine-id.ts';
 
-test('Windows tells its machine identifier', async () => {
+test('the machine identifier of Windows can be read', async () => {
   expect(await readMachineId()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i);
 });

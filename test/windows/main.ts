@@ -1,6 +1,6 @@
 /**
- * Runs tests in the Node of Windows. vitest's own command can't: it needs modules that don't load under Wine. Prints what
- * failed, and last the sum.
+ * Runs tests in the Node of Windows, because vitest's own command needs modules that don't load under Wine. Prints each
+ * failure, and the totals at the end.
  */
 import { mkdirSync } from 'node:fs';
 import { Socket } from 'node:net';
@@ -9,7 +9,7 @@ import { startTests, type File, type VitestRunner } from '@vitest/runner';
 import { getFullName, getTests } from '@vitest/runner/utils';
 import { vi } from 'vitest';
 
-/** Each feature names the tests of its files, paths and processes. */
+/** The tests of each feature that works with files, paths or processes. */
 const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   broadcast: () => import('./broadcast.ts'),
   'busy files': () => import('./busy-files.ts'),
@@ -26,7 +26,7 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   'the streamer’s OBS, applied': () => import('../../desktop/main/streamer-obs/apply-output.test.ts'),
 };
 
-/** As vitest's workers have it, so far as the functions for tests need it. */
+/** The part of vitest's worker state that its functions for tests need. */
 Object.assign(globalThis, { __vitest_worker__: { metaEnv: process.env, config: { fakeTimers: {} } } });
 
 /** Wine 8 knows no keep-alive for connections, and `fetch` gives up over it. */
@@ -37,7 +37,8 @@ Socket.prototype.setKeepAlive = function setKeepAlive() {
 process.env.TEMP = resolve('Temp');
 mkdirSync(process.env.TEMP, { recursive: true });
 
-// What runs beside the tests doesn't keep this process running.
+// Without this timer the process would end while a test waits: the timers and connections of the app don't keep it
+// alive.
 setInterval(() => {}, 1000);
 
 const runner: VitestRunner = {
@@ -64,13 +65,13 @@ const runner: VitestRunner = {
 const files: File[] = [];
 for (const name of Object.keys(tests)) {
   files.push(...(await startTests([name], runner)));
-  // Each file finds the process as if it were its own.
+  // Each test file must find the process unchanged.
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   vi.useRealTimers();
 }
 const ran = getTests(files);
-// A file has errors of its own when it can't be loaded.
+// A test file has errors itself when it can't be loaded.
 const failed = [...files, ...ran].filter(({ result }) => result?.errors?.length);
 for (const task of failed) {
   for (const { message, stack } of task.result?.errors ?? []) {

@@ -1,4 +1,4 @@
-/** Steam as Windows knows it: in the registry, with a library on another path. */
+/** Steam is found by the registry of Windows, with a game library on another path. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -15,7 +15,7 @@ test('Steam is found by the registry, and its games are set up once', async () =
   const folder = temporaryFolder();
   const steamRoot = join(folder, 'Steam Игры');
   const { cs2, dota2 } = laySteam(steamRoot, join(folder, 'Bücherei'));
-  // As Steam writes it.
+  // Steam writes its path in this form.
   reg('add', KEY, '/v', 'SteamPath', '/d', steamRoot.replaceAll('\\', '/').toLowerCase(), '/f');
   onTestFinished(() => void reg('delete', KEY, '/f'));
 

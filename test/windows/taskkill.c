@@ -1,4 +1,7 @@
-/* taskkill /PID <id> /T /F: ends a process and all that it started. Wine's own knows no /T. */
+/*
+ * A stand-in for `taskkill /PID <id> /T /F`, which ends a process and all that it started: Wine's own taskkill knows no
+ * /T.
+ */
 #include <stdlib.h>
 #include <string.h>
 #include <windows.h>

@@ -1,6 +1,6 @@
 /*
- * Windows' Core Audio with three sessions: the system sounds and two of process 77. The tables come from the headers of
- * Windows, so a method that the helper's mixer declares in the wrong place ends up in another one, which ends the program.
+ * A stand-in for Windows' Core Audio with three sessions. The method tables come from the headers of Windows: if the
+ * mixer declares a method in the wrong place, the program ends.
  */
 #define COBJMACROS
 #define CINTERFACE
@@ -34,7 +34,7 @@ static Session sessions[] = {
 #define SESSION_OF(member, pointer) ((Session *)((char *)(pointer) - __builtin_offsetof(Session, member)))
 
 static HRESULT WINAPI wrong_method(void *self) {
-  puts("a method stands in the wrong place");
+  puts("the mixer declares a method in the wrong place");
   exit(1);
 }
 #define WRONG ((void *)wrong_method)
@@ -42,7 +42,7 @@ static HRESULT WINAPI wrong_method(void *self) {
 static ULONG WINAPI counted(void *self) { return 1; }
 #define COUNTED .AddRef = (void *)counted, .Release = (void *)counted
 
-/* For objects with one interface of their own. */
+/* Defines the lookup of interfaces for objects that have only one. */
 #define QUERY(name)                                                       \
   static HRESULT WINAPI query_##name(name *self, REFIID id, void **out) { \
     *out = IS(id, IUnknown) || IS(id, name) ? self : NULL;                \
@@ -126,7 +126,7 @@ static IMMDeviceEnumeratorVtbl devices_methods = {
 };
 static IMMDeviceEnumerator devices = { &devices_methods };
 
-/* The linker gives it the name that the headers have taken. */
+/* The linker renames this function to `CoCreateInstance`, a name that the headers have taken. */
 __attribute__((visibility("default"))) HRESULT WINAPI
 create(REFCLSID class, LPUNKNOWN outer, DWORD context, REFIID id, LPVOID *out) {
   if (memcmp(class, &CLSID_MMDeviceEnumerator, sizeof(CLSID)) != 0) return REGDB_E_CLASSNOTREG;
