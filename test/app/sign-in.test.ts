@@ -13,7 +13,7 @@ beforeEach(async () => {
 
 const statusOf = (app: App, path: string) => app.ask(`fetch(${JSON.stringify(path)}).then(({ status }) => status)`);
 
-test('a sign-in in the browser comes back as the cookie of pages and requests, and outlives a restart', async () => {
+test('a sign-in in the browser also signs in the pages and requests of the app, and outlives a restart', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
   await app.ask('location.href = "/auth/login/twitch"; 0');

@@ -6,7 +6,7 @@ import { eventually } from '../support/eventually.ts';
 import { createTestShell, type TestShell } from '../shell/start-shell.ts';
 import { startWebSite, type WebSite } from '../shell/web-site.ts';
 
-/** The members that send no argument. Three more lists follow by which of their arguments members send. */
+/** The members of `zorv`, in a list for each way to send arguments. Most members have the name of their channel. */
 const NOTHING = `appVersion desktop.state streamerMode.open cloudStudio.takeover cloudStudio.cancelGoLive irl.start
   irl.stop streaming.snapshot streaming.stopFanOut streaming.clearSummary delay.state delay.drain delay.cutNow
   studio.start studio.arm studio.stop studio.status studio.scenes studio.previewFrame studio.previewPopout

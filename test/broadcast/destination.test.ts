@@ -37,7 +37,7 @@ afterAll(async () => {
   await ingest.close();
 });
 
-/** All that leaves a destination: log lines, its fields at every event, and how its ffmpegs ended. */
+/** Everything that a destination reports: log lines, its fields at every event, and how its ffmpegs ended. */
 let said: string[];
 const closers: (() => unknown)[] = [];
 beforeEach(() => {

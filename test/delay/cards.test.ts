@@ -103,7 +103,7 @@ test(
   { retry: 1, timeout: 120_000 },
   async () => {
     const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('relay');
-    // The card gets as many pictures as the program, and each takes its time to draw.
+    // The card gets as many pictures a second as the program, and drawing each takes a while.
     const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 10 });
     onTestFinished(() => obs.stop());
     await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);

@@ -139,7 +139,7 @@ test('viewers see everything between Go Live and Stop, and nothing else', TIMED,
   await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });
 
-test('when OBS ends while viewers see the card, they still see its picture up to the end', TIMED, async () => {
+test('when OBS ends while viewers see the card, they still see the picture of OBS up to its end', TIMED, async () => {
   const endEarly = async (way: Way) => {
     const { streaming, streams, ingestUrl } = await startDelayedPlane(way);
     streaming.setReconnectCardConfig(false);

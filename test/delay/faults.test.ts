@@ -1,6 +1,6 @@
 /**
- * Faults while viewers watch a delayed program must cost them as little as possible, and must never show them a picture
- * undelayed without a notice to the streamer.
+ * Faults while viewers watch a delayed program must cost viewers as little as possible, and must never end the delay
+ * without a notice to the streamer.
  */
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

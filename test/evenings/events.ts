@@ -14,7 +14,7 @@ import { RETRY_MS, type Watch } from './watch.ts';
 
 /** Time until the program has heard of a new setting and has begun its broadcast anew. */
 const CHANGE_MS = 10_000;
-/** Time to notice that a relay takes nothing, and to move to another one. */
+/** Time to notice that a relay takes no data, and to move to another relay. */
 const FAILOVER_MS = 25_000;
 
 export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): Events {
@@ -95,7 +95,7 @@ export function clockEvents(
   };
 }
 
-/** Half of the evenings have no delay events, because a delay hides how long the program is dark. */
+/** Half of the evenings have no delay events, because a delay hides for how long viewers see nothing. */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};
   const change = (act: () => unknown) => () => {
@@ -151,7 +151,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // A server that has this trouble already gives the program no new reason to be dark.
+    // For a server that has this trouble already, viewers have no new reason to see nothing.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {

@@ -52,7 +52,8 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // An ffmpeg that started just before the PC slept was never seen in time, and need not be reported as late.
+    // If an ffmpeg started just before the PC slept, the app can't know that the stream is late now, and need not
+    // report it.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;

@@ -31,5 +31,5 @@ export const playMorningEvening: Evening = async (random, clock) => {
   await pass(1000);
   app.ask('golive.start', {});
   await pass(30_000);
-  for (const { name, latestLive } of viewers) if (!latestLive) throw new Error(`${name} is dark after a Go Live`);
+  for (const { name, latestLive } of viewers) if (!latestLive) throw new Error(`${name} shows nothing after a Go Live`);
 };

@@ -65,5 +65,5 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
     await pass(MOVED_MS);
   }
   const dark = atPlatforms.find((viewers) => !isLit(viewers));
-  if (dark) throw new Error(`${dark.name} is dark, though it can be reached`);
+  if (dark) throw new Error(`${dark.name} shows nothing, though it can be reached`);
 };

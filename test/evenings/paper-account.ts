@@ -1,4 +1,4 @@
-/** What the service keeps for one account, and what the app has read of it. */
+/** The service's data for one account, and how much of it the app has read. */
 import { isDeepStrictEqual } from 'node:util';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -26,7 +26,7 @@ export interface Known {
   readonly delay: DelayWish | undefined;
 }
 
-/** Both accounts send to the same servers, each with keys of its own. */
+/** The account's own form of a key: both accounts send to the same servers. */
 export const keyOf = (account: AccountName, key: string): string => (account === 'B' ? `${key}${MARK_OF_B}` : key);
 
 /** The account whose key stands in the address of a publish. */
@@ -34,7 +34,7 @@ export const accountOf = (address: string): AccountName => (address.includes(MAR
 
 export class PaperAccount {
   readonly state: ServiceState;
-  /** Every status of the relay and since when it has stood, the latest first. */
+  /** Every status of the relay with the time at which it was set, the latest first. */
   #statuses: { readonly status: ServiceState['relayStatus']; readonly since: number }[];
   /**
    * The delays that the streamer has set on the phone, the latest first. The app reads them with the relay's status.
@@ -42,7 +42,7 @@ export class PaperAccount {
   readonly #delays: DelayWish[] = [];
   /** When the app first read the latest of these delays and could believe it. 0 if there was none to read. */
   delayReadAt: number | undefined = 0;
-  /** The latest good answer to each path since the app has asked for this account. */
+  /** The latest good answer that the app got for each path since it began to work for this account. */
   readonly answers = new Map<string, string>();
   /** When the newest status that the app has read was set, on the clock of `performance.now`. */
   toldSince = -Infinity;
@@ -96,7 +96,7 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
-  /** The app has heard of a Go Live, and the service no longer tells it. */
+  /** The app has heard of a Go Live, and the service no longer reports it. */
   acknowledge(ack: unknown): void {
     if (recordOf(ack).since === recordOf(this.oldGoLive).since) this.oldGoLive = undefined;
   }
@@ -107,7 +107,10 @@ export class PaperAccount {
     return { status, since, delay: this.#delays.find((each) => each.since <= time) };
   }
 
-  /** Whether the app can believe this delay: it must be the latest, and not look like an old one that is told again. */
+  /**
+   * Whether the app can believe this delay: it must be the latest, and not look like an old delay that is reported
+   * again.
+   */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.#isDelayAskedAgain;
   }

@@ -102,7 +102,7 @@ function openedItem(saved: ObsData): PaperItem {
   };
 }
 
-/** The text that OBS saves. It lists the items of a group also beside the group, for an OBS that knows no groups. */
+/** The text that OBS saves. For an OBS that knows no groups, the items of a group are also listed beside the group. */
 export function savedCollection(name: string, { program, inputs, scenes, groups }: PaperCollection): string {
   const saved = (id: string) => (entry: readonly [string, PaperScene]) => {
     const [sceneName, { latestId, items }] = entry;

@@ -145,7 +145,7 @@ export class PaperObs {
     return answer(data, refuse) ?? {};
   }
 
-  // What only OBS's own menus can do
+  // Edits that only OBS's own menus can make
 
   /** OBS goes on with the copy without loading anything anew. */
   duplicateCollection(name: string): void {

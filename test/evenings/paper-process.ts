@@ -60,7 +60,7 @@ export function thisProcess(): PaperProcess {
 
 /** Runs `act` in the world around the processes. */
 export function outside(act: () => void): void {
-  current.run(undefined, act); // `exit` does the same, but takes long
+  current.run(undefined, act); // `current.exit` does the same, but takes long
 }
 
 /** Makes `act` run in the process that is current now. */

@@ -98,7 +98,7 @@ export class PaperStudio {
       return { handle: { ...handle, reapplyAudioMatrix, stop }, password };
     };
 
-  // What the launch finds on this PC
+  // The PC as the launch finds it
 
   startProgram(): ObsProgram {
     this.#tries += 1;

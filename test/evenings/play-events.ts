@@ -1,6 +1,6 @@
 /**
  * Plays events in a random order, with a pause after each. Each evening draws only a quarter of the events: a fault
- * that needs the same event three times hardly shows when all take turns.
+ * that needs the same event three times hardly shows when all events take turns.
  */
 import type { Random } from '#shared/testing/random.ts';
 

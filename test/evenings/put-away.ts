@@ -27,7 +27,7 @@ const UNSAVED_MS = 10_000;
 const REST = 30;
 /** The app hears of an edit, and of a save that is done, a moment later. */
 const MOMENT_MS = 100;
-/** For so long after a change of scene, the new scene may be to blame when OBS dies. */
+/** Time after a change of scene in which the new scene may be to blame when OBS dies. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
 /** The scene on program and all that was open, from `since` until the next state. */

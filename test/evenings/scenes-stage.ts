@@ -123,7 +123,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
     obs: () => running,
     /** The scene that was chosen last, as far as the app knows. */
     chosen: () => lastShow.chosen,
-    /** Starts OBS with the service's scenes. Fails while the service doesn't tell them. */
+    /** Starts OBS with the service's scenes. Fails while the service doesn't return them. */
     async start(): Promise<void> {
       const { list, activeId, askedAt } = await readScenes(apiFetch, (told) => scenes.withEdits(told));
       if (!goesOn) lastShow.forget();

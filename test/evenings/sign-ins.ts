@@ -1,5 +1,5 @@
 /**
- * Somebody signs in on this PC, with the same account or another. What is on air goes on for the account that began it,
+ * Somebody signs in on this PC, with the same account or another. A broadcast goes on for the account that began it,
  * and stays hidden from the other. All else belongs to the account that is signed in.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
@@ -10,12 +10,14 @@ import type { AccountName, PaperAccount } from './paper-account.ts';
 import type { Events } from './play-events.ts';
 import type { Stage } from './stage.ts';
 
-/** What the evening knows of the broadcast. There are moments in which nobody can tell whether it is on or over. */
+/**
+ * The state of the broadcast as far as the evening knows it. At some moments nobody can tell whether it is on or over.
+ */
 export interface Broadcast {
   readonly app: () => App | undefined;
-  /** Viewers have seen it, and nothing has happened that may end it. */
+  /** Whether viewers have seen the broadcast, and nothing has happened that may end it. */
   readonly hasBegun: () => boolean;
-  /** Viewers see it, and nothing has happened that may end it. */
+  /** Whether viewers see the broadcast now, and nothing has happened that may end it. */
   readonly isOn: () => boolean;
   readonly isEnding: () => boolean;
   readonly isOver: () => boolean;

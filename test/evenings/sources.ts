@@ -1,4 +1,4 @@
-/** The streamer's sources: what encodes pictures, and how OBS and the phone send them. */
+/** The streamer's sources: the encoders that make pictures, and the streams in which OBS and the phone send them. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { MediaMessage } from '#platform/rtmp/media.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
@@ -121,7 +121,7 @@ export class Feed {
   sendNext(isForViewers = true): void {
     this.timestamp += FRAME_MS;
     if (!this.hasPicture) this.steadySince = steadyNow();
-    // The server drops a publisher that says nothing for a minute.
+    // The server drops a publisher that sends nothing for a minute.
     if (steadyNow() - this.#heardAt > SILENCE_MS) this.lose();
     if (this.isStalled) return;
     this.#heardAt = steadyNow();

@@ -92,9 +92,9 @@ export function createStage<Pc extends PaperPc = PaperPc>(
 
 /** The phone publishes to the cloud, where this PC pulls its picture from. */
 class Phone {
-  /** What the phone of the broadcast's owner sends. */
+  /** The stream from the phone of the broadcast's owner. */
   feed: Feed | undefined;
-  /** What the phone of the other account sends, which has nothing to do with that broadcast. */
+  /** The stream from the phone of the other account, which has nothing to do with that broadcast. */
   others: Feed | undefined;
   #endedAt = 0;
 

@@ -50,7 +50,7 @@ export class Streamer {
   /** Whether Go Live has only taken back the Stop of OBS's own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** What `#isObsAsked` becomes if the broadcast does end. */
+  /** The value that `#isObsAsked` gets if the broadcast does end. */
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
@@ -63,7 +63,7 @@ export class Streamer {
   #obsSeenAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
-  /** The delay that was last set on the phone of each account. The service goes on telling it. */
+  /** The delay that was last set on the phone of each account. The service goes on reporting it. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
   /** When the PC last woke up from a long sleep. */
   #wokeAt = -Infinity;
@@ -350,7 +350,7 @@ export class Streamer {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
 
-  /** Ends a broadcast of which nobody can tell whether it goes on, while another account waits for its end. */
+  /** Stops a broadcast that may or may not be over, because another account waits for its end. */
   endForOthers(): void {
     if (!this.isAsked) return;
     this.#inAnyApp(({ ask }) => {

@@ -65,7 +65,10 @@ const createEvening =
         if (wrong !== undefined) throw new Error(wrong);
       }
     };
-    /** Ends at the latest when the judge loses patience, or the Go Live is refused with good reason. */
+    /**
+     * Waits until viewers see the broadcast, or the Go Live was rightly refused. The judge reports a fault if that
+     * takes too long.
+     */
     const passUntilOnAir = () => pass(Infinity, () => !judge.isDark || !judge.isLiveDue);
 
     service.lagMs = random.pick([0, 3000, 9000]);

@@ -23,9 +23,12 @@ const MOVE_MS = 15_000;
 const RECORDING_MS = 7000;
 /** The longest delay of the evening, and the seconds by which the program may be later than that. */
 const MOST_LATE_MS = 45_000;
-/** For so long a Stop on this PC may also cancel a Go Live on the phone: the app can't tell which was later. */
+/** Time in which a Stop on this PC may also cancel a Go Live on the phone: the app can't tell which was later. */
 const STOPPED_MS = 50_000;
-/** Time until a program without sources ends: it has to notice that, and lets viewers wait behind the card. */
+/**
+ * Time until a program without sources ends: the app has to notice that they are gone, and then shows the card for a
+ * while.
+ */
 const AWAY_MS = DEFAULT_RECONNECT_GRACE_SEC * 1000 + 20_000;
 /** After the PC wakes up, nobody presses anything for so long, and no process dies. */
 const WAKING_MS = 11_000;
@@ -35,7 +38,8 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers may be. Half of the evenings have no delay, because a delay hides how long the program is dark.
+   * How late viewers may be. Half of the evenings have no delay, because a delay hides for how long viewers see
+   * nothing.
    */
   readonly lateMs: number;
   /** "open": the picture may be on air, or not. */
@@ -49,7 +53,7 @@ export class StudioJudge {
   /** Time by which the program must be back on air after the latest trouble. */
   #backBy = 0;
   #interruptedUntil = 0;
-  /** Whether the phone has left a broadcast in which the studio showed it. */
+  /** Whether the phone has left a broadcast in which the studio showed its picture. */
   #isPhoneMissed = false;
   #quietUntil = 0;
   #recordingSince = 0;
@@ -114,7 +118,7 @@ export class StudioJudge {
     return !this.stage.service.isOwnerSignedIn && !this.isLiveDue;
   }
 
-  /** Nobody can tell whether the broadcast goes on, and another account waits for its end. */
+  /** Stops a broadcast that may or may not be over, because another account waits for its end. */
   endForOthers(): void {
     if (this.isOver) return;
     this.app?.ask('golive.stop', {});
@@ -144,7 +148,7 @@ export class StudioJudge {
     });
   }
 
-  /** Lets the streamer press something. Returns false when nobody can; a page takes a moment to open. */
+  /** Lets the streamer press something. Returns false while nobody can: a page takes a moment to open. */
   inApp(act: (app: App) => void): boolean {
     if (!this.app || this.isHandedOver || this.#now === this.#appStartedAt) return false;
     act(this.app);
@@ -169,7 +173,7 @@ export class StudioJudge {
     return ownObs.canLaunch && !pc.isPortTaken && service.mood !== 'signed out';
   }
 
-  // What the streamer says on this PC
+  // Presses on this PC
 
   #press(wish: 'live' | 'open' | 'none'): number {
     this.#wish = wish;
@@ -218,7 +222,7 @@ export class StudioJudge {
     this.#isPhoneMissed = false;
   }
 
-  // What the streamer says elsewhere
+  // Presses on other devices
 
   /** The phone has sent a Go Live that the app has yet to read: nobody can tell whether it came before a Stop. */
   get #isPhoneUnread(): boolean {
@@ -259,7 +263,7 @@ export class StudioJudge {
     if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.isOvertaken();
   }
 
-  // What else happens
+  // Other events
 
   /** Notes a trouble that may keep the studio from going on air, but never takes it off air. */
   mayKeepOff(): void {

@@ -13,7 +13,7 @@ export interface Seen {
   readonly origin: Origin;
   /** The account whose viewers have seen the picture. */
   readonly account: AccountName;
-  /** When they saw the picture, on a clock that leaves out the sleep of the PC. */
+  /** When the viewers saw the picture, on a clock that leaves out the sleep of the PC. */
   readonly at: number;
 }
 
@@ -24,7 +24,7 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
   const { stage, stepMs, send, sentTo } = isQuick ? withoutMediaData(random) : withMediaData(random);
   const seen = new Map<string, Seen>();
   const seenBy = (hosts: readonly string[]) => hosts.flatMap((host) => seen.get(host) ?? []);
-  /** Whether all platforms have got a picture since then, directly or through a relay. */
+  /** Whether all platforms have got a picture since `time`, directly or through a relay. */
   const isLitSince = (time: number) => {
     const lit = (hosts: readonly string[]) => seenBy(hosts).filter(({ at }) => at > time).length;
     return lit(PLATFORMS) === PLATFORMS.length || lit(RELAYS) > 0;
@@ -34,7 +34,7 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     ...stage,
     clock,
     stepMs,
-    /** The OBS whose picture `studio` is. */
+    /** The studio's OBS, whose stream is `studio`. */
     ownObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,

@@ -18,7 +18,7 @@ export class TurnedElsewhere {
   #endedSince = -Infinity;
   /** Until then the app may take this end for an older position of the switch, and follow it only later. */
   #doubtedUntil = 0;
-  /** An end of which the app will hear, and which it can tell to be newer than the last press. */
+  /** An end that the app will hear of, and can recognise as newer than the last press. */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
   constructor(private readonly stage: StudioStage) {}

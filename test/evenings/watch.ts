@@ -22,9 +22,9 @@ const RELAY_MS = 10_000;
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
-/** How long a size may matter after the last picture in it. */
+/** Time after a source's last picture in which the source may still hold up sources of another size. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
-/** Time until the program has noticed that a source is gone, and its card has ended. */
+/** Extra time until the program has noticed that a source is gone, and has ended the card. */
 const CARD_MS = 10_000;
 /** Time for the longest delay to play out and for the broadcast to end. */
 const DRAINED_MS = 60_000;
@@ -39,7 +39,7 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** The time until which each platform may have a good reason to be dark. */
+  /** For each platform, the time until which it may have a good reason to show nothing. */
   readonly #excusedUntil = new Map<string, number>();
   /** The names of the sources that the program can show, and since when they have been the same. */
   #names = '';
@@ -61,7 +61,7 @@ export class Watch {
    * since.
    */
   #isLeftToRelay = false;
-  /** Since when each source has sent without a break, and none has come or gone. */
+  /** Since when every source has sent without a break, and no source has come or gone. */
   #steadySince = 0;
   #steadyFeeds = '';
 
@@ -105,7 +105,7 @@ export class Watch {
     return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
   }
 
-  /** Lets a platform be dark for `ms`, or all platforms if `host` isn't a platform. */
+  /** Lets a platform show nothing for `ms`, or all platforms if `host` isn't a platform. */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
     for (const name of excused) {
@@ -155,7 +155,7 @@ export class Watch {
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
       const brightUntil = Math.max(litAt, this.#excusedUntil.get(name) ?? 0);
       const missed = showable.find(({ feed, since }) => now - Math.max(brightUntil, since) > this.#patienceWith(feed));
-      if (missed) return `${name} is dark, though ${missed.feed.encoder.origin} sends pictures`;
+      if (missed) return `${name} shows nothing, though ${missed.feed.encoder.origin} sends pictures`;
     }
     return undefined;
   }

@@ -1,4 +1,6 @@
-/** A relay fails in the middle of a broadcast and comes back. Both relays listen on RTMP's own port, as real ones do. */
+/**
+ * A relay fails in the middle of a broadcast and comes back. Both relays listen on RTMP's own port, as real relays do.
+ */
 import { randomInt } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';

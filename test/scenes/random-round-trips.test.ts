@@ -1,6 +1,6 @@
 /**
- * Random scenes are written to a collection file and read back, without OBS. There are enough of them to include odd
- * ones.
+ * Random scenes are written to a collection file and read back, without OBS. There are so many that odd scenes are
+ * among them.
  */
 import { expect, test } from 'vitest';
 import { readCollectionSceneToModel } from '#shared/obs-import/obs-scene-read.ts';
@@ -22,7 +22,7 @@ function roundTrip(scene: Scene): Scene {
   return read;
 }
 
-/** What is wrong with a scene that was read back. It may have lost all its sources, but the rest must be valid. */
+/** The fault of a scene that was read back. The scene may have lost all its sources, but the rest must be valid. */
 const faultOf = (scene: Scene) => (scene.sources.length === 0 ? undefined : validateScene(scene));
 
 test('a thousand random scenes come back valid, and a second trip changes nothing more', () => {

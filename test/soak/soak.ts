@@ -21,8 +21,8 @@ import { Source } from './source.ts';
 const MINUTES = Number(process.env.MINUTES ?? 30);
 const SEED = Number(process.env.SEED ?? 1);
 /**
- * How long a platform may be dark: the longest pause between two tries to reach it, and the time that a busy machine
- * adds.
+ * How long a platform may show nothing: the longest pause between two tries to reach it, and the time that a busy
+ * machine adds.
  */
 const PATIENCE_MS = 90_000;
 const OFF_AIR_MS = 10_000;
@@ -72,7 +72,7 @@ test(
       tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
     };
 
-    // What the streamer has asked for, and since when nothing stood in its way
+    // The streamer's orders, and since when nothing has stood in their way
 
     const asked = { goLive: false, obs: false, offAirBy: 0 };
     let calmSince = begin;
@@ -163,9 +163,9 @@ test(
         const before = seen[index];
         const pictures = streams.reduce((sum, { video }) => sum + video.messages, 0);
         if (!before || pictures > before.pictures) seen[index] = { pictures, at: now };
-        if (before && pictures > before.pictures && !isAsked) blame(`platform ${index + 1} is sent to unasked`);
+        if (before && pictures > before.pictures && !isAsked) blame(`platform ${index + 1} gets a broadcast unasked`);
         const isDark = now - Math.max(seen[index]?.at ?? 0, steadySince, calmSince) > PATIENCE_MS;
-        if (isDark && asked.goLive && !inTrouble.has(index)) blame(`platform ${index + 1} is dark`);
+        if (isDark && asked.goLive && !inTrouble.has(index)) blame(`platform ${index + 1} shows nothing`);
       });
       const latest = service.requests.findLast(({ path }) => path.endsWith('/desktop-state'));
       const isCard = recordOf(latest?.body).activeSlot === null;

@@ -13,7 +13,7 @@ import { native, sceneOf } from './scenes.ts';
 import { STUDIO_KEY } from './start-studio.ts';
 
 const [YELLOW, MAGENTA] = [0xff00ffff, 0xffff00ff];
-/** A launch of the studio, after the service was read. */
+/** Time for the app to read the service and to launch the studio. */
 const PATIENCE = { timeoutMs: 60_000 };
 /** Time for the service to say twice what it wants of this PC. */
 const SETTLED_MS = 10_000;

@@ -32,7 +32,7 @@ export async function readFrames(source: string, args: readonly string[] = []): 
   }));
 }
 
-/** What viewers see at a platform now. */
+/** The frame that viewers of a platform see now. */
 export async function frameAt({ port, latest }: Sink): Promise<Frame | undefined> {
   return (await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-t', '0.5'])).at(-1);
 }

@@ -34,7 +34,7 @@ test("a warm studio makes way for the streamer's own OBS in any size, and comes 
   expect(obs()).toEqual([]);
   picture.process.kill('SIGKILL');
   await sleep(1000);
-  await app.ask('zorv.golive.stop()'); // Otherwise the card waits for OBS to come back.
+  await app.ask('zorv.golive.stop()'); // Otherwise the card would stay on air and wait for OBS to come back.
   await isWarm(app);
   await app.ask('zorv.golive.start()');
   await eventually(() => sinks.every(({ streams }) => streams.length === 2 && streams[1]?.keyFrames));

@@ -1,4 +1,4 @@
-/** What the app asks of the outputs and devices of a running studio. */
+/** The app's requests to the outputs and devices of a running studio. */
 import { expect, test } from 'vitest';
 import { listAudioInputs, listVideoCaptureDevices } from '../../desktop/main/managed-obs/output/devices.ts';
 import { computePipelineDrift } from '../../desktop/main/managed-obs/output/drift.ts';

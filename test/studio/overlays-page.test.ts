@@ -4,7 +4,7 @@ import { eventually } from '../support/eventually.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
 
-test('a page adds the alerts, a key shows a scene, and a quit tells the service that the overlays are gone from the air', async () => {
+test('a page adds the alerts, a key shows a scene, and a quit tells the service that OBS is no longer connected', async () => {
   const { service, app } = await startWithStudio();
   service.state.scenes = [1, 2].map((id) => sceneOf(id, [native('game', 'game_capture')]));
   await isWarm(app);

@@ -46,7 +46,7 @@ test(
   },
 );
 
-test('a Go Live in the first second of the app begins with the studio, and nothing interrupts that', LONG, async () => {
+test('the picture is not interrupted after a Go Live in the first second of the app', LONG, async () => {
   const { app, sinks } = await startWithStudio();
   await eventually(async () => expect(await app.ask('typeof zorv.golive.start')).toBe('function'));
   const listen = 'void zorv.streaming.onStatus(({ meta }) => meta.irl && shown.push(meta.irl.to))';

@@ -70,7 +70,7 @@ export async function prepareStudio(
   };
 }
 
-/** What the app hands to the scenes of a studio. */
+/** The values that the app hands to the scenes of a studio. */
 export function scenesWorld({ service, world }: StudioBench, desk = createDesk()): ScenesWorld {
   const userDataDir = temporaryFolder();
   return {

@@ -76,7 +76,8 @@ export async function startApp({
     ...process.env,
     ...env,
     APPDATA: folder,
-    // The app writes into the folders of installed games. Those of the person who runs the tests must stay as they are.
+    // The app writes into the folders of installed games, and must not touch the games of the person who runs the
+    // tests.
     HOME: folder,
     RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update the app here.
     RERUDUDI_API_BASE_URL: service.url,

@@ -1,10 +1,13 @@
-/** Tells which processes a test left behind, also those whose parent is long gone. */
+/** Lists the processes that a test left behind, even if their parent is long gone. */
 import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 
 const MARK = 'VESK_TEST_WATCH';
 
-/** Marks an environment for all processes that inherit it. Returns a function that lists those still running. */
+/**
+ * Marks an environment for all processes that inherit it. Returns a function that lists the marked processes that still
+ * run.
+ */
 export function watchProcesses(env = process.env): () => string[] {
   const mark = randomUUID();
   env[MARK] = mark;

@@ -21,7 +21,7 @@ import { temporaryFolder } from './temporary-folder.ts';
 export interface MediaPlane {
   readonly streaming: StreamingProxy;
   readonly service: Service;
-  /** One for each platform, in the order of the destinations. */
+  /** One sink for each platform, in the order of the destinations. */
   readonly sinks: Sink[];
   /** Where the streamer's OBS publishes. */
   readonly ingestUrl: string;
@@ -39,7 +39,7 @@ export interface MediaPlaneOptions {
   readonly platforms?: number;
   /** Records what every platform receives. */
   readonly recordTo?: string;
-  /** The service's relay status; the plain broadcast when left out. */
+  /** The service's relay status. Without it, the broadcast goes directly to the platforms. */
   readonly relayStatus?: object;
 }
 

@@ -60,7 +60,7 @@ export async function probe(source: string, input: readonly string[] = []): Prom
 export interface Decoded {
   /** The number that each decoded frame carries, if it is a frame of the test picture. */
   readonly frames: readonly number[];
-  /** What the decoders of picture and sound complained about. */
+  /** The errors that the decoders of picture and sound have printed. */
   readonly errors: readonly string[];
 }
 
@@ -72,11 +72,12 @@ const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message
 
 /** Decodes a whole recording. */
 export async function decode(file: string): Promise<Decoded> {
-  // In the stream's own time base: where two sources meet, two pictures may lie closer together than one frame.
+  // The frames keep the stream's own time base: where two sources meet, two pictures may lie closer together than one
+  // frame.
   const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
   const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
-  // While the parser looks for the frame rate, it would complain in the decoder's name.
+  // Without `-fpsprobesize 0`, the parser looks for the frame rate, and its errors look like the decoder's.
   const input = ['-v', 'error', '-nostdin', '-fpsprobesize', '0', '-i', file];
   const { stdout, stderr } = await run('ffmpeg', [...input, ...video, ...audio], {
     encoding: 'buffer',

@@ -5,5 +5,6 @@
 import { afterAll } from 'vitest';
 import { removeFolders } from './temporary-folder.ts';
 
-// Registered before the hooks of the test file, so it runs after them, when no program writes here any more.
+// This hook is registered before those of the test file, and so runs after them, when no program writes to the folders
+// any more.
 afterAll(removeFolders);

@@ -4,7 +4,7 @@ import { startApp } from '../../desktop/main/main.ts';
 import { createChromiumShell, type ChromiumOptions } from '../../desktop/platform/shell/chromium/shell.ts';
 import type { Answer, Order } from './app.ts';
 
-// Where an installed app has the files that came with it.
+// The folder in which an installed app has the files that came with it.
 Object.assign(process, { resourcesPath: process.env.TEST_RESOURCES });
 
 const shell = createChromiumShell(JSON.parse(process.env.TEST_SHELL ?? '') as ChromiumOptions);

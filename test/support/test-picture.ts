@@ -33,7 +33,7 @@ export interface TestPicture {
   readonly process: ChildProcess;
   /** The number of the frame that is sent now, at most 0.1 s old. After the end, the number of the next frame. */
   frame(): number;
-  /** What ffmpeg complained about. */
+  /** The errors that ffmpeg has printed. */
   errors(): string;
   /** Ends the publish as a streamer does. */
   stop(): Promise<void>;

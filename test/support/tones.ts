@@ -1,4 +1,4 @@
-/** Hears which tones each audio track of a recording or a live stream has. */
+/** Finds the tones in each audio track of a recording or a live stream. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
@@ -7,9 +7,7 @@ const SAMPLE_RATE = 16_000;
 /** The amplitude from which a tone counts as heard. The stand-in inputs of OBS sound at 0.2. */
 const AUDIBLE = 0.05;
 
-/**
- * Returns for each of the first `trackCount` tracks which tones of `hz` are heard between its first and second second.
- */
+/** Returns for each of the first `trackCount` tracks which tones of `hz` are heard from 1 s to 2 s of the recording. */
 export async function readTones(
   source: string,
   trackCount: number,
