@@ -5,6 +5,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
 import { parseJson, recordOf } from '#shared/outside-data.ts';
+import { withStudioModeAlone } from './studio-mode-turn.ts';
 
 export type ObsData = Readonly<Record<string, unknown>>;
 
@@ -66,13 +67,15 @@ export function connectObs({ port, password, signal }: ObsAddress): Promise<ObsC
   const send = (op: number, d: ObsData) => socket.send(JSON.stringify({ op, d }));
 
   const client: ObsClient = {
-    request: (requestType, requestData = {}) =>
-      new Promise((resolve, reject) => {
-        if (gone.signal.aborted) throw new Error(`${requestType}: OBS is gone`);
-        const requestId = randomUUID();
-        pending.set(requestId, { resolve, reject });
-        send(OP.request, { requestType, requestId, requestData });
-      }),
+    request: withStudioModeAlone(
+      (requestType, requestData = {}) =>
+        new Promise((resolve, reject) => {
+          if (gone.signal.aborted) throw new Error(`${requestType}: OBS is gone`);
+          const requestId = randomUUID();
+          pending.set(requestId, { resolve, reject });
+          send(OP.request, { requestType, requestId, requestData });
+        }),
+    ),
     onEvent(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
