@@ -169,7 +169,9 @@ export class CloudRelayForward implements CloudRelay {
     const { pod, hostname, region } = this.#config;
     if (this.#fallbackState === 'local-fallback') return null;
     if (this.#server && !pod) return this.#server;
-    return hostname && !this.#failed.has(hostname) ? { hostname, ...(region && { region }) } : null;
+    // Only a relay may go on with the broadcast of an account that isn't signed in, also while another one is looked for.
+    const isLeft = this.#failed.has(hostname ?? '') && this.world.isOwnerSignedIn();
+    return hostname && !isLeft ? { hostname, ...(region && { region }) } : null;
   }
 
   async #pickForReturn(): Promise<RelayServer | null> {
