@@ -62,7 +62,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const fetchAsSignedIn = createApiFetch(config.apiBaseUrl, session.request, () => account.signedOut());
   const account = createAccount(fetchAsSignedIn, {
     preferences,
-    // A broadcast that is on when the app quits may go on after the next start.
+    // The owner stays the same while the app quits: their broadcast may go on after the next start.
     isBroadcastOn: () => streaming.isBroadcastOn || quitting.aborted,
     onPresence: (presence) => streaming.setOwnerPresence(presence),
     onGuest: () => goLive.tellOfGuest(),

@@ -9,11 +9,11 @@ import { filledText, idText, isRecord, listOf, recordOf } from '#shared/outside-
 import type { Preferences } from './preferences.ts';
 
 export interface AccountWorld {
-  /** Stores the owner: after a restart of the app, an OBS that still sends belongs to the same account. */
+  /** Keeps the owner for the next start of the app: an OBS that still sends then belongs to the same account. */
   readonly preferences: Preferences;
   /** True from the first picture on air until the broadcast has ended. */
   readonly isBroadcastOn: () => boolean;
-  /** Called whenever the owner's presence changes. */
+  /** Called when the presence changes. While it's unknown who is signed in, the owner counts as not signed in. */
   readonly onPresence: (presence: OwnerPresence) => void;
   /** Called when another account signs in while the owner's broadcast goes on. */
   readonly onGuest: () => void;
@@ -49,7 +49,7 @@ export interface Account {
   readonly known: () => Promise<void>;
   /** Call when the streamer has signed out or the service has refused the sign-in. */
   readonly signedOut: () => void;
-  /** Call when somebody begins to sign in: no answer of the service counts until the next page has loaded. */
+  /** Call when somebody begins to sign in: requests to the service wait until the next page has loaded. */
   readonly signingIn: () => void;
   /** Call when a page has loaded, since another account may have signed in with it. */
   readonly signedIn: () => void;
@@ -58,7 +58,7 @@ export interface Account {
 }
 
 const NO_ANSWER: ApiResult = { ok: false, status: 0, data: { error: 'the account of this PC is not signed in' } };
-/** After this time, requests go out even if the page of the sign-in has never loaded. */
+/** The longest that requests wait for the page that follows a sign-in. */
 const SIGN_IN_MS = 15_000;
 
 const NOBODY_ELSE: AccountWorld = {
@@ -69,7 +69,7 @@ const NOBODY_ELSE: AccountWorld = {
   onOwnerChanged: () => {},
 };
 
-/** `apiFetch` asks the service for the account that is signed in, whether or not it's the owner. */
+/** `apiFetch` sends its requests as the account that is signed in, whether or not that is the owner. */
 export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_ELSE): Account {
   let accountId: string | null = null;
   let owner = filledText(world.preferences.readPrefs().ownerId);
@@ -141,7 +141,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     const [asked, asker] = [turn, owner];
     const answer = await apiFetch(...question);
     if (asked === turn) return answer;
-    // A page has come meanwhile, mostly without another sign-in: the answer counts if the account is still the same.
+    // A page has loaded meanwhile, perhaps for another account: the answer counts only if the owner is still signed in.
     if (answer.status !== 401 && signedInId === undefined) await learnWhoIsSignedIn();
     return isOwnerSignedIn() && owner === asker ? answer : NO_ANSWER;
   };

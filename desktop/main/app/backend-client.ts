@@ -29,7 +29,7 @@ export function createApiFetch(
         idleLimitMs: IDLE_LIMIT_MS,
       });
       if (status === 401) onSignedOut();
-      // An error page or an empty body gives no data, but isn't a failure.
+      // An error page or an empty body holds no JSON. `data` is then null, and the status alone decides.
       return { ok: status >= 200 && status <= 299, status, data: parseJson(body) ?? null };
     } catch (error) {
       return { ok: false, status: 0, data: { error: errorText(error) } };

@@ -7,7 +7,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 
-/** Another salt would give every PC another id. */
+/** Must never change: with another salt, every PC would get a new id. */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 
 /** The returned function never fails and always gives the same id. */

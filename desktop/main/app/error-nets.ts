@@ -8,7 +8,7 @@ export function catchStrayErrors(): void {
   process.on('unhandledRejection', (reason) => console.error('[unhandledRejection]', withStack(reason)));
 }
 
-/** The log file writes only the message of an error object. As text, the error keeps its stack. */
+/** The log file keeps only the message of an error object, so the error is logged as text, with its stack. */
 function withStack(error: unknown): unknown {
   return error instanceof Error ? maskSecrets(error.stack ?? error.message) : error;
 }

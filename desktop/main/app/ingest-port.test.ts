@@ -21,7 +21,7 @@ test.each([
     await once(other, 'listening');
     onTestFinished(() => void other.close());
   }
-  /** Answers as Windows does. */
+  /** Refuses the reserved ports with the error that Windows gives for them. */
   const probe: typeof probeRtmpPort = async (port, host) =>
     reserved.some((step) => port === rtmpListenPort + step)
       ? { code: 'EACCES', message: 'permission denied' }

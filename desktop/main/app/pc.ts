@@ -1,4 +1,4 @@
-/** Keeps the PC awake, gives pages camera and microphone, and answers what pages ask of the app itself. */
+/** Keeps the PC awake, lets pages use camera and microphone, tells them the app's version and opens their links. */
 import type { Shell } from '#platform/shell/shell.ts';
 import type { Feature } from './feature.ts';
 

@@ -13,12 +13,12 @@ export interface Prefs {
   autoLaunchInitialized: boolean;
   /** The account that this PC worked for last. */
   ownerId: string;
-  /** Sources that made the managed OBS hang. Its next start builds their scenes in a way that avoids the hang. */
+  /** OBS sources that made the studio hang. The next studio builds their scenes in a way that avoids the hang. */
   quarantinedSources: readonly object[];
-  /** Sources with which the studio has already started without trouble. */
+  /** OBS sources with which the studio has already started without trouble. */
   knownSources: readonly string[];
   obsWebsocketSecret: string;
-  /** The scene that the studio shows while its OBS runs: an OBS that dies with the app hasn't saved it. */
+  /** The scene that the studio shows. The app remembers it too, since an OBS that was killed hasn't saved it. */
   sceneOnProgram: string | null;
   /** The streamer has been asked once whether to take over their OBS scenes. */
   obsImportOffered: boolean;

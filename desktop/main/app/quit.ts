@@ -105,7 +105,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
     isQuitting: () => quitting.signal.aborted,
     quitUnasked,
     endWithSession() {
-      // Windows would end an app that holds up the quit before its clean-up has begun, so the quit isn't held any more.
+      // Nothing may hold up the quit from here on: Windows would end the app in the middle of its clean-up.
       stage = 'over';
       startInstaller = undefined;
       isWantedAgain = false;

@@ -15,7 +15,7 @@ export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly now?: () => number;
 }
 
-/** A lease that lies further in the future no longer counts: the clock has been set back since it was written. */
+/** A lease dated further ahead than this doesn't count: the PC's clock has been set back since. */
 const MAX_AHEAD_MS = 60_000;
 
 /** Another Vesk program may have the same files open. This thread can wait until they're free. */

@@ -26,12 +26,12 @@ export function createDelayRequests(engine: DelayEngine) {
   /** The card that was chosen last, at the service or on a page. */
   let card: unknown;
   let isCutSeen = false;
-  /** Counts requests and cuts: a request that still waits for its card is dropped when a newer one comes. */
+  /** Goes up with each request, each cut and each delay set by a page. A request that waits for its card then ends. */
   let turn = 0;
   /** Counts the changes that pages have made. */
   let changes = 0;
   /**
-   * The number of the latest change by a page, for each setting. Requests that the service sent earlier no longer
+   * For each setting, the number of the latest change by a page. Requests that the service sent earlier no longer
    * count.
    */
   const latestChange = { delay: 0, card: 0, drainOnStop: 0 };
@@ -90,15 +90,15 @@ export function createDelayRequests(engine: DelayEngine) {
 
 interface ReplacedBlock {
   readonly block: unknown;
-  /** Until this time, a machine of the service that is behind may still send the block. */
+  /** Until this time, a machine of the service that lags behind may still send this old block. */
   readonly until: number;
-  /** How many changes pages had made when the service sent the block again. */
+  /** How many changes pages had made when the service sent this old block again. Undefined if it hasn't. */
   againAfter?: number;
 }
 
 /**
- * The returned function says how many changes pages had made when the service first sent a block. It returns undefined
- * while the block may be outdated.
+ * The returned function says how many changes pages had made when the service first sent `block`, since only a later
+ * block may overrule a page. It returns undefined while the block may be outdated.
  */
 function createToldBlocks() {
   let latest: { readonly block: unknown; readonly after: number } | undefined;

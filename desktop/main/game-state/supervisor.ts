@@ -34,7 +34,7 @@ export interface GameStateSupervisor {
   readonly start: () => Promise<{ readonly ok: true; readonly listener?: StartAnswer }>;
   /** Afterwards no detector starts or listens, and nothing is reported any more. */
   readonly stop: () => Promise<void>;
-  /** Starts the detector of a game that needs it. */
+  /** Starts the detector of a game that runs. Only League and Fortnite have detectors that wait for their game. */
   readonly arm: (game: string) => StartAnswer;
   readonly ingestVisionReading: (reading: unknown) => VisionAnswer;
   readonly status: () => GameStateStatus;

@@ -20,7 +20,7 @@ export interface Endings {
 export function createEndings({ streaming, studio, postDesktopState }: EndingsWorld): Endings {
   const takeBack = () => {
     streaming.setBroadcastIntent(false);
-    // The studio may already be recording.
+    // The studio may already be recording the broadcast that was to begin.
     studio.endBroadcast();
   };
   return {

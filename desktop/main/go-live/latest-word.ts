@@ -49,7 +49,7 @@ export function createLatestWord() {
     hear(news: News): boolean {
       if (!isNewer(news, latest)) return false;
       if (news.says !== latest.says) console.log(`[golive] the streamer says "${news.says}" (service)`);
-      // The status that showed the switch in its old position may have been outdated too.
+      // `after` comes from a status that may have been outdated by `LAG_MS`, so the press may be that much older.
       latest = wordOf({ says: news.says, from: 'service', at: Math.max(latest.at, news.after - LAG_MS) });
       return true;
     },

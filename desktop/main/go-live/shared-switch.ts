@@ -54,7 +54,7 @@ export function createSharedSwitch(
   let stoodAt = 0;
   /** A status that was requested before this time may still show the old position. */
   let knownFrom = 0;
-  /** Like `knownFrom`, but after another device has turned the switch on. Ignored while `letsGoOut` is true. */
+  /** Like `knownFrom`, but set when another device turns the switch on. Ignored while `letsGoOut` is true. */
   let knownOnFrom = 0;
   let latestWrite = 0;
   let openWrites = 0;

@@ -55,7 +55,7 @@ export function createWaysLive(world: WaysLiveWorld) {
     return refresh();
   };
 
-  /** Asks the engine for its state, which then includes a Stop that it was sent just before. */
+  /** Asks the engine for its state. If a Stop was sent to the engine just before, the answer includes that Stop. */
   const engineState = async () => {
     const status = await Promise.race([streaming.snapshot().catch(() => undefined), sleep(ANSWER_MS)]);
     return status?._shadow ?? streaming.shadow;

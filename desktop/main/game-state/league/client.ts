@@ -194,7 +194,7 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // The subscription has a connection of its own and still reports every change.
+      // Only this one question is lost: the subscription has its own connection, which still reports every change.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
     } else {

@@ -28,7 +28,7 @@ function watch() {
     onTestFinished(() => endProcess(game, 'SIGKILL'));
     return game;
   };
-  /** The reading of the next look. */
+  /** Lets the poller look at the list of processes once more, and returns its new reading. */
   const look = async () => {
     const { length } = readings;
     if (poller.status().running) vi.advanceTimersByTime(POLL_MS);
@@ -70,7 +70,7 @@ test('a failed look at the processes does not count as a closed game', async () 
   }
   expect(readings).toEqual([running('cs2')]);
   expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
-  // A complete list counts whatever the exit code is, and only its beginning is kept.
+  // PowerShell may report an error although the list is complete. Of a long list, only the beginning is kept.
   pc.breakPowershell(`yes process | head -c 200000; exit 1`);
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });

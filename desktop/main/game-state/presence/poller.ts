@@ -106,7 +106,7 @@ export function createPresencePoller({ onReading, platform, env }: PresencePolle
     reading = found;
     if (!found || !PRESENCE_FLOOR_GAMES.includes(found.game)) return deliver(found);
     const complete = await withFocus(found);
-    // The next look may have replaced the reading while this one waited.
+    // The next look may have replaced `reading` while Windows was asked which window is in front.
     if (reading === found) reading = complete;
     deliver(complete);
   }

@@ -87,7 +87,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
     return isThere === true && performance.now() - beatAt < LIST_HOLDS_MS;
   };
 
-  /** The session id for a game that names no match: one for each source, and a new one when a match starts. */
+  /** For a game that names no match: each source keeps its session id until the next match starts. */
   function sessionOf({ source, event }: GameStateReport): string {
     const known = event === 'match_start' ? undefined : sessions.get(source);
     const session = known ?? randomUUID();
@@ -125,7 +125,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
       console.log(
         `[gamestate] the intake refused this report permanently (${status}). Dropping it; it will not be retried.`,
       );
-      // A newer report may have replaced this one meanwhile.
+      // Only the refused report is forgotten: a newer report may have been sent meanwhile.
       if (lastSent === payload) lastSent = null;
     } else {
       counts.transient += 1;

@@ -1,4 +1,4 @@
-/** Decides which readings are sent to the service, and which of them say the same as the last one. */
+/** Decides which readings are sent to the service, and which of them say the same as the last report. */
 import { PRESENCE_FLOOR_GAMES } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { UNCONFIRMED_CAP } from '#shared/game-state/vision/vision-calibrate.ts';

@@ -3,8 +3,8 @@ import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
 /**
- * Null if the last report came from a better source: the service keeps only the latest, and this one would erase a
- * match.
+ * Null if the last report came from a better source. The service keeps only the latest report, and would forget the
+ * match that the better source has reported.
  */
 export function floorReport(
   game: string,

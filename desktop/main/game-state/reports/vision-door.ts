@@ -55,7 +55,7 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // Repeated at each look while a game runs, since a page that was still loading may have missed it.
+      // The page is told at each look while a game runs, since it may still have been loading at the last look.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {
@@ -84,7 +84,7 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
   };
 }
 
-/** The page can't choose the source. Its timestamp is left out, or no two readings would be alike. */
+/** Takes only the known fields from the page, which can't choose the source of its reading. */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);
   const window = windowOf(reading);

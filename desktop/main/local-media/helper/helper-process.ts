@@ -33,7 +33,7 @@ export interface HelperListener {
   readonly onReady: () => void;
   /** Every frame but "ready" and "error". */
   readonly onFrame: (frame: Frame) => void;
-  /** Requests that the helper hasn't answered yet will get no answer. */
+  /** Called when the helper ends: requests that it hasn't answered yet will get no answer. */
   readonly onEnd: (error: string) => void;
 }
 

@@ -46,7 +46,7 @@ export interface MixerRow {
   readonly path: string;
   /** 0 to 1; -1 when it can't be read. */
   readonly volume: number;
-  /** 1 while it makes sound. */
+  /** 1 while the process makes sound. */
   readonly state: number;
 }
 

@@ -47,7 +47,7 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   return [...rows.values()];
 }
 
-/** `playedUntilMs` is the present time on the clock by which the player has dated its position. */
+/** `playedUntilMs` is the present time by the PC's clock as it was set when the player told its position. */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
   const sessionId = textOf(snap.id).trim();
@@ -72,7 +72,10 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
   };
 }
 
-/** Many players report their position only on play, pause and seek. A result past the end comes from another song. */
+/**
+ * Adds the time since the player told its position: many players tell it only on play, pause and seek. If the result is
+ * past the song's end, that time belongs to an earlier song and isn't added.
+ */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;
   return duration > 0 && moved > duration ? position : moved;

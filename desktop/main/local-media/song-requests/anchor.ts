@@ -1,4 +1,4 @@
-/** Picks the player whose music gives way to requests, and makes the policy, the helper and the stream follow it. */
+/** Picks the player whose music gives way to requests, and tells the policy, the helper and the stream which it is. */
 import type { LocalMediaEvent, MediaPolicyView } from '#protocol/local-media.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { OnStream } from '../now-playing/on-stream.ts';
@@ -37,7 +37,8 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     if (settings.mode === 'manual') return settings.pickedId;
     const wanted = autoTarget.target();
     const { sessionId, yielded, ducked } = engine.state();
-    // During a request, Windows calls the app's own player current. The streamer's player is still to be resumed.
+    // During a request, Windows calls the app's own player current. The streamer's player stays the target, so that its
+    // music resumes afterwards.
     const mustStay = listed.includes(sessionId) && (wanted === '' || yielded || ducked);
     return mustStay ? sessionId : wanted;
   };

@@ -60,7 +60,7 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The player counts as paused now, so the policy must hear of it. It knows of an earlier pause already.
+    // The player counts as paused from now on, so the policy is told. An earlier pause was told already.
     if (isSent) void look();
     await paused;
   };

@@ -51,7 +51,7 @@ export interface MediaPolicyEngine {
   readonly noteTrackChange: () => MediaPolicyAction[];
   readonly takeOverNow: () => MediaPolicyAction[];
   readonly noteDuckFailed: () => MediaPolicyAction[];
-  /** The order to play has not reached this player. It is given again with the next decision. */
+  /** Call when the order to play didn't reach the player. The next decision gives the order again. */
   readonly notePlayFailed: (sessionId: string) => void;
   readonly tick: () => MediaPolicyAction[];
   readonly state: () => MediaPolicyState;
@@ -87,7 +87,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
   let player = UNSEEN;
   let queue: SongQueue = { playing: false, queued: 0 };
 
-  // Done to the player and the queue, and to be undone later
+  // Changes to the player and the queue that the policy has to undo later
 
   let isHolding = false;
   let heldAt = 0;

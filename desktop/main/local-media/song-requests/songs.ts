@@ -4,7 +4,7 @@ import { asText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { INITIAL_SETTINGS, normalizeDuckPct, normalizePolicy, type PolicySettings, type SongQueue } from './policy.ts';
 
 export interface LocalMediaSettings extends PolicySettings, Pick<MediaPolicyView, 'mode' | 'ack'> {
-  /** The player that counts in manual mode. */
+  /** The id of the player that the streamer has picked. It counts only in manual mode. */
   readonly pickedId: string;
 }
 

@@ -47,7 +47,10 @@ export class ForeignAnswer extends Error {}
 
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
-/** "All" leaves out frequent events such as `ITEM_TRANSFORMS`, which alone tell that the streamer drags an item. */
+/**
+ * OBS calls these events "All", but leaves out frequent events such as `ITEM_TRANSFORMS`. No other event tells that the
+ * streamer drags an item.
+ */
 const ALL_EVENTS = 0x7ff;
 const ITEM_TRANSFORMS = 1 << 19;
 

@@ -56,8 +56,8 @@ export interface ReadyGateOptions {
 }
 
 /**
- * Waits until OBS can list its scenes, seconds after it answers `GetVersion`. False when OBS never lists them; the
- * caller may go on all the same, because later requests are retried.
+ * Waits until OBS can list its scenes, which takes some seconds longer than its first answer. False if OBS never lists
+ * them; the caller may go on all the same, because later requests are retried.
  */
 export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
   const {

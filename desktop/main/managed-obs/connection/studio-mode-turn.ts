@@ -1,11 +1,8 @@
-/**
- * Lets OBS change its studio mode while it has no other request of ours to answer: OBS crashes when it is asked for its
- * scenes at that moment.
- */
+/** Sends OBS no other request while it changes its studio mode: it crashes if it's asked for its scenes then. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ObsClient } from './obs-client.ts';
 
-/** The longest wait for other requests. One that takes longer has found an OBS that hangs. */
+/** The longest wait for the answers to other requests. If an answer takes longer, OBS hangs. */
 const WAIT_MS = 2000;
 
 type Request = ObsClient['request'];
