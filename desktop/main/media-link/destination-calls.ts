@@ -14,7 +14,7 @@ export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys
 }
 
 export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
-  /** The last answer to each question. `turn` is the number of the request that brought it. */
+  /** The service's last list of destinations, and its last answer about each key. `turn` numbers the requests. */
   const last = new Map<string | number, { readonly answer: DestinationAnswer; readonly turn: number }>();
   let latestTurn = 0;
   let forgottenTurn = 0;

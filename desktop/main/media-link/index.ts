@@ -58,7 +58,7 @@ export function createMediaLink(world: MediaLinkWorld) {
   const logBroadcast = createBroadcastLog();
 
   streaming.on('status', (status) => {
-    // The ingest may also open late, with a Go Live after the app had given up.
+    // If the app has given up opening the ingest at its start, a Go Live may still open it.
     if (status._shadow.state !== 'stopped') ingestListens();
     pushToPages('streaming:status', status);
     pushToPages('delay:drain', status.delayDrain);

@@ -1,14 +1,16 @@
 /**
- * Keeps a Stop over a restart of the app. The streamer's OBS still tries to connect meanwhile, and must not put the
- * streamer back on air when it succeeds. An OBS that starts later is new.
+ * Remembers a Stop when the app restarts: the streamer's OBS then connects again by itself, and must not put the
+ * streamer back on air. The Stop doesn't count for an OBS that the streamer starts later.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
-/** An OBS that publishes later than this has been started anew, so the Stop no longer counts. */
+/**
+ * When the app was closed for longer than this, the Stop no longer counts: an OBS that connects then was started anew.
+ */
 const KEPT_MS = 10 * 60_000;
-/** An app that crashes leaves the time at which it was last seen running. */
+/** While a Stop counts, the app stores the time this often, so that its next run knows when a crashed app ended. */
 const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {

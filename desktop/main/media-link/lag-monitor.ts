@@ -1,4 +1,4 @@
-/** Tells the switcher when this process stood still, so that it doesn't mistake the stall for a lost source. */
+/** Reports when the main process stood still, so that the switcher doesn't mistake the stall for a lost source. */
 import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { errorText } from '#shared/error-text.ts';
 

@@ -41,7 +41,7 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     streaming.attach(started.port);
     started.onStart(() => {
       console.log(`[media] media process started pid=${started.pid()}`);
-      // Handed over earlier, the port could be lost before the child listens, and the engine would never start.
+      // If the port were handed over earlier, the child process could miss it, and the engine would never start.
       started.handOverPort();
     });
     started.onExit((code) => {
@@ -59,9 +59,9 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     if (isQuitting) return;
     spawnMediaProcess();
     const started = child;
-    // Windows may have no memory for another process at this moment, and viewers wait for it.
+    // Windows may have no memory for another process now. The app tries again, because viewers may be waiting.
     if (!started) return void setTimeout(() => void restart(), RESPAWN_MS);
-    // Never gives up: the studio still runs, and the program that has taken the port may end at any time.
+    // The app never gives up: the program that has taken the ingest's port may end at any time.
     for (let isOpen = false; !isOpen && child === started && !isQuitting;) {
       isOpen = await bootListenerWithRetry(streaming);
     }

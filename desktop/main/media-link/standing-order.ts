@@ -6,7 +6,7 @@ import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
-/** A media process that has run for this long after a sleep of the PC has ended the broadcasts that had to end. */
+/** This long after the PC has woken up, the media process has ended each broadcast for which the sleep was too long. */
 const JUDGED_MS = 10_000;
 
 type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
@@ -16,8 +16,8 @@ export class StandingOrder {
   #latest: 'go live' | 'withdrawal' | 'stop' | 'end for everyone' | undefined;
 
   /**
-   * The last sleep of the PC. If the media process dies right after it, the next one has to know: a long sleep ends
-   * earlier orders.
+   * The last sleep of the PC. If the media process dies right after it, the next one has to know of the sleep, because
+   * a Go Live from before a long sleep no longer counts.
    */
   #sleep: { readonly ms: number; readonly endedAt: number } | undefined;
 
@@ -36,7 +36,7 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // A Go Live that only let the streamer's OBS back on air is done with that: OBS goes on by itself.
+      // A Go Live that only puts the streamer's OBS back on air is then fulfilled, because OBS goes on by itself.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
       // The engine reports no stop if there was nothing to stop.

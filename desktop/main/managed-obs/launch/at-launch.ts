@@ -1,7 +1,7 @@
 /** Decides whether the managed OBS starts warm with the app, and whether a start that failed is worth another try. */
 
 export interface LaunchArmContext {
-  /** The streamer's preference. */
+  /** The streamer's setting that OBS starts with the app. */
   readonly enabled?: boolean;
   /** The app was started into the tray at login, so it has no window that could show a preview. */
   readonly startedHidden?: boolean;

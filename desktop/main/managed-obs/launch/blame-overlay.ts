@@ -13,7 +13,8 @@ interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
 }
 
 /**
- * Blames sources first that are new since the last good start, because OBS has shown the older ones without hanging.
+ * Blames a source that has hung OBS before, or else a source that is new since the last good start. Other sources come
+ * last, because OBS has already shown them without hanging.
  */
 export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
   const active = list.find(({ id }) => id === activeId);

@@ -44,7 +44,7 @@ export interface BringUp extends SceneCompiler, SoundWish {
   readonly isGoLive?: (() => boolean) | undefined;
   /** Aborted when the launch is called off or OBS has ended. */
   readonly until: AbortSignal;
-  /** True when the launch was called off. An error after that is no source's fault. */
+  /** True when the launch was called off. An error that follows is then not blamed on a source. */
   readonly isCalledOff: () => boolean;
 }
 
@@ -187,7 +187,7 @@ async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
 /** Shows the scene that the last OBS showed, or else the service's active scene. */
 async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<void> {
   const { activeId, lastShow, prepared } = launch;
-  // A collection of the streamer's own stays on its scene, unless a scene of the service was chosen since.
+  // In a collection of the streamer's own, the active scene stays, unless a scene of the service was chosen since.
   const ours: StudioScenes = prepared.isAway && !lastShow.isOvertaken ? new Map() : scenes;
   const [first] = ours.values();
   const { name } = (activeId !== undefined && ours.get(activeId)) || first || {};

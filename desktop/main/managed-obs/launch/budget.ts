@@ -2,11 +2,11 @@
 
 export interface Budget {
   /**
-   * True for the first of two attempts, which soon gives up an OBS that ignores changes, because only a restart helps.
+   * True for the first of two attempts. It soon gives up an OBS that ignores changes, which only a restart can cure.
    */
   readonly isColdFast: boolean;
   readonly readyLooks: number;
-  /** How often each step of a scene's build is repeated, and the switch to the active scene. */
+  /** How many times a failed step is repeated, when the app builds a scene or switches to the active scene. */
   readonly retries: number;
   /** The time limit of each request in these steps. */
   readonly timeoutMs: number;
@@ -14,5 +14,5 @@ export interface Budget {
 
 export const COLD_FAST: Budget = { isColdFast: true, readyLooks: 6, retries: 2, timeoutMs: 2500 };
 export const PATIENT: Budget = { isColdFast: false, readyLooks: 24, retries: 15, timeoutMs: 2500 };
-/** The plugin for the vertical canvas keeps OBS busy for longer. */
+/** With the plugin for the vertical canvas, a just-started OBS stays busy for longer. */
 export const PATIENT_WITH_PLUGIN: Budget = { ...PATIENT, readyLooks: 40, timeoutMs: 9000 };

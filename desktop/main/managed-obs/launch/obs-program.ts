@@ -82,7 +82,7 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
   };
 }
 
-/** Leaves out the variables of the app's shell and browser, with which OBS deadlocks on its first change of scene. */
+/** Leaves out variables of the app's shell and browser that would make OBS deadlock on its first change of scene. */
 function obsEnvironment(env: NodeJS.ProcessEnv, shellPrefix: string): NodeJS.ProcessEnv {
   const prefixes = [shellPrefix, 'GOOGLE_API', 'CHROME_'].map((prefix) => prefix.toUpperCase());
   const isForeign = (name: string) => prefixes.some((prefix) => name.toUpperCase().startsWith(prefix));

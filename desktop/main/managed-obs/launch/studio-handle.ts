@@ -53,11 +53,11 @@ export interface StudioHandle
   readonly builtFrom: readonly SceneLike[];
   /** The item ids of a scene of the service; undefined when OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
-  /** The sources of a scene that the start built without a risky setting, because they had hung OBS. */
+  /** The sources of a scene that were built without a risky setting, because OBS had hung with this setting. */
   readonly degraded: HangRecovery['degraded'];
   /** Puts a scene on program. The scene ids 7 and "7" belong to different scenes. */
   readonly setScene: (id: SceneId) => Promise<void>;
-  /** Rebuilds a scene, or builds one that is new in the service. The stream goes on meanwhile. */
+  /** Rebuilds a scene, or builds a scene that OBS doesn't have yet. The stream goes on meanwhile. */
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
   /** Shows or hides a source. `inputName` is the name of its input in OBS, if the caller knows it. */
   readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean, inputName?: string) => Promise<void>;
@@ -123,8 +123,8 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
 }
 
 /**
- * Finds the item of a source in a scene or its groups. A source that was added in OBS may still have its name from
- * there, from which the service has made the source's id.
+ * Finds the item of a source in a scene or its groups, by the input's name or by the source's id. For a source that was
+ * added in OBS, the service has made this id from the input's name.
  */
 async function findItem(
   client: ObsClient,

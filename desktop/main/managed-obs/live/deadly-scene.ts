@@ -26,8 +26,8 @@ export class DeadlyScene {
   }
 
   /**
-   * Answers the scene to start with if OBS seems to die of the scene `wanted`: the scene `before`, which viewers have
-   * seen already. If that is unknown, one of `others`, but only after several deaths.
+   * If OBS seems to die of the scene `wanted`, answers the scene to start with instead: `before`, which viewers have
+   * already seen. If `before` is unknown, answers one of `others`, but only after more deaths.
    */
   insteadOf(wanted: string | undefined, before: string | undefined, others: readonly string[]): string | undefined {
     const { scene, deaths = 0 } = this.#suspect ?? {};

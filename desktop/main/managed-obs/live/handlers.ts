@@ -1,4 +1,6 @@
-/** Lets pages read and edit the scenes of the running OBS. The service gets their edits like those made in OBS. */
+/**
+ * Lets pages read and edit the scenes of the running OBS. These edits reach the service like edits in OBS's own window.
+ */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from './obs-controls.ts';

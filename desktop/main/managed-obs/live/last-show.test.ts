@@ -84,7 +84,7 @@ test.each([
 ])('the right scene counts as chosen last when the service %s', (_what, said, isOvertaken, chosen) => {
   const show = leave();
   show.follow(said);
-  // The next attempt of the same start hears the same answer.
+  // When the first attempt of a start has failed, the second attempt gets the same answer from the service.
   show.follow(said);
   expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
 });

@@ -15,7 +15,7 @@ export interface ActiveScene {
   readonly askedAt: number;
 }
 
-/** What the app still remembers in its next run. */
+/** Stored for the next run of the app. */
 export interface ShowMemory {
   /** The scene on program; undefined once OBS has ended normally. */
   program: string | undefined;
@@ -39,7 +39,7 @@ export class LastShow {
   readonly putAway = new PutAway();
   /** True when the last OBS has ended normally, and so has saved what was hidden or muted. */
   #isSaved = false;
-  /** True for a start that doesn't continue a broadcast, so that no viewer waits for the last scene. */
+  /** False when a start replaces a running studio, whose viewers may expect the scene that they saw last. */
   #isOrdinary = true;
 
   constructor(private readonly memory: ShowMemory = { program: undefined }) {}
@@ -64,8 +64,8 @@ export class LastShow {
   }
 
   /**
-   * Called for an ordinary start, which begins with the service's active scene. A collection of the streamer's own
-   * begins with the remembered scene, even if OBS has died.
+   * Called for an ordinary start, which begins with the service's active scene. Only a collection of the streamer's own
+   * begins with the remembered scene, even after a crash of OBS.
    */
   forget(): void {
     this.#isOrdinary = true;

@@ -16,7 +16,9 @@ import { takeScreenshot } from './still-frame.ts';
 
 const OBS_STATS_TIMEOUT_MS = 5000;
 
-/** Requests that change a scene. A streamer who changes a scene on a page wants viewers to see the change. */
+/**
+ * Requests that change a scene. The app ends studio mode after them, because viewers would not see the change in it.
+ */
 const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 
 export type ObsControls = ReturnType<typeof createObsControls>;

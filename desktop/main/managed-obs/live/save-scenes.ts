@@ -115,8 +115,8 @@ async function isSaved(
 type SaveTimes = ReadonlyMap<string, number | undefined>;
 
 /**
- * The time at which each collection was saved. The app can't tell which collection is open: OBS notes it late, and the
- * newest file may be another one if the PC's clock was put back.
+ * The time at which each collection was saved. The app can't tell which collection is open: OBS notes this late, and
+ * after a change of the PC's clock the newest file may be another collection.
  */
 function savedAt(baseDir: string): SaveTimes {
   const paths = listNames(scenesDir(baseDir))

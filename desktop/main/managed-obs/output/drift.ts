@@ -24,9 +24,9 @@ export interface PipelineDrift extends Drift {
 }
 
 export interface Pipeline {
-  /** OBS's answer about its stream service, or the settings in it alone. */
+  /** OBS's answer to `GetStreamServiceSettings`, or only the settings inside this answer. */
   readonly stream?: unknown;
-  /** OBS's answer about its video, or width, height and fps. */
+  /** OBS's answer to `GetVideoSettings`, or an object with width, height and fps. */
   readonly video?: unknown;
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget?: Video | undefined;

@@ -17,7 +17,7 @@ export interface PictureWorld {
   /** The beginning of each log line. */
   readonly log: '[studio]' | '[studio:portrait]';
   /**
-   * Asks whether the picture arrives at the ingest: null while the ingest is closed, and sometimes no answer at all.
+   * Asks whether the picture arrives at the ingest. The answer is null while the ingest is closed, and may never come.
    * Undefined when OBS streams to a platform by itself.
    */
   readonly isArriving?: (() => Promise<boolean | null>) | undefined;

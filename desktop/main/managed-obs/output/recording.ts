@@ -14,8 +14,8 @@ const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 
 /**
- * Starts the recording output. `isSent`: it shall send its audio tracks, not record to the disk. OBS reads this choice
- * only at its own start, so an output that does the other thing is stopped, and the answer is false.
+ * Starts the recording output, which sends audio tracks (`isSent`) or records to the disk. OBS decides this only at its
+ * own start. If the output does the wrong thing, it is stopped, and the answer is false.
  */
 export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean> {
   for (let start = 1; start <= STARTS && !(await isRecording(obs)); start++) {

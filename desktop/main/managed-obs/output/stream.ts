@@ -42,7 +42,7 @@ async function streams(obs: Obs): Promise<void> {
   }
 }
 
-/** Stops the stream properly: the ingest takes a stream that vanishes for a lost connection. Never fails. */
+/** Stops the stream properly: if it just vanished, the ingest would report a lost connection. Never fails. */
 export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Promise<void> {
   try {
     await call(obs, 'StopStream').catch(unlessRefused); // OBS refuses when no stream runs.

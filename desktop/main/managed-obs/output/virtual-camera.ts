@@ -18,7 +18,7 @@ const UNKNOWN: VirtualCamResult = { ok: false };
 /** OBS answers a start or stop a moment before the camera has really started or stopped. */
 const SETTLED = { looks: 20, everyMs: 100 };
 
-/** Switches of the camera wait for each other: a paused camera must stay off if its preview closes meanwhile. */
+/** Starts and stops wait for each other: a paused camera must stay off if its preview is closed during the pause. */
 export const inCameraTurn = createTurns();
 
 export async function getVirtualCamStatus(obs: Obs): Promise<VirtualCamResult> {

@@ -14,7 +14,10 @@ import { savedCollections, scenesDir, writeFiles } from './files.ts';
 import { placeOn, scaledBy } from './scale-collection.ts';
 import type { Saved } from './sources-of-obs.ts';
 
-/** Never fails: the next start fits what can't be changed now. `canvasBefore` is the studio's canvas until now. */
+/**
+ * Never fails: a collection that can't be changed now is fitted at the next start. `canvasBefore` is the canvas that
+ * the studio had so far.
+ */
 export async function fitOwnScenes(
   baseDir: string,
   { width, height }: Pick<Video, 'width' | 'height'>,

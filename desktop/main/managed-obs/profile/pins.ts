@@ -60,7 +60,7 @@ export async function ensureObsConfig(baseDir: string, pins: Pins): Promise<bool
 }
 
 /**
- * Makes a profile and names it in OBS's settings. Without one, OBS opens a wizard in its hidden window, takes the
+ * Makes a profile and names it in OBS's settings. Without a profile, OBS opens a wizard in its hidden window, takes the
  * monitor's size for its canvas, and reports a stream that it doesn't send.
  */
 async function ensureProfile(baseDir: string): Promise<void> {
@@ -128,7 +128,7 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
     ['Video', 'FPSType', 1],
     ['Video', 'FPSInt', fps],
     ['Output', 'Reconnect', false],
-    // An earlier launch may have switched this on to stream to Twitch. Each launch that does so switches it on again.
+    // Only a launch that streams to Twitch switches this on, in its next step. An earlier launch may have left it on.
     ['Stream1', 'EnableMultitrackVideo', false],
     ...(mark === undefined ? [] : [[...MARK, mark] as const]),
   ];

@@ -51,7 +51,7 @@ export function recordingSettings(
 /** The recording settings for the profile of an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
   if (multicastUrl !== undefined && !isOnlyMusicSplit(wish)) {
-    // Set even if the streamer routes no audio yet, because they may begin to while OBS runs.
+    // The output is set up even if the streamer routes no audio yet, because they may do so while OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
     return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];

@@ -65,7 +65,8 @@ export async function writeSceneCollectionToDisk(
       return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];
     }),
   );
-  // Other hidden sources come with the build that shows them. A scene that is edited in OBS has no such build.
+  // A hidden source that OBS doesn't have yet is left out until the app builds the scene that shows it. The app doesn't
+  // rebuild scenes that are edited in OBS, so these scenes get all hidden sources now.
   const compile = (row: SceneLike, canvas: typeof PORTRAIT_RES) =>
     compileForObs(row, canvas, request, (name) => lastNames.has(name) || isLiveManaged(row.scene));
   const main = canvases.main.map((row) => compile(row, { width, height }));

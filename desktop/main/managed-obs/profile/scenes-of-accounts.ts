@@ -24,7 +24,7 @@ export async function openScenesOf(
   const { openId, kept } = recordOf(parseJson(readText(notes) ?? ''));
   if (accountId === undefined || accountId === openId) return canvas;
   const left = { collection: readText(collection), canvas };
-  // A collection from before the first note belongs to the first account that is noted.
+  // If no account was noted yet, the present collection counts as the collection of `accountId`.
   const all = { ...recordOf(kept), [filledText(openId) ?? accountId]: left };
   const next = recordOf(all[accountId]);
   try {

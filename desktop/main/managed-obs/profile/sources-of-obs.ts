@@ -97,7 +97,7 @@ interface BuiltScene extends SceneLike {
 
 /**
  * Gives each item in a scene's groups the name of a source of the service, and adds that name to `grouped`. Prefers a
- * source that didn't lie beside the groups, then one with the same visibility as the item.
+ * source with the same visibility as the item, and then a source that had no item outside of the groups.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,
@@ -111,7 +111,7 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // The service may know a pasted source only by its item beside the groups. Its name is then left to that item.
+    // Of two copies of a source, the service may know only the copy outside of the groups, which then keeps the name.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))

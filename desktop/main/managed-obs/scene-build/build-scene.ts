@@ -53,8 +53,8 @@ export async function buildScene(
 }
 
 /**
- * Finds the new input that takes over each old input of OBS: of several, the lowest visible one. An old input whose
- * name the build still uses isn't taken over.
+ * Chooses the new name of each old input of OBS. If several new inputs come from it, the lowest visible one gives the
+ * name. An old input whose name the build still uses keeps its name.
  */
 function heirsOf(
   formerNames: ReadonlyMap<string, string>,
@@ -238,7 +238,9 @@ export function withPageSettings({ kind, settings }: Content, current: ObsData):
   return { ...Object.fromEntries(own), ...settings };
 }
 
-/** True when the input needs no new settings. Except for those in `OF_PAGE`, an overlay has only the service's. */
+/**
+ * True when the input needs no new settings. An overlay may have only the service's settings and those in `OF_PAGE`.
+ */
 function hasSettings({ inputSettings }: ObsData, op: CreateInputOp): boolean {
   const current = recordOf(inputSettings);
   if (op.sourceId === undefined) return isSameCamera(current, op.settings);

@@ -62,7 +62,8 @@ export function compileForObs(
 }
 
 /**
- * Sorts the steps from bottom to top. They come with the camera at the bottom, but the scene may have sources below it.
+ * Sorts the steps from bottom to top. `buildObsSceneOps` has put the camera at the bottom, but the scene may have
+ * sources below the camera.
  */
 function inOrder(ops: readonly ObsSceneOp[], sources: readonly CompiledSource[]): readonly ObsSceneOp[] {
   const stack = fromBelow(sources.filter(({ visible }) => visible)).map(({ inputName }) => inputName);

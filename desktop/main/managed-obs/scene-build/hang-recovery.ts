@@ -55,7 +55,9 @@ export class HangRecovery {
     return this.#known?.has(sourceKey(sceneId, sourceId)) === false;
   }
 
-  /** Called before a start: lets it build the sources again that hung OBS once, if a start has gone well since. */
+  /**
+   * Called before a start. Sources that have hung OBS only once are built again, if a start has gone well without them.
+   */
   tryAgain(): void {
     this.#triedAgain = this.#entries.filter((entry) => !entry.isFinal && this.#atGoodStart.includes(entry));
     const names = this.#triedAgain.map(({ sourceId }) => sourceId).join();

@@ -186,7 +186,7 @@ function boxOn(canvas: Size, { x, y, w, h }: CompiledSource): Rect {
   return scaleOut({ x: numeric(x), y: numeric(y), w: numeric(w), h: numeric(h) }, canvas);
 }
 
-/** Answers the size 0 for an unknown canvas, on which `scaleOut` changes no size. */
+/** Answers the size 0 for an unknown canvas. `scaleOut` then takes the size of the reference frame. */
 function canvasSize(canvas: ObsSceneOptions['canvas']): Size {
   return { w: Math.max(0, numeric(canvas?.width)), h: Math.max(0, numeric(canvas?.height)) };
 }
