@@ -8,8 +8,8 @@ import { parseManagedSceneId, PROBE_SCENE } from '../scene-name.ts';
 const COALESCE_MS = 250;
 
 /**
- * Reports a change when the same item hasn't changed in the same way for a moment. Answers a function that ends all
- * reports, also of changes that are still waiting.
+ * Reports a change, such as an item's new position, only when the item has stopped changing for a moment. Answers a
+ * function that ends all reports, also of changes that are still waiting.
  */
 export function subscribeObsEvents(
   obs: Pick<ObsClient, 'onEvent'>,

@@ -138,8 +138,8 @@ function namesOfHung({ id: sceneId, scene }: SceneLike, hangs: SceneCompiler['ha
 }
 
 /**
- * Puts each missing item back into the stack where most other items are on the same side of it as before. An item that
- * was moved to the top since must not pull the missing item along.
+ * Puts each missing item back where most other items are above or below it as before. One item that was moved to the
+ * top since then must not pull the missing item along.
  */
 function putBack(missing: readonly Saved[], before: readonly Saved[], others: readonly Saved[]): readonly Saved[] {
   const stack = [...others];

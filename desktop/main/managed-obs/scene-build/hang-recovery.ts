@@ -20,7 +20,7 @@ export interface QuarantineEntry {
 
 export class HangRecovery {
   #entries: readonly QuarantineEntry[] = [];
-  /** The entries at the last good start. */
+  /** The sources that had hung OBS before the last good start. */
   #atGoodStart: readonly QuarantineEntry[] = [];
   #triedAgain: readonly QuarantineEntry[] = [];
   /** The sources that the scenes had at the last good start; undefined before any good start. */

@@ -11,7 +11,7 @@ export interface AdvancedStudioWorld extends WindowOptions {
   /** The process id of the running OBS. */
   readonly pid: () => number | undefined;
   readonly onChange: (isOpen: boolean) => void;
-  /** Masks the secrets in OBS's log. OBS keeps writing new ones while it runs. */
+  /** Masks the secrets in OBS's log. A running OBS keeps writing new secrets into it. */
   readonly maskLog: () => Promise<void>;
 }
 

@@ -108,7 +108,7 @@ const SHOW = `
     return 1;
   }
 
-  // Only the foreground program may hand over the foreground, so the script shares its input for a moment.
+  // Only the foreground program may bring another to the front, so the script joins its input queue for a moment.
   static void TakeForeground(IntPtr main) {
     uint pid;
     uint own = GetWindowThreadProcessId(main, out pid);
