@@ -45,15 +45,18 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * Builds and presses that show or hide an overlay take turns. A press doesn't wait while the streamer's edits are
-   * read, since that takes long in a large scene.
+   * Scenes are built, and overlays shown or hidden, one at a time. Showing an overlay doesn't wait while the streamer's
+   * edits are read from OBS, since that takes long in a large scene.
    */
   const changing = createInTurn();
 
   /** Builds that were interrupted because OBS opened another scene collection. They run again once OBS returns. */
   const unfinished = new Map<number, () => Promise<void>>();
 
-  /** `sceneNow` is called when the build starts, so that earlier presses count. `leftOut`: ids of sources not to build. */
+  /**
+   * `sceneNow` is called only when the build starts, so that it includes overlays that were just shown or hidden.
+   * `leftOut` has the ids of sources that aren't built.
+   */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     const signal = inObs.collection();
     const isHome = !inObs.isAway();
@@ -62,18 +65,20 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
-        // A scene that is edited in OBS alone wasn't built here, so there is no build to remember.
+        // A scene that is edited only in OBS wasn't built here, so there is no build to remember.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
-      // The scene may be half built: how it differs from the service's is then no edit of the streamer's.
+      // The build may have stopped halfway. Sources that OBS lacks now were not deleted by the streamer.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
       if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
     }
   };
 
-  /** Whether the scene in OBS is edited there alone, or was never built from the service's scene. */
+  /**
+   * True if the scene is edited only in OBS, or if OBS has a scene of its name that wasn't built from the service's.
+   */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
     const { scenes } = await obs.requestScenes();
@@ -90,12 +95,13 @@ export function createBuilder(world: BuilderWorld) {
     return answer !== undefined;
   };
 
-  /** A build leaves out hidden overlays. To show an overlay, the scene is built again with nothing else changed. */
+  /** OBS has no item for an overlay that was hidden during the build. To show the overlay, the scene is built again. */
   const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // Such a scene isn't rebuilt: `handle.setOverlay` finds the item in OBS, or throws the reason why it can't.
+    // A scene that is unknown or edited only in OBS isn't rebuilt: `handle.setOverlay` finds the item there, or throws
+    // the reason why it can't.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
@@ -106,7 +112,7 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // Other sources are missing in OBS because OBS refused them or hung on them. They stay left out.
+    // Other sources without an item were refused by OBS, or made it hang. This build leaves them out too.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -143,15 +149,15 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        // The scene is missing in OBS. Edits of its inputs can be read only from other scenes that share them.
+        // With `fromModel`, OBS lacks the scene: edits of its inputs can be read only from scenes that share them.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
-        // A scene that is edited in OBS alone is built only if it was deleted there.
+        // A scene that is edited only in OBS is built only if it was deleted there.
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
     /**
-     * The streamer's own collection may have scenes from an earlier run. Such a scene counts as built from the
-     * service's if both hold the same.
+     * The streamer's own collection may have scenes from an earlier run. If the service still has the same scene, OBS's
+     * scene counts as built from it.
      */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {
@@ -159,7 +165,7 @@ export function createBuilder(world: BuilderWorld) {
         const scene = service.withEdits(row);
         const items = await obs.listSceneItems(sceneNameForId(row.id));
         const itemIds = new Map(items.map(({ name, id }) => [name, id]));
-        // Sources that were added in OBS still have the names from there.
+        // Inputs that the streamer added in OBS keep the names that they got there.
         const current = currentInputNames({ id: row.id, scene }, [...itemIds.keys()]);
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
         const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);

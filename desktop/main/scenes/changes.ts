@@ -16,9 +16,9 @@ type Field =
   | (typeof PLACE)[number]
   /** False if the source was taken out; the whole source if it was added. */
   | 'there'
-  /** All fields of the source that aren't listed in PLACE, except its id and height. */
+  /** All fields of the source that aren't listed in PLACE, except its id and `z`. */
   | 'shows'
-  /** The URL of a page, which may change apart from `shows`. */
+  /** The URL of a page. It's noted by itself, so that a new URL doesn't overwrite other changes of the page. */
   | 'address'
   /** The ids of all sources below the source. */
   | 'above'
@@ -45,7 +45,7 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
     const { id, z } = source;
     if (!before.has(id)) {
       changes.set(keyOf('there', id), source);
-      // The service may have kept the source, but hidden it.
+      // The service may still have the source as a hidden source, so its visibility is noted too.
       changes.set(keyOf('visible', id), source.visible);
     }
     const old = before.get(id) ?? gone.get(id);
@@ -61,7 +61,7 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
   return changes;
 }
 
-/** Translates changes of what one source shows into changes of another source that shows the same. */
+/** Turns changes of one source's content into the same changes for another source that shows the same input. */
 export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
   new Map(
     (['shows', 'address'] as const).flatMap((field) => {
@@ -70,7 +70,7 @@ export const contentChanges = (changes: Changes, sourceId?: string, otherId?: st
     }),
   );
 
-/** Applies `changes` to `scene`. Changes to a source that others have taken out there are ignored. */
+/** Applies `changes` to `scene`. Changes of sources that the scene no longer has are ignored. */
 export function withChanges(scene: Scene, changes: Changes): Scene {
   if (changes.size === 0) return scene;
   const there = byId(scene.sources);

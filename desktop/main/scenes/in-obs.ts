@@ -46,7 +46,10 @@ export function createScenesInObs() {
     const hasIt = ({ items }: ShownScene) => [...items.values()].some(({ inputName }) => inputName === name);
     return [...scenes].flatMap(([id, shown]) => (hasIt(shown) ? [id] : []));
   };
-  /** Translates changes of a scene's inputs for every scene that shares them. `takeDevice` does so for the webcam. */
+  /**
+   * Finds what edits of a scene's inputs change in all scenes that share these inputs. The webcam is left to
+   * `takeDevice`.
+   */
   const inSharedInputs = ({ items }: ShownScene, changes: Changes): ReadonlyMap<number, Changes> => {
     const shownBy = new Map([...items.values()].map(({ inputName, sourceId }) => [inputName, sourceId]));
     shownBy.delete(STUDIO_CAMERA);
@@ -60,7 +63,7 @@ export function createScenesInObs() {
     scenesSeenWith,
     /** Builds and reads of scenes take turns, so that no half-built scene is read. */
     inTurn: createInTurn(),
-    /** Undefined if the scene was deleted in OBS, or if OBS has another scene under its name. */
+    /** Undefined if the scene was deleted or renamed in OBS, or wasn't built there from the service's scene. */
     shown: (sceneId: number) => (gone.has(sceneId) ? undefined : scenes.get(sceneId)),
     record: (sceneId: number, scene: ShownScene) => void scenes.set(sceneId, scene),
     recordBuild(sceneId: number, built: Scene, itemIds: ItemIds): void {
@@ -112,7 +115,7 @@ export function createScenesInObs() {
       return having.length > 0 ? having : [...scenes.keys()];
     },
     /**
-     * Whether the scene has items that only OBS can show, such as groups, and is therefore edited in OBS alone. Groups
+     * True if the scene has items that only OBS can show, such as groups, and is therefore edited only in OBS. Groups
      * that OBS lost in a crash don't count, although the service still lists them.
      */
     isEditedAlone(sceneId: number, scene: Scene): boolean {
@@ -138,8 +141,8 @@ export function createScenesInObs() {
       scenes.set(sceneId, { ...shown, scene });
     },
     /**
-     * All scenes share one webcam. If OBS has a device that no scene names, the streamer chose it there, and it
-     * replaces the device of every scene that names one. Answers the changes to each scene.
+     * All scenes share one webcam. If the streamer has chosen another device for it in OBS, every scene with a webcam
+     * gets that device. Answers the changes to each scene.
      */
     takeDevice(deviceId: string): ReadonlyMap<number, Changes> {
       const changes = new Map<number, Changes>();
@@ -156,7 +159,7 @@ export function createScenesInObs() {
       return changes;
     },
     /**
-     * Translates changes of a scene's inputs for deleted scenes: an undo brings such a scene back with the changed
+     * Finds what edits of a scene's inputs change in deleted scenes: after an undo, these come back with the edited
      * inputs.
      */
     changesOfGone: (shown: ShownScene, changes: Changes) =>
@@ -167,13 +170,13 @@ export function createScenesInObs() {
 const deviceOf = (source: SceneSource | undefined) =>
   source?.type === 'camera' ? clampDeviceId(source.deviceId) : undefined;
 
-/** A camera without a device shows the studio's feed, so it gets no device. */
+/** A camera without a device shows the phone's picture, so it gets no device. */
 export const withDevice = (source: SceneSource, deviceId: string): SceneSource =>
   source.type === 'camera' && deviceOf(source) ? { ...source, deviceId } : source;
 
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
-/** Sources that were added in OBS may still have the input names from there, which `currentInputNames` finds. */
+/** Inputs that the streamer added in OBS may still have their names from there, which `currentInputNames` finds. */
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
   const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);
   const names = inputNames(sceneId, scene.sources);

@@ -22,8 +22,8 @@ export function createMissedPresses() {
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /**
-     * The next studio starts with these scenes. Their visibility replaces the presses, since other devices may have
-     * changed it.
+     * Call with the scenes with which the next studio starts. Each press takes over the overlay's visibility from
+     * there, since the streamer may have changed it on another device.
      */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {

@@ -1,4 +1,4 @@
-/** Lets pages show one of the service's scenes, apply its edits in OBS, and show or hide its overlays. */
+/** Lets pages show one of the service's scenes, rebuild it in OBS after an edit, and show or hide its overlays. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { answering } from '../bridge/answers.ts';
@@ -37,7 +37,7 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // If the service is slow to answer, the scene is shown before its edits arrive.
+      // If the service is slow to answer, the scene is shown before it's rebuilt.
       if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),

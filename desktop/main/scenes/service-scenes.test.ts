@@ -17,8 +17,8 @@ const sceneOf = (...sources: SceneSource[]): Scene => {
 const ok = (data: unknown) => ({ ok: true, status: 200, data });
 
 /**
- * `trouble` may answer in the service's place. With its status 0 the service still stores a write: only the answer is
- * lost.
+ * `trouble` can answer in place of the service. If it answers status 0 to a write, the service has stored the write,
+ * and only the answer got lost.
  */
 function serviceWith(first: Scene, trouble: (method: string, scene: Scene) => ReturnType<ApiFetch> | undefined) {
   const state = { scene: first, active: 0, orders: 0 };

@@ -41,12 +41,15 @@ export interface Refused {
 
 interface Edit {
   readonly value: unknown;
-  /** A press that the service refuses is dropped. Refused edits made in OBS are sent again with the next edit. */
+  /**
+   * True if the streamer pressed show or hide on a page. Such an edit is dropped if the service refuses it. A refused
+   * edit made in OBS is sent again with the next edit.
+   */
   readonly isPress: boolean;
-  /** Undefined until the service has answered. It may have stored the edit even if the answer got lost. */
+  /** When the service confirmed the edit. It may have the edit without that, since an answer can get lost. */
   toldAt?: number;
   isRefused?: true;
-  /** The edit was sent while the service lacked its source. If the service has the source now, the edit has arrived. */
+  /** True if the edit was sent together with its new source. Once the service has that source, it has the edit too. */
   hasAdded?: boolean;
 }
 
@@ -77,7 +80,10 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     }
   };
 
-  /** The scene chosen here counts if the service may not have known of the choice when it answered. */
+  /**
+   * The active scene according to the service, or the scene chosen on this PC if the service may not have known of that
+   * choice when it answered.
+   */
   const activeId = <Id extends SceneId | undefined>(told: Id, askedAt: number) =>
     wanted && (wanted.toldAt ?? Infinity) >= askedAt ? wanted.id : told;
 
@@ -95,7 +101,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     return (answer.ok && remember({ ...recordOf(answer.data), id }, askedAt)) || 'unanswered';
   };
 
-  /** Drops sources that were taken out here, but that `neverEmpty` has kept hidden at the service. */
+  /** Drops sources that were deleted on this PC, but that `neverEmpty` has kept hidden at the service. */
   const withoutTakenOut = (sceneId: SceneId, scene: Scene): Scene => {
     const isTakenOut = (id: string) => edits.get(sceneId)?.get(keyOf('there', id))?.value === false;
     return { ...scene, sources: scene.sources.filter(({ id, visible }) => visible || !isTakenOut(id)) };
@@ -106,7 +112,8 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     if (row === 'unanswered' || 'refused' in row) return row;
     const { name, scene } = row;
     const isThere = (key: string) => scene.sources.some((source) => source.id === sourceIdIn(key));
-    // Edits that arrived although their answer got lost aren't repeated: others may have changed the same fields since.
+    // If the service stored edits but its answer got lost, they aren't repeated: another device may have changed the
+    // same fields since.
     const missing = new Map([...sent].filter(([key, { hasAdded }]) => !hasAdded || !isThere(key)));
     const changed = neverEmpty(withChanges(withoutTakenOut(id, scene), valuesOf(missing)), scene);
     if (isDeepStrictEqual(changed, scene)) return 'same';
@@ -187,7 +194,9 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     activeId,
     /** The scenes with edits made on this PC. */
     edited: (): readonly SceneId[] => [...edits.keys()],
-    /** Records edits made in OBS. They count at once, and reach the service with the next `write`. */
+    /**
+     * Records edits made in OBS. `withEdits` includes them at once, and the service gets them with the next `write`.
+     */
     note: (id: number, changes: Changes) => note(id, changes),
     write,
     press(id: number, changes: Changes): Promise<Written> {

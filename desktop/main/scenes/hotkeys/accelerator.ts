@@ -3,7 +3,7 @@
  * that people type or use everywhere are refused.
  */
 
-/** `ctrl` and `control` are the same key. An accelerator may have both, but no spelling twice. */
+/** The names of modifier keys. Several names can mean the same key, such as `ctrl` and `control`. */
 const MODIFIERS = new Set(
   'commandorcontrol cmdorctrl ctrl control cmd command alt option altgr shift super meta'.split(' '),
 );
@@ -14,7 +14,7 @@ const OTHER_KEY =
 /** Letters that most programs use with Ctrl alone: select all, copy, paste, undo, save, find, close, quit and the like. */
 const RESERVED_KEYS = new Set('acvxzysfpwtnqr');
 
-/** Such as "Ctrl+Shift+K" or "F5". */
+/** True for keys such as "Ctrl+Shift+K" or "F5". */
 export function isValidAccelerator(accelerator: unknown): accelerator is string {
   const { modifiers, key } = parse(accelerator);
   if (!modifiers.every((each) => MODIFIERS.has(each)) || new Set(modifiers).size < modifiers.length) return false;

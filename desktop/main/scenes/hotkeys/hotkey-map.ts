@@ -4,7 +4,10 @@ import { recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
 import { canonicalAccelerator, isReservedAccelerator, isValidAccelerator } from './accelerator.ts';
 
-/** The keys of each scene. An object would reorder a scene called "2024" and lose a scene called "__proto__". */
+/**
+ * The keys of each scene, by the scene's name. A plain object would reorder a scene called "2024" and lose a scene
+ * called "__proto__".
+ */
 export type HotkeyMap = ReadonlyMap<string, string>;
 
 /** The stored value may have been edited by hand. If two scenes have the same keys, the first scene gets them. */

@@ -1,4 +1,4 @@
-/** Lists the scenes of the managed OBS, and adds overlays to them, while that OBS doesn't run. */
+/** Lists the scenes of the studio's OBS, and adds overlays to them, while that OBS doesn't run. */
 import type { AddedOverlay, OverlayPlaces } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';

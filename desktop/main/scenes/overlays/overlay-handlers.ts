@@ -1,4 +1,4 @@
-/** Lets pages put the service's overlays into the scenes of the managed OBS, whether it runs or not. */
+/** Lets pages put the service's overlays into the scenes of the studio's OBS, whether it runs or not. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { NewOverlay } from '#protocol/bridge-records.ts';
 import type { Untrusted } from '#protocol/bridge-rows.ts';
@@ -19,7 +19,7 @@ export interface OverlaysWorld {
   readonly runningObs: () => ObsControls | undefined;
   /** True also while the studio is starting. */
   readonly isStudioUp: () => boolean;
-  /** The folder that the managed OBS runs from. */
+  /** The folder from which the studio's OBS runs. */
   readonly obsBaseDir: () => Promise<string>;
 }
 

@@ -86,7 +86,7 @@ test('an overlay that can’t be added leaves the file as it was', () => {
     error: 'scene_not_found',
   });
   rmSync(path);
-  // The new content goes to a temporary file first, whose name is longer still: too long for the disk.
+  // The app first writes a temporary file, whose name is even longer than this name: too long for the disk.
   const longNamed = save(`${'M'.repeat(250)}.json`, before);
   expect(injectOverlay(baseDir, page({ overlay: { kind: 'alert' } }))).toMatchObject({ error: 'write_failed' });
   expect(readFileSync(longNamed, 'utf8')).toBe(before);

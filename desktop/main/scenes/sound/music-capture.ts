@@ -64,7 +64,8 @@ export const ensureMusicAudioCapture = answering(
         inputSettings,
         sceneItemEnabled: true,
       });
-      // OBS lists windows only for an existing input. If that fails, the settings from above find the app as well.
+      // OBS lists windows only for an existing input. If that fails, OBS still finds the app by the file name in
+      // `inputSettings`.
       await pointAtApp(obs, exeName).catch(() => undefined);
       return done('created');
     }

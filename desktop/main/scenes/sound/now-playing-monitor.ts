@@ -13,7 +13,7 @@ const PAGE = '/o/render';
 export interface Monitoring {
   readonly exists: boolean;
   readonly inputNames: readonly string[];
-  /** The monitoring of the first page for which OBS answers. */
+  /** OBS's monitoring type of the first page for which OBS answers. Empty if there is none. */
   readonly monitorType: string;
   readonly rerouteAudio: boolean;
 }
@@ -71,7 +71,7 @@ export async function nowPlayingMonitoringStatus(obs: ObsControls, givenToken: u
 
 const tokenOf = (given: unknown) => (filledText(given) ?? '').trim();
 
-/** Finds the players by the address of their page, since the streamer may have given the source any name. */
+/** Finds the inputs that play songs by the address of their page, since the streamer may have given them any name. */
 async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   const players: Player[] = [];
   for (const { name, kind } of token === '' ? [] : await obs.listInputs()) {

@@ -32,7 +32,7 @@ export interface MergeInputs {
   readonly current: ObsScene;
   /** Answers the steps that build a scene in OBS. */
   readonly compile: (scene: Scene) => readonly ObsSceneOp[];
-  /** Ids that new sources can't have, since other devices may have used them meanwhile. */
+  /** Ids that new sources must not get, since other devices may have used them meanwhile. */
   readonly takenIds: readonly string[];
 }
 
@@ -64,7 +64,7 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const kept = known.sources.flatMap((source) => {
     const item = itemOf.get(source);
     if (item) return isAlone(source, scene.sources) ? [edited(source, item, known)] : [source];
-    // Without an item, a source stays if nobody took it out: OBS has refused it, or a build has left it out.
+    // A source without an item stays unless the streamer took it out: OBS refused it, or a build left it out.
     const isKept = scene.sources.includes(source) && !takenOut.includes(source);
     const inGroup = grouped.get(source.id);
     return isKept ? [{ ...source, ...(inGroup && asListed(inGroup, known)) }] : [];
@@ -96,7 +96,7 @@ function recall(inputs: MergeInputs): Known {
   const { deviceId } = current.camera ?? {};
   const gone = [...takenOut.values()]
     .filter((source) => !scene.sources.some(({ id }) => id === source.id))
-    // Other scenes may have given the webcam another device meanwhile.
+    // The streamer may have chosen another webcam since the source was taken out.
     .map((source) => (deviceId === undefined ? source : withDevice(source, deviceId)));
   const sources = [...scene.sources, ...gone];
   // All sources are made visible here, since a build leaves out hidden sources.
@@ -186,7 +186,9 @@ function asListed({ sourceName, visible }: ObsScene['grouped'][number], { names 
   return { ...(isOwnName && { obsName: sourceName }), visible };
 }
 
-/** Only the sides that were changed on the canvas. The others would differ by rounding alone. */
+/**
+ * Answers only the values of x, y, w and h that the streamer has changed. The others would differ by rounding alone.
+ */
 function movedTo(built: Rect, item: ObsItem, { canvas, imageSizes }: ObsScene): Partial<Rect> {
   const size = itemSize(item, imageSizes.get(item.sourceName) ?? item.browserSize);
   // A capture that hasn't drawn anything yet has no size.
@@ -259,7 +261,10 @@ function readNewItems(known: Known, found: Found) {
 /** A capture whose game doesn't run yet has no size, and will fill the picture. Audio captures never have a size. */
 const isWaiting = ({ kind, browserSize }: ObsItem) => browserSize?.w === 0 && !/(in|out)put_capture$/.test(kind);
 
-/** The service rejects pages without https, as its own overlays are on a developer's PC: only their token is kept. */
+/**
+ * On a developer's PC, the service's overlays have no https address. The service would reject such an address, so only
+ * the token is kept.
+ */
 function keptByToken(source: SceneSource): SceneSource {
   const overlay = overlayNameIdentity(source.obsName);
   if (!overlay || source.type !== 'browser' || isHttpsUrl(source.url)) return source;
@@ -270,7 +275,7 @@ function keptByToken(source: SceneSource): SceneSource {
 
 /**
  * Notes items that only OBS can show in `obsRaw`, such as groups and images whose file isn't chosen yet. As long as
- * there are any, the scene is marked as edited in OBS alone.
+ * there are any, the scene is marked as edited only in OBS.
  */
 function withNotes(scene: Scene, found: readonly unknown[], { shown, current }: MergeInputs): Scene {
   const nameOf = (item: unknown) => recordOf(item).sourceName;

@@ -23,7 +23,7 @@ export async function readEdited(
   } catch (error) {
     console.warn(`[studio] reverse-sync: live read failed, falling back to disk: ${errorText(error)}`);
   }
-  // The file may still have a scene that was removed.
+  // OBS's file may still have a scene that the streamer has removed.
   const { scenes } = await obs.requestScenes();
   const { baseWidth, baseHeight } = await obs.ask('GetVideoSettings');
   const canvas = { w: Number(baseWidth), h: Number(baseHeight) };

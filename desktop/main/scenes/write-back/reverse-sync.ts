@@ -7,7 +7,10 @@ const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
 /** The longest pause between two writes of a scene that keeps changing, such as a scene with a clock. */
 const LONGEST_PAUSE_MS = 60_000;
-/** A scene without changes for this long is calm. Longer than LONGEST_WAIT_MS, which may pass between reads of a clock. */
+/**
+ * After this long without changes, a scene no longer counts as changing. Must exceed LONGEST_WAIT_MS, the longest time
+ * between two reads of a scene with a clock.
+ */
 const CALM_MS = 8000;
 
 export interface SyncWorld {

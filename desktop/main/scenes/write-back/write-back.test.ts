@@ -17,7 +17,7 @@ const sceneAt = (place: object): Scene => {
 };
 const NOWHERE = { pos: { x: 0, y: 0 }, scale: { x: 1, y: 1 }, align: 5, visible: true };
 
-/** Starts with a scene of one game at the service. `items` answers what OBS reports at each read. */
+/** Starts with a scene at the service that shows one game. `items` answers what OBS reports at each read. */
 function startWriteBack(items: () => ObsScene['items']) {
   let atService = sceneAt({});
   const apiFetch: ApiFetch = async (_path, { body } = {}) => {

@@ -103,7 +103,7 @@ export function createWriteBack(world: WriteBackWorld) {
     }
   };
 
-  // Listening
+  // Events of OBS
 
   const sync = createReverseSync({ look: (sceneId) => inObs.inTurn(() => takeInEdits(sceneId)), write });
 
@@ -153,7 +153,7 @@ export function createWriteBack(world: WriteBackWorld) {
       unsubscribe();
       sync.cancelAll();
       await Promise.all([...editedAt.keys()].map((sceneId) => inObs.inTurn(() => takeInEdits(sceneId))));
-      // This includes edits that were found while another scene was read, and edits that the service has refused.
+      // `edited` also has scenes whose edits were found while another scene was read, or were refused by the service.
       await Promise.all(service.edited().map((sceneId) => write(sceneId, { isLast: true })));
     },
   };
