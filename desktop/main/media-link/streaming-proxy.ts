@@ -31,7 +31,7 @@ import { StandingOrder } from './standing-order.ts';
 
 export type StreamingProxy = EngineCommands & Remote<EngineQueries> & ProxyCore;
 
-/** `host` does the engine's work that needs the main process. */
+/** `host` answers the engine's calls for work that only the main process can do. */
 export function createStreamingProxy(host: Implemented<HostCalls>): StreamingProxy {
   const core = new ProxyCore(host);
   const commands = FIRE_AND_FORGET.map((method) => [method, (...args: unknown[]) => core.command(method, args)]);
@@ -67,7 +67,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     super();
   }
 
-  /** The state of the streamer's own OBS. Includes a Stop or Go Live that the engine hasn't followed yet. */
+  /** The state that the streamer's own OBS will have once the engine has carried out the latest Stop or Go Live. */
   get streamerObs(): StreamerObsState {
     return this.#standingOrder.obsAfterwards(this.shadow);
   }
@@ -77,7 +77,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     return this.shadow.effectiveState === 'live';
   }
 
-  /** True while a broadcast is on air that nobody has stopped. A Stop counts before the engine has followed it. */
+  /** True while a broadcast is on air. False right after a Stop, even before the engine has carried it out. */
   get isBroadcasting(): boolean {
     return this.isOnAir && !this.#standingOrder.isStopped;
   }
@@ -105,8 +105,8 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   }
 
   /**
-   * Call when the media process has ended. The next one first gets the streamer's last order, then newer ones. Returns
-   * true if there is a broadcast to resume.
+   * Call when the media process has ended. The next process gets the streamer's last Go Live or Stop again. Returns
+   * true if it has to resume a broadcast.
    */
   detach(): boolean {
     this.#port = undefined;
@@ -148,7 +148,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   #onStatus(status: StatusEvent): void {
     this.#standingOrder.noteStatus(status);
     this.#noteOrder(status._shadow);
-    // A new media process sends its first status before it knows of the present broadcast.
+    // A new media process reports "stopped" before it knows of the present broadcast, which goes on.
     const isNew = status._shadow.state === 'stopped' && !this.#standingOrder.isStopped;
     const mayGoOn = isNew || this.shadow.isGoLiveOrdered || this.streamerObs === 'publishing';
     this.#isBroadcastOn = this.isOnAir || (this.#isBroadcastOn && mayGoOn);

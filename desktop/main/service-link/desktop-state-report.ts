@@ -11,7 +11,7 @@ export interface DesktopStateReport extends Pick<
 > {
   readonly liveSlots: readonly string[];
   readonly activeSlot: string | null;
-  /** The sources whose picture doesn't fit the locked canvas. */
+  /** The sources that viewers can't get, because their picture has another size than the broadcast. */
   readonly incompatibleSlots: readonly string[];
   readonly incompatibleDetail: readonly { readonly slot: string; readonly width: number; readonly height: number }[];
   readonly lockedCanvas: CompositeCanvas | null;

@@ -68,7 +68,10 @@ export function createServiceLink(world: ServiceLinkWorld) {
 
   let firstStatusRead = () => {};
   const firstStatus = new Promise<void>((resolve) => (firstStatusRead = resolve));
-  /** The app may have run last for another account, whose questions get no answer any more. */
+  /**
+   * Finds out first who is signed in: requests for the account of the app's last run get no answer if another account
+   * is signed in now.
+   */
   const readFirstStatus = async () => {
     await account.known();
     if (account.isOwnerSignedIn()) await refreshCloudRelayConfig();

@@ -25,7 +25,7 @@ export interface Phone {
 
 export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   let retry: NodeJS.Timeout | undefined;
-  /** Aborted by the streamer's stop, which can come while the service is still answering. */
+  /** Aborted when the streamer stops the phone's picture, maybe while the service is still answering. */
   let wish = new AbortController();
   let isArmed = false;
 

@@ -18,7 +18,8 @@ export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEven
   return ({ fallbackState, activeCloudHost }) => {
     if (fallbackState === lastState) return;
     lastState = fallbackState;
-    // A Stop, or another choice of the streamer, also sets the state to "normal", but restores no relay.
+    // Without a cloud host, "normal" doesn't mean that the relay was restored, but that it's no longer used, as after a
+    // Stop.
     if (fallbackState !== 'normal' || activeCloudHost) tellStreamer(NEWS[fallbackState]);
   };
 }

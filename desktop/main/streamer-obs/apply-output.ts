@@ -1,4 +1,7 @@
-/** Compares the output settings of the streamer's OBS with what the fan-out needs, and writes them on request. */
+/**
+ * Compares the output settings of the streamer's OBS with the settings that a broadcast needs, and writes them on
+ * request.
+ */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type NewContent, replaceFiles } from '#platform/os/replace-file.ts';

@@ -21,7 +21,7 @@ export const OPTIMAL = Object.freeze({
 /** kbit/s, for all platforms. */
 export const DEFAULT_BITRATE = 6000;
 
-/** In kbit/s. Less for streamers with an empty type: Twitch offers their viewers no smaller version of the stream. */
+/** In kbit/s. Less for streamers whose type at Twitch is empty: their viewers get no smaller version of the stream. */
 export function recommendedBitrateForType(broadcasterType?: string): number {
   return broadcasterType === '' ? 4500 : DEFAULT_BITRATE;
 }

@@ -72,7 +72,10 @@ export async function keepingObsOutput<Answer>(closeObs: () => Promise<Answer>):
   return answer;
 }
 
-/** An earlier content of the file with all later changes, except to settings for which `isAsBefore` is true. */
+/**
+ * Answers an earlier content of the file with all changes made since, except changes of settings for which `isAsBefore`
+ * is true.
+ */
 export function withRestOf(
   iniFile: string,
   earlier: Buffer,

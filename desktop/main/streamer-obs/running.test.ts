@@ -12,7 +12,7 @@ const layProgram = (path: string, script: string): void => {
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 };
 
-/** Lays a stand-in for PowerShell that notes its arguments in the file `called` and prints the file `prints`. */
+/** Installs a stand-in for PowerShell that writes its arguments to the file `called` and prints the file `prints`. */
 function layPowershell(): string {
   const folder = temporaryFolder();
   // The file is replaced in one step, since the next call may come while the test reads it.

@@ -21,8 +21,8 @@ export interface ArmOptions {
    */
   readonly isElsewhere?: boolean;
   /**
-   * The app starts the studio by itself. It then waits until the streamer's own OBS sends no more, even if OBS is off
-   * air.
+   * True if the app starts the studio by itself. The start is refused while the streamer's own OBS sends a picture,
+   * even if that picture isn't on air.
    */
   readonly isUnasked?: boolean;
   /** The mode of the Go Live, for the log. */
@@ -86,7 +86,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     },
     gone: (studio) =>
       void inTurn(async () => {
-        // Not restarted if OBS was ended on purpose, or if a request to end it waits for its turn.
+        // The studio isn't restarted if OBS was ended on purpose, or if a request to end the studio waits for its turn.
         if (studio !== running() || quitting.aborted || endsDue > 0) return;
         console.warn('[studio] OBS has ended by itself — starting it again');
         await replace((launch) => obs.replaceDead(studio, launch));
@@ -121,7 +121,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
   const isStarting = () => launching?.canBeJoined === true;
 
-  /** Starts a studio in the place of one that nobody has turned off. */
+  /** Replaces a studio that has crashed or has to restart. */
   const replace = (start: (launch: Launch) => Promise<StudioArmed>): Promise<void> =>
     during(new Launch({ goesOn: true }), async (launch) => {
       const answer = await start(launch);
@@ -208,7 +208,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     void inTurn(takeNextStep);
   };
 
-  /** Ends a studio that no Go Live needs, when the streamer's own OBS goes on air by itself. */
+  /** When the streamer goes live from their own OBS, ends a studio that isn't on air. */
   const makeWay = () => {
     // After a Stop, OBS counts as stopped even while the delay still plays out.
     const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
@@ -242,7 +242,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
         isMissed = true;
         if (goLive.overtaken.aborted) return; // The studio may already belong to the next Go Live.
         await obs.endForGood('other-source');
-        // Ordered in the same turn: a studio that starts in between would go on air instead.
+        // Go Live is ordered before another studio can start, which would go on air instead.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {
@@ -275,7 +275,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
 }
 
-/** True if another broadcast is on air, or if a studio that no Go Live needs would get into a broadcast. */
+/**
+ * True if a launch has to be refused: a broadcast is on air or, for a launch without a Go Live, may be about to begin.
+ */
 function isTaken({ isBroadcasting, shadow }: KeeperWorld['streaming'], { isGoLive, isUnasked }: Launch): boolean {
   const { isGoLiveOrdered, streamerObs, isObsSending } = shadow;
   return (

@@ -80,6 +80,6 @@ interface LaunchOptions {
   /** Go Live was pressed on another device, which gets no answer. */
   readonly isElsewhere?: boolean;
   readonly isUnasked?: boolean;
-  /** True if the launch replaces a studio that nobody has turned off. */
+  /** True if the launch replaces a studio that has crashed or has to restart. */
   readonly goesOn?: boolean;
 }

@@ -55,7 +55,8 @@ export class Patience {
   }
 
   /**
-   * A broadcast doesn't wait after the first two failures: one may be chance, and then OBS starts with another scene.
+   * After each of the first two failures, a broadcast gets the next try at once: the failure may be chance, and OBS may
+   * start with another scene then.
    */
   noteFailure(failure: Refusal): void {
     // Without scenes, no OBS was started and none has failed. Scenes may come at any time.
@@ -70,7 +71,9 @@ export class Patience {
     this.nextUnaskedAt = now + unaskedPauseMs(this.#failures);
   }
 
-  /** An OBS that dies within a minute, or without having delivered a picture, counts as failed at its start. */
+  /**
+   * An OBS that has run for a minute and delivered a picture had started well, so its earlier failures are forgotten.
+   */
   noteDeath(livedMs: number, hasDelivered: boolean): void {
     if (hasDelivered && livedMs >= PROVEN_AFTER_MS) this.renew();
     this.noteFailure({ ok: false, error: 'OBS ended soon after its start' });

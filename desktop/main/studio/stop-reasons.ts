@@ -4,7 +4,9 @@ import type { StopReason } from '#protocol/bridge-records.ts';
 export interface StopReasons {
   readonly latest: () => StopReason | null;
   readonly note: (reason: string) => void;
-  /** Takes a reason as the log names it. Most reasons need no explanation, and leave the last one in place. */
+  /**
+   * Takes a reason as the log names it. A reason that needs no explanation doesn't replace the last reason that did.
+   */
   readonly noteTeardown: (teardown: string) => void;
   readonly forget: () => void;
 }

@@ -1,10 +1,10 @@
-/** Lays the folder in which OBS and Streamlabs keep their settings, for one test. */
+/** Creates the folder in which OBS and Streamlabs keep their settings, for one test. */
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 
-/** Lays files by their paths, and answers the folder. */
+/** Creates files, given by their paths, and answers the folder. */
 export function layRoamingFolder(files: Readonly<Record<string, string>>, folder = temporaryFolder()): string {
   vi.stubEnv('APPDATA', folder);
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -109,7 +109,7 @@ export class DelayCardCache {
     for (const [index, { url, kind, durationSec }] of items.entries()) {
       const file = await step('download', () => this.#download(url, join(folder, `item-${index}`)));
       files.push(file);
-      // Only files that `downloadArt` has brought are examined; another `download` is trusted.
+      // Only files from `downloadArt` are examined. The files of another `download` are trusted.
       inputs.push(
         this.#download === downloadArt ? await itemOf(file, durationSec, hasSound, canvas) : { kind, durationSec },
       );
@@ -141,7 +141,7 @@ export class DelayCardCache {
       try {
         rmSync(dirname(cardPath), { recursive: true, force: true });
       } catch {
-        // Windows keeps files that a countdown, or a virus scanner, still reads
+        // Windows can't delete files that a countdown or a virus scanner still reads.
       }
     }
   }
