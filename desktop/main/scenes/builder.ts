@@ -50,7 +50,10 @@ export function createBuilder(world: BuilderWorld) {
    */
   const changing = createInTurn();
 
-  /** Builds that were interrupted because OBS opened another scene collection. They run again once OBS returns. */
+  /**
+   * Builds that were interrupted because OBS opened another scene collection. They run again once OBS has reopened the
+   * service's collection.
+   */
   const unfinished = new Map<number, () => Promise<void>>();
 
   /**

@@ -93,8 +93,7 @@ function contentOf(source: SceneSource): object {
 }
 
 /**
- * The URL of a page. A page that was cropped in OBS is kept as a native OBS source, but others may still change its
- * URL.
+ * The URL of a page. Other devices may change it even if the page was cropped in OBS and became a native OBS source.
  */
 function addressOf(source: object): unknown {
   const { type, url, obsKind, nativeSettings } = recordOf(source);

@@ -30,7 +30,7 @@ test.each([
   ['OBS has lost its group in a crash', [{ sourceName: 'Lost' }], false],
   ['OBS has lost one of its two groups', [{ sourceName: 'Lost' }, { sourceName: 'Group' }], true],
   ['the mark names no group', undefined, true],
-])('a scene stays edited in OBS alone unless all its groups are lost: %s', (_what, obsRaw, isEditedAlone) => {
+])('a scene can be edited only in OBS unless all its groups are lost: %s', (_what, obsRaw, isEditedAlone) => {
   const inObs = createScenesInObs();
   const audio = { micLevel: 1, overlayLevel: 1 };
   const scene: Scene = { version: 1, audio, sources: cameras(), liveManaged: true, ...(obsRaw && { obsRaw }) };

@@ -2,7 +2,9 @@
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
-/** The returned function takes `pendingHandover` from each status and notifies once for each attempt. */
+/**
+ * Call the returned function with `pendingHandover` from each status. It notifies the streamer once for each attempt.
+ */
 export function createHandoverNotice(tellStreamer: TellStreamer, openStreamerWindow: () => void) {
   let told: unknown;
   return (pendingHandover: unknown): void => {

@@ -1,6 +1,6 @@
 /**
- * To sign in, the app starts a claim, polls until the browser has completed it, and exchanges it for a cookie. To
- * connect a platform, the browser gets a token for the account that is signed in here.
+ * To sign in, the app starts a claim at the service, the streamer completes it in a browser, and the app gets a cookie.
+ * To connect a platform, the browser gets a token for the account that is signed in here.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';

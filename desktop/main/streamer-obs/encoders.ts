@@ -30,7 +30,7 @@ export function isKnownEncoder(encoder: string): boolean {
   return /x264|nvenc/i.test(encoder) && !/hevc|av1/i.test(encoder);
 }
 
-/** The encoder for a broadcast. An NVIDIA card goes on encoding: x264 would take a core or more from the game. */
+/** The encoder for a broadcast. An NVIDIA card keeps encoding: x264 would take a core or more from the game. */
 export function broadcastEncoder({ mode, encoder }: { readonly mode: string; readonly encoder: string }): string {
   const own = mode === 'Advanced' ? encoder : encoderOfSimpleMode(encoder);
   const ofH264 = own.replace(/_(?:hevc|av1)_nvenc/, '_nvenc').replace(/nvenc_(?:hevc|av1)/, 'nvenc_h264');

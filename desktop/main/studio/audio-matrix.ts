@@ -21,7 +21,7 @@ import type { StreamingProxy } from '../media-link/index.ts';
 export interface AudioMatrixWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<StreamingProxy, 'setAudioMatrix' | 'setMultitrackSource'>;
-  /** Destinations may have audio tracks of their own. */
+  /** True if destinations may have audio tracks of their own. */
   readonly isMultitrack: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** The studio: a hidden OBS that composes the streamer's picture. It runs from the start of the app until its end. */
+/** The studio: a hidden OBS that composes the streamer's picture. It starts with the app unless that's switched off. */
 import type { Flags } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';

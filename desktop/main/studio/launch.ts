@@ -5,7 +5,7 @@
 export class Launch {
   /** True if the launch was requested without a Go Live. */
   readonly isWarm: boolean;
-  /** True once the launch can't be refused any more. The engine is then told at once of a Go Live that joins. */
+  /** True once the launch can't be refused any more. The engine then hears at once of a new Go Live. */
   isUnderWay: boolean;
   #isOver = false;
   readonly #controller = new AbortController();

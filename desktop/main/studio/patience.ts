@@ -36,11 +36,11 @@ export async function patiently(
 /** Decides when to try again with an OBS that fails to start or dies soon after its start. */
 export class Patience {
   /**
-   * The next try for a broadcast that needs OBS, on the clock of `performance.now`. Infinity if another try makes no
-   * sense.
+   * When a broadcast that needs OBS gets its next try, on the clock of `performance.now`. Infinity if another try makes
+   * no sense.
    */
   nextTryAt = 0;
-  /** The next try if nobody needs OBS now. */
+  /** When OBS gets its next try if nobody needs it now. */
   nextUnaskedAt = 0;
   #failures = 0;
   /** How many of the latest failures were deadlocks, which only a restart of the app may cure. */

@@ -131,7 +131,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
     start: startPatiently,
 
-    /** True during the pause after a failure of OBS, in which no studio starts that nobody needs now. */
+    /** True for a while after a failure of OBS, when only a broadcast is worth another try. */
     isResting: () => performance.now() < patience.nextUnaskedAt,
     /** Call when a studio is requested anew: the next try then comes without a pause. */
     forgetFailures: () => patience.renew(),

@@ -91,7 +91,7 @@ test('a page that could not be loaded is loaded again when the game is next seen
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);
-  // The service takes the request, and falls silent.
+  // The service has accepted the request for the page, but never answers it.
   vi.advanceTimersByTime(30_000);
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(3);
@@ -122,7 +122,7 @@ test('a crashed page is opened again at once, and after another crash with the n
   expect(vision.visionWindowStatus()).toEqual({ alive: true, gone: false, recreatedAt: 1e12 });
 
   vi.advanceTimersByTime(59_999);
-  // Late news of the first window must not touch the second.
+  // Late events of the first window must not affect the second.
   windows[0]?.emit('closed');
   windows[0]?.emit('page-gone', 'crashed');
   expect(vision.visionWindowStatus().alive).toBe(true);

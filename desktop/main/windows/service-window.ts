@@ -1,6 +1,6 @@
 /**
- * Opens windows with the service's own pages, which are always fresh and get the page bridge and the desktop's user
- * agent.
+ * Opens windows with the service's own pages. The app never shows an outdated copy of them, and gives them the page
+ * bridge and the desktop's user agent.
  */
 import { envTitleSuffix, shellUrl, type Config } from '#platform/os/config.ts';
 import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
@@ -69,7 +69,7 @@ function applyDesktopUserAgent(window: ShellWindow): void {
   window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
 }
 
-/** Windows that load their page at once, and again whenever it is lost. */
+/** Opens windows that load their page at once, and load it again if it can't be shown any more. */
 export const createServiceWindows =
   (openPage: OpenServicePage): OpenServiceWindow =>
   ({ isPersistent = false, ...options }) => {

@@ -37,7 +37,7 @@ export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<Add
   const sources = sourcesOf(collection);
   const names = sources.flatMap(({ name }) => filledText(name) ?? []);
   const inputName = resolveOverlayInputName(names, page.overlay);
-  // If two sources have the same name, OBS shows the wrong source or drops one of them.
+  // If an overlay got the name of another source, OBS would show the wrong source or drop one of them.
   const isTaken = sources.some(({ id, name }) => name === inputName && id !== 'browser_source');
   if (isTaken) return refusal('name_conflict');
   const box = overlayDefaults(page.overlay, sizeOf(canvasOfCollection(baseDir, path, collection)), page.size);

@@ -8,7 +8,7 @@ import {
   widgetSourceDims,
 } from '#shared/widget-sources.ts';
 
-/** In pixels of the canvas; the page renders at this size. */
+/** The place and size of an overlay, in pixels of the canvas. Its page is drawn in the same size. */
 export interface OverlayBox {
   readonly x: number;
   readonly y: number;

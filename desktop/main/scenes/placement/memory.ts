@@ -21,7 +21,7 @@ export interface RememberedCollection {
 export const MAX_REMEMBERED_COLLECTIONS = 20;
 export const MEMORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** An incomplete snapshot never replaces what is known of its collection. */
+/** An incomplete snapshot doesn't replace the collection's remembered snapshot. */
 export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapshot, now: number): PlacementMemory {
   const { current } = snapshot.collections;
   const next = new Map([...memory].filter(([, { seenAt }]) => now - seenAt <= MEMORY_TTL_MS));

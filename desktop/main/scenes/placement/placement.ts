@@ -56,7 +56,7 @@ export function createPlacement({ apiFetch, app }: PlacementWorld) {
       goodbye = reporter?.stop();
       reporter = undefined;
     },
-    /** Completes once the service was told that the last studio has ended. Undefined before the first end. */
+    /** Completes once the service was told that the last studio has ended. Undefined if no studio has ended yet. */
     goodbye: () => goodbye,
     handlers: {
       'obs.placement.refresh': async () => reporter?.refreshNow() ?? refusal('not_reporting'),

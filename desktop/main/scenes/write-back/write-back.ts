@@ -132,7 +132,7 @@ export function createWriteBack(world: WriteBackWorld) {
     } else if (eventType === 'SceneCreated' || eventType === 'SceneNameChanged') {
       inObs.setThere(sceneIdOf(oldSceneName), false);
       inObs.setThere(sceneId, true);
-      // Edits made just before the scene was deleted or renamed have yet to be read.
+      // An undo may have brought the scene back, with edits made just before it was deleted or renamed.
       noteEdit(sceneId);
       // Other scenes may contain the renamed scene or group, and the service notes both by their names.
       for (const id of inObs.scenesSeenWith(oldSceneName)) noteEdit(id);
