@@ -1,4 +1,4 @@
-/** Keeps the chunks of a disk spool in files, which are written either at once or in the background. */
+/** Keeps the chunks of a delayed program in files. `directFiles` waits for every write, `BackgroundFiles` doesn't. */
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platform/os/uncached-files.ts';
@@ -10,11 +10,11 @@ const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 export interface ChunkFiles {
   /** Why an earlier chunk could not be written. The spool clears this text when it drops all its chunks. */
   failure: string | undefined;
-  /** Memory for a new chunk, which `write` or `free` takes back. */
+  /** Returns memory for a new chunk. The caller gives it back with `write` or `free`. */
   allocate(): Uint8Array;
   /** Writes a chunk, which has to begin at the start of its allocated memory. Throws on a failure. */
   write(file: string, chunk: Uint8Array): void;
-  /** Reads a chunk in advance that is needed in a moment. */
+  /** Begins to read a chunk that will be needed in a moment. */
   readAhead(file: string): void;
   /** Answers the chunk, in memory that belongs to the caller until `free`. Throws when the chunk is gone. */
   read(file: string): Uint8Array;
@@ -42,18 +42,18 @@ export const directFiles: ChunkFiles = {
 
 /** Ten seconds of a program at 50 Mbit/s. A drive that falls further behind can't hold the delay. */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
-/** Memories kept for later chunks. Chunks are filled and played in turn, so that at most two lie idle. */
+/** Unused blocks of memory that are kept for later chunks. One chunk fills while another plays, so two are enough. */
 const MAX_SPARE = 2;
 
 /**
- * Writes and reads chunks in the background, without the system's file cache, from which an hour of program would push
- * out the game. A chunk that is not written yet is read from memory.
+ * Writes and reads chunks in the background, and past the system's file cache: an hour of program would push the game's
+ * files out of that cache. A chunk that is not written yet is read from memory.
  */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
   readonly #spare: Uint8Array[] = [];
   readonly #unwritten = new Map<string, Uint8Array>();
-  /** Chunks due next; without bytes while they are being read. */
+  /** Chunks that are read in advance, by file. Undefined while the drive is still reading. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
   /** Writes and removals run one after the other, so that no file is removed before it is written. */
@@ -74,7 +74,7 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // A chunk that is still wanted can be read from memory.
+        // After a `failure` the spool takes no more data, but it can still read this chunk from memory.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
         this.#unwrittenBytes -= chunk.length;
@@ -103,7 +103,7 @@ export class BackgroundFiles implements ChunkFiles {
     if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
   }
 
-  /** Reuses the memory of a chunk even while it is being written, since its file is removed right after. */
+  /** Frees a chunk's memory even while the chunk is being written, since its file is removed right afterwards. */
   remove(path: string): void {
     for (const chunks of [this.#ahead, this.#unwritten]) {
       const chunk = chunks.get(path);

@@ -25,7 +25,7 @@ const plainProgram: Partial<DelayForward> = {
 };
 
 let asked: string[];
-/** The length of the delay at the time of each status. */
+/** The length of the delay, in seconds, each time a status was sent. */
 let told: number[];
 let host: {
   isOnAir: boolean;

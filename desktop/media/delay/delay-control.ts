@@ -29,7 +29,7 @@ import { DEFAULT_MAX_BYTES, defaultSpoolRoot, DiskDelaySpool, sweepOrphans } fro
 import { preflight } from './preflight.ts';
 import { StreamerCard } from './streamer-card.ts';
 
-/** Assumed until the program has been measured: rather too much space than too little. */
+/** The bitrate that is assumed until the program has been measured. It is high, so that the drive has space enough. */
 const UNMEASURED_KBPS = 8000;
 /** 100 Mbit/s, more than any platform takes, so that the buffer's limit never ends a delay for which there is space. */
 const MOST_BYTES_PER_SEC = 12.5e6;
@@ -68,7 +68,7 @@ export function createDelayControl(engine: Streaming, irl: DelayHost, world: Del
 }
 
 export class StreamDelay implements DelayControl {
-  /** Holds the delay of a program that doesn't pass the switcher. */
+  /** Delays the streamer's OBS while it goes out without the switcher. */
   #forward: DelayForward | undefined;
   #targetSec = 0;
   /** Viewers have seen, or will see, this broadcast with a delay. */
@@ -142,11 +142,11 @@ export class StreamDelay implements DelayControl {
     if (this.#forward?.attach(publishId)) {
       console.log(`[streaming] 1b delay stage armed: ${this.#forward.url} (passthrough until a delay is set)`);
     }
-    // The new program has replaced the program that still played out, and the Stop holds for the new program too.
+    // A Stop was waiting for viewers to see the rest of the last program. This program has replaced that rest, so the
+    // Stop takes effect now.
     if (this.#stopAt !== undefined) this.#completeStop();
   }
 
-  /** Whether delayed viewers have yet to see the rest of an ended publish. The broadcast ends after the rest. */
   outlivesSource(): boolean {
     const isPlayingOut = this.#drainsOnStop && this.#forward?.delayActive() === true;
     if (isPlayingOut) this.#forward?.sourceEnded();
@@ -182,7 +182,7 @@ export class StreamDelay implements DelayControl {
       const request = ++this.#latestRequest;
       await (isRaise ? this.#prepare(host, seconds) : host.cardFits());
       if (request !== this.#latestRequest) return this.#refuse('overtaken');
-      // Another program is on air by now, which needs a card of its own.
+      // Another program has gone on air meanwhile, and needs a card in its own size.
       if (this.#host && this.#host !== host) return this.setDelay(seconds, options);
     }
     // The broadcast may have ended meanwhile.
@@ -260,7 +260,7 @@ export class StreamDelay implements DelayControl {
     return reply ?? NO_STUDIO;
   }
 
-  /** Before there is a program its size is not known: the card is made once a broadcast begins. */
+  /** Makes the streamer's card. Without a program the card's size is not known, so the next broadcast makes it. */
   async setDelayCard(spec: unknown): Promise<DelayCardReply> {
     this.#card.choose(spec);
     const isTooEarly = spec != null && !this.#host;
@@ -268,7 +268,7 @@ export class StreamDelay implements DelayControl {
     return this.#card.make(this.#host ?? this.irl);
   }
 
-  /** Gets space on the drive and a card ready for a longer delay. */
+  /** Raises the buffer's limit for a longer delay, and gets the card ready. */
   #prepare(host: DelayHost, seconds: number): Promise<void> {
     host.delaySpool?.setMaxBytes(Math.max(DEFAULT_MAX_BYTES, seconds * MOST_BYTES_PER_SEC));
     return this.#card.prepare(host);
@@ -285,7 +285,7 @@ export class StreamDelay implements DelayControl {
 
   // The broadcast
 
-  /** Nothing recorded before the broadcast goes out: viewers see the card while the delay is built anew. */
+  /** Drops all that was recorded before the broadcast. Viewers see the card until the delay has filled up again. */
   broadcastBegins(): void {
     this.#stopAt = undefined;
     this.#hasBeenDelayed = this.#targetSec > 0;
@@ -352,7 +352,7 @@ export class StreamDelay implements DelayControl {
     if (this.#stopAt !== undefined) this.#host?.cutDelay();
   }
 
-  /** Viewers have seen everything that the host held. */
+  /** Viewers have seen everything that was delayed. */
   drained(): void {
     const wasStopped = this.#stopAt !== undefined;
     if (wasStopped) this.#completeStop();

@@ -12,7 +12,7 @@ let sent: string[];
 let forward: DelayForward;
 let publishes: Record<string, ReturnType<typeof publish>>;
 
-/** A publish of OBS, which may have begun before anybody listened. */
+/** A simulated publish of OBS. With `headers`, it began before the delay stage listened. */
 function publish(headers: { video?: Uint8Array; audio?: Uint8Array } = {}) {
   let hear = (_message: MediaMessage): void => {};
   return {

@@ -1,6 +1,6 @@
 /**
- * The delay stage of a broadcast that doesn't pass the switcher. From the start of the broadcast, it publishes the
- * streamer's OBS anew, so that a delay can be set at any time without a restart.
+ * Delays the streamer's OBS when it goes out without the switcher. Destinations read the copy that is published here
+ * from the start of a broadcast, so that a delay that is set later restarts none of them.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
@@ -29,15 +29,17 @@ const FRAME_MS = 33;
 const PICTURE_DUE_MS = 3000;
 
 export interface DelayForwardOptions {
-  /** Where the program is published anew. */
+  /** The address on the local ingest at which the delayed copy is published. */
   readonly url: string;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => Pick<PublishSession, 'sequenceHeader' | 'tap'> | undefined;
   readonly spool: DiskDelaySpool;
   readonly card: Pick<ConnectionLostCard, 'path' | 'builtIn' | 'fitTo'>;
-  /** Called when a drain or a cut is done, or when viewers have seen the rest of an ended publish. */
+  /**
+   * Called once nothing delayed is left: after a drain, after a cut, or when viewers have seen the end of OBS's stream.
+   */
   readonly onDrained: () => void;
-  /** Wall clock in ms. */
+  /** Milliseconds since the epoch. */
   readonly now?: () => number;
 }
 
@@ -45,10 +47,10 @@ export class DelayForward implements DelayHost {
   readonly #program: ProgramPublish;
   readonly #pipe: DelayPipe;
   readonly #pump = new RepeatingTimer(FRAME_MS, () => this.#playOut(), repeat);
-  /** Joins one publish of OBS to the next, which has another clock. */
+  /** Joins successive publishes of OBS into one stream, since the timestamps of each publish begin anew. */
   readonly #input = new ProgramOutput((tag) => (this.#passesBy ? this.#program.send(tag) : this.#pipe.push(tag)));
   #untap: (() => void) | undefined;
-  /** Whether the data of the current publish is passed on, which begins at a key frame. */
+  /** Whether data of the current publish is passed on yet. After a reconnect, OBS first has to send a key frame. */
   #isJoined = false;
   #soundSince: number | undefined;
   /** The program has no H.264 picture, so it can't be delayed and goes out unchanged. */
@@ -155,7 +157,7 @@ export class DelayForward implements DelayHost {
     if (!this.#pipe.isActive()) this.#pump.stop();
   }
 
-  /** Drains the rest of a publish that has ended, so that `onDrained` is called after the rest. */
+  /** Plays out what is left after OBS has stopped sending. `onDrained` is called at the end. */
   #endWithoutSource(): void {
     const { phase, activeSec } = this.#pipe.state();
     if (phase === PHASE.BUILDING || (phase === PHASE.LIVE && activeSec <= 1)) this.#pipe.drain();
@@ -163,7 +165,7 @@ export class DelayForward implements DelayHost {
 
   // The delay
 
-  /** True also before the picture is known, for which `cardFits` waits. */
+  /** Whether the program can be delayed. Assumed until its first picture has come, for which `cardFits` waits. */
   get hostsDelay(): boolean {
     return !this.#passesBy;
   }
@@ -236,7 +238,7 @@ export class DelayForward implements DelayHost {
     this.#pipe.setCardTags(this.#card);
   }
 
-  /** Without tags, the card that the app ships is used. */
+  /** An empty list brings back the card that the app ships. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#ownCard = tags;
     return this.#pipe.setCardTags(this.#card);

@@ -22,7 +22,7 @@ export interface DelayHost {
   delayActive(): boolean;
   /** While held back, nothing of the program passes. Afterwards the program goes on from a key frame. */
   holdBack(isHeldBack: boolean): void;
-  /** Settles once the card has the size of the program, or can't be had. */
+  /** Resolves when the card in the size of the program is ready, or could not be made. */
   cardFits(): Promise<void>;
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply;
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply;

@@ -37,9 +37,9 @@ interface Stretch {
   readonly tags: FlvTag[];
 }
 
-/** The newest stretch, whose memory has the form of the file that it becomes. */
+/** The newest part of the program. Its memory is laid out like a chunk's file, so that it can be written as it is. */
 interface Head extends Stretch {
-  /** Where the next record goes. */
+  /** Position in `memory` for the next record. */
   end: number;
   /** The time of the first record, played or not. */
   firstAt?: number | undefined;
@@ -54,13 +54,13 @@ interface Chunk {
 }
 
 const FILE_HEADER = writeFlvHeader();
-/** The folders in use by this process, which no sweep may touch. */
+/** The folders of this process's own spools, which `sweepOrphans` leaves alone. */
 const inUse = new Set<string>();
 let spoolsMade = 0;
 
 export class DiskDelaySpool implements DelaySpool {
   readonly dir: string;
-  /** For the log. */
+  /** Why the spool could not take or return data. Empty if all went well. */
   lastError = '';
   readonly #files: ChunkFiles;
   readonly #chunkMs: number;
@@ -215,7 +215,9 @@ export class DiskDelaySpool implements DelaySpool {
     throw new Error('the drive holding the delay buffer is full');
   }
 
-  /** Brings the oldest chunk back into memory once it is due. A chunk that is lost costs only its own seconds. */
+  /**
+   * Reads the oldest chunk back into memory once it is due. If its file can't be read, viewers miss only this chunk.
+   */
   #loadChunk(ms: number): boolean {
     const [chunk] = this.#chunks;
     if (!chunk || chunk.firstAt > ms) return false;

@@ -1,4 +1,4 @@
-/** Checks whether a drive has space for a delay, and tells it in figures that a streamer can check. */
+/** Checks whether a drive has space for a delay, and tells the streamer the figures. */
 import { statfsSync } from 'node:fs';
 import type { DelayPreflight } from '#protocol/engine-methods.ts';
 
@@ -8,7 +8,7 @@ export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 export interface PreflightRequest {
   readonly targetSec: number;
   readonly bitrateKbps: number;
-  /** Undefined when the drive can't be measured, which is no reason to refuse. */
+  /** Undefined when the free space can't be read. The delay is then allowed. */
   readonly freeBytes?: number | undefined;
   readonly headroomBytes?: number;
 }
@@ -27,7 +27,7 @@ export function bytesForDelay(targetSec: number, bitrateKbps: number): number {
   return Math.round((positive(targetSec) * positive(bitrateKbps) * 1000) / 8);
 }
 
-/** In decimal units, as a file manager counts. */
+/** In decimal units, as on the label of a drive. */
 export function formatBytes(bytes: number): string {
   const count = positive(bytes);
   if (count >= 1e9) return `${(count / 1e9).toFixed(1)} GB`;

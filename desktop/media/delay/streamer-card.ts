@@ -1,6 +1,6 @@
 /**
- * The streamer's own card for the time in which a delay builds, and its countdown, in the size of the program on air.
- * If the card fails or takes too long, viewers see the card that the app ships.
+ * Shows the streamer's own card, with a countdown, while a delay builds. If the card fails or takes too long, viewers
+ * see the card that the app ships.
  */
 import type { DelayCardReply } from '#protocol/engine-methods.ts';
 import { sleep } from '#platform/os/sleep.ts';

@@ -161,7 +161,7 @@ function createScenario(seed: number) {
     how();
   };
   const endBySwitcher = () =>
-    // The switcher doesn't end an OBS that is on air without it.
+    // An OBS that is on air without the switcher goes on.
     broadcast.programPath === STREAMER_OBS
       ? broadcast.endStudioBroadcast('grace_expired')
       : stop(() => broadcast.endStudioBroadcast('grace_expired'));
@@ -250,7 +250,7 @@ function createScenario(seed: number) {
 
   return {
     async play() {
-      // In the first minute of a process, a Stop also holds an OBS that was on its way before.
+      // Skips the first minute of the media process, in which a Stop also applies to an OBS that is still connecting.
       await vi.advanceTimersByTimeAsync(60_000);
       for (let count = 0; count < STEPS; count += 1) {
         const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');

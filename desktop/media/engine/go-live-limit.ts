@@ -4,9 +4,9 @@
 const FIRST_PICTURE_MS = 10 * 60_000;
 
 export interface GoLiveLimitWorld {
-  /** How long a broadcast without a source waits for one to come back. */
+  /** How many seconds a broadcast that has lost every source waits for a source to come back. */
   readonly graceSec: () => number;
-  /** Go Live stands, and nothing is on air. */
+  /** The streamer has pressed Go Live, and nothing is on air. */
   readonly isWaiting: () => boolean;
   /** A picture may still come, so the Go Live goes on waiting. */
   readonly isPictureDue: () => boolean;

@@ -1,12 +1,12 @@
 /**
- * Notices a sleep of the PC that no broadcast outlives. A timer that fires too late shows the sleep; a jump of the wall
- * clock doesn't, since the clock may only have been corrected.
+ * Notices that the PC has slept for so long that its broadcasts are over. A timer that fires too late shows the sleep.
+ * A jump of the wall clock doesn't, since somebody may have corrected the clock.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 
 export class LongSleep {
-  /** The longest sleep that a broadcast outlives. */
+  /** A broadcast goes on after a sleep of up to this many seconds. */
   graceSec = DEFAULT_RECONNECT_GRACE_SEC;
   readonly #startedAt = performance.now();
   #wokeAt = -Infinity;
@@ -17,7 +17,9 @@ export class LongSleep {
     watchEventLoop(SHORTEST_SLEEP_MS, (sleptMs) => this.#judge(sleptMs), until);
   }
 
-  /** The main process reports that it stood still. Only it can notice a sleep that began before this process. */
+  /**
+   * The main process reports that it stood still. This process can't notice a sleep that began before its own start.
+   */
   hear(stallMs: number, agoMs: number): void {
     if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs, agoMs);
   }

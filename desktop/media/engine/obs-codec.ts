@@ -6,7 +6,7 @@ import { classifyVideo } from '#shared/irl/flv.ts';
 const TAKEN_WITHIN_MS = 10_000;
 
 export interface ObsCodecWorld {
-  /** Some destination gets the picture. */
+  /** Whether any destination accepts the picture. */
   readonly isTaken: () => boolean;
   readonly onChange: () => void;
 }
@@ -22,7 +22,7 @@ export class ObsCodec {
     return this.#foreignPublish !== undefined;
   }
 
-  /** No destination accepts the codec of an OBS whose picture goes out unchanged. */
+  /** OBS sends another codec than H.264, and no destination has accepted the codec in time. */
   get isRefused(): boolean {
     return this.#isOverdue && !this.world.isTaken();
   }

@@ -26,7 +26,7 @@ export interface SwitcherHost {
   forceEnd(): void;
   /** The streamer turned the phone or the studio off. */
   sourceATurnedOff(): void;
-  /** The phone's own feed can't be read at the moment, which says nothing about the phone. */
+  /** This PC can't read the phone's own feed at the moment, but the phone may be fine. */
   phoneUnheard(): void;
   /** Go Live was pressed, and nothing is on air. */
   goLiveOrdered(): void;
@@ -39,7 +39,7 @@ export interface SwitcherHost {
   stop(): void;
 }
 
-/** Pulls the phone's picture back from the cloud relay. */
+/** Fetches the phone's picture from the cloud relay. */
 export interface PhonePulls {
   readonly irlWanted: boolean;
   startIrl(source: { relayStudioUrl: string }): void;
@@ -54,7 +54,7 @@ export interface DelayControl {
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
-  /** The publish of a plain program has ended. True when delayed viewers still have to see the rest of the program. */
+  /** OBS, on air without the switcher, has stopped sending. True when delayed viewers have yet to see the rest. */
   outlivesSource(): boolean;
   /** A broadcast goes on air. Nothing of the program may pass before its delay is in force. */
   broadcastBegins(): void;
@@ -95,13 +95,13 @@ export interface RelayTarget extends RelayServer {
 /** The forward of the program to the service's cloud relay, which sends it on. */
 export interface CloudRelay {
   readonly config: CloudRelayConfig;
-  /** The relay being forwarded to. */
+  /** The relay chosen for the program, or null. */
   readonly target: RelayServer | null;
   readonly fallbackState: FallbackState;
   /** Tells the streamer how the broadcast goes on after its relay has failed; null otherwise. */
   readonly trouble: string | null;
   readonly failedHosts: readonly string[];
-  /** The latest session that the service had on its relay. */
+  /** Id of the service's latest session on its relay, under which the relay keeps its totals. */
   readonly sessionId: string | null;
   /** Answers whether the streamer's choice of relay, phone or cloud studio has changed. */
   setConfig(config: CloudRelayConfig): boolean;
@@ -112,7 +112,7 @@ export interface CloudRelay {
   chooseTarget(): RelayTarget | 'hold' | null;
   /** Forgets which relays failed. */
   resetEpisode(): void;
-  /** The forward died. Completes once the program's next way out is chosen. */
+  /** The relay has dropped the program. Resolves once it is decided where the program goes next. */
   forwardFailed(): Promise<void>;
 }
 

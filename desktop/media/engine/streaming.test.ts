@@ -9,7 +9,7 @@ async function startEngine() {
   const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
   const streaming = new Streaming({
     config: { ...config, rtmpListenPort: await freePort() },
-    // The main process has no answer to anything.
+    // A main process that answers every call with null.
     host: Object.fromEntries(HOST_METHODS.map((method) => [method, () => Promise.resolve(null)])) as never,
     parts: withoutFeatures,
     flvOrigin: '*',

@@ -145,7 +145,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       this.#lastError = null;
       this.emitStatus({ reason: 'ended-asleep' });
     }
-    // Told later, the main process would also end what it has begun since the sleep.
+    // A later report would make the main process also end the broadcast that the streamer has begun since the sleep.
     if (!this.#sleep.isJustOver) return;
     this.world.host
       .onStudioEnd('asleep')
@@ -194,7 +194,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const { relay } = this.#parts;
     const before = relay.config;
     this.broadcast.setRelayConfig(config ?? { enabled: false });
-    // A status before the ingest opens would hide from the main process how the last broadcast stood.
+    // No status before the ingest is open: it would replace the last status of the previous media process, from which
+    // the main process learns what was on air.
     if (this.#server && !isDeepStrictEqual(relay.config, before)) this.emitStatus({ reason: 'progress' });
   }
 

@@ -17,7 +17,8 @@ export class BroadcastModes {
     if (mode === before) return;
     this.#history.push({ mode, at: now });
     if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
-    // The start that brings the broadcast back is "recovering"; a later start on the same relay is no second return.
+    // The return to a relay is counted at its first start, as "recovering". A later start on the same relay doesn't
+    // count.
     const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
     if (isReturn && before) this.recoveryCount += 1;
   }

@@ -84,7 +84,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.isRunning && this.#watch?.isStandingStill === true;
   }
 
-  /** Until it is stopped, the destination always has an ffmpeg or gets another ffmpeg. */
+  /** True once no further ffmpeg will be started for this destination. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -185,7 +185,10 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (isNews) this.emit('change');
   }
 
-  /** An input that isn't on the local ingest comes from the managed OBS, which publishes the program as well. */
+  /**
+   * Whether ffmpeg's input still gets data. Separate audio tracks don't pass the local ingest, but the studio that
+   * sends them also publishes the program there.
+   */
   #isFlowing(inputUrl: string, programUrl: string): boolean {
     const input = this.world.publishAt(inputUrl) ?? this.world.publishAt(programUrl);
     return input !== undefined && !input.isSilent;

@@ -53,7 +53,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly setLastError: (message: string | null) => void;
   /** Called when no ffmpeg sends any more, perhaps only until the next ffmpeg starts. */
   readonly onAllEnded: () => void;
-  /** Whether the account that owns the known destinations is there. While it is away, no broadcast begins. */
+  /** Whether the account that owns this PC's broadcasts is signed in. While it is "away", no broadcast begins. */
   readonly ownerPresence: () => OwnerPresence;
   /** Called when the relay drops a stopped broadcast before delayed viewers have seen its end. */
   readonly onRestLost: () => void;
@@ -65,7 +65,10 @@ export class FanOut {
   #skipped: readonly SkippedDestination[] = [];
   #isLive = false;
   #isPlayingOut = false;
-  /** Counts starts and changes. A turn that waits for the service gives up after a later turn or a stop. */
+  /**
+   * Number of the latest start or change of the destinations. An earlier start that still waits for the service gives
+   * up.
+   */
   #latestTurn = 0;
   #isStarting = false;
   /** Every destination has to end before the next start. */
@@ -144,7 +147,7 @@ export class FanOut {
     this.#startWhenAllEnded();
   }
 
-  /** Other canvases than the main one have no delay: their destinations end as soon as the streamer stops. */
+  /** Only the main canvas has a delay: destinations on other canvases end as soon as the streamer stops. */
   setPlayingOut(isPlayingOut: boolean): void {
     if (isPlayingOut === this.#isPlayingOut) return;
     this.#isPlayingOut = isPlayingOut;
@@ -262,7 +265,10 @@ export class FanOut {
     if (canRetry) this.#tryLater(() => this.#amend());
   }
 
-  /** True when the first ffmpeg of a broadcast runs. Until then, the streamer reads why no ffmpeg does. */
+  /**
+   * True once in a broadcast, when its first ffmpeg runs. Until then, the streamer reads why no ffmpeg could be
+   * started.
+   */
   #goesLive(): boolean {
     if (this.#isLive || !this.#senders.isSupplying) return false;
     this.#isLive = this.hasProcesses;
@@ -289,7 +295,7 @@ export class FanOut {
 
   /** Plans again at once, since the destinations or their pictures may have changed. After a Stop, nothing is added. */
   planAnew(): void {
-    // A relay serves destinations of its own.
+    // A relay knows the destinations by itself, without a plan from this PC.
     if (this.#isPlayingOut || this.records.some(isForward)) return;
     if (this.#senders.isSupplying) void this.#amend();
     else if (this.#isStarting || this.#timer) void this.#begin(this.#answers.recall);

@@ -2,7 +2,7 @@
 
 /** The figures of one running ffmpeg, each set once ffmpeg has reported it. */
 export interface FfmpegProgress {
-  /** When the record was created, then the end of the latest progress block. */
+  /** Time of the latest complete progress block. Before the first block, the time at which the record was created. */
   readonly at: number;
   /** "HH:MM:SS" of program sent. */
   readonly time?: string;

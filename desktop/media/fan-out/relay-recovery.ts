@@ -3,7 +3,7 @@ import type { RelayServer } from '#protocol/cloud-relay.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
-/** Interval once a relay has answered. */
+/** Time between two checks once a relay has answered. */
 const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
@@ -13,9 +13,9 @@ export interface RelayRecoveryWorld {
   probe(hostname: string): Promise<boolean>;
   /** The relay that the broadcast is on. */
   currentHost(): string | undefined;
-  /** The broadcast is on the right relay already. */
+  /** Called when the broadcast is already on the relay that the service would choose. */
   onArrived(): void;
-  /** The relay has answered often enough to be trusted with the broadcast. */
+  /** Called when a relay has answered often enough to be trusted with the broadcast. */
   onRecovered(server: RelayServer): void;
 }
 

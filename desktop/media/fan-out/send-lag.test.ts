@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import { SendLag } from './send-lag.ts';
 
 const SECOND = 1000;
-/** For so many seconds, how many seconds of the program arrive and are sent in each second. */
+/** In each of these `seconds`, `comes` seconds of the program arrive, and `isSent` seconds of it are sent. */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 
 /** The seconds after which `isLate` changed. */
 function turns(...parts: readonly Part[]): number[] {
   const lag = new SendLag();
-  // The program has run for an hour, of which ffmpeg knows nothing.
+  // The program has run for an hour before ffmpeg starts.
   let [second, program, sent] = [0, 3600 * SECOND, 0];
   const found: number[] = [];
   for (const [seconds, comes, isSent] of parts) {

@@ -29,7 +29,7 @@ export interface ProgramSource {
   readonly multitrackActive: boolean;
   readonly audioTrackCount: number;
   readonly cloudRelay: CloudRelayConfig;
-  /** The relay being forwarded to. */
+  /** The relay chosen for the program, or null. */
   readonly cloudHost: string | null;
 }
 

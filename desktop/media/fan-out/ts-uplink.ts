@@ -23,7 +23,7 @@ export function openTsUplink(
   let isOurEnd = false;
   let reason: string | null = null;
 
-  // An ffmpeg that can't write doesn't react to anything, not even to an interrupt.
+  // Reads ffmpeg's output to its end: an ffmpeg that can't write ignores even an interrupt.
   const discardTheRest = (): void => {
     program.unpipe(socket);
     program.resume();

@@ -5,7 +5,7 @@ import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
 import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
 
-/** Pages ask again every few seconds while they show the preview. */
+/** The copy ends when no page has asked for it for this long. Pages that show the preview ask every few seconds. */
 const GRACE_MS = 8000;
 /** An encode that can't work ends sooner than this. */
 const SETTLE_MS = 1500;
@@ -28,7 +28,7 @@ export class LightCopy {
     return (this.#transcode?.runningMs ?? 0) >= SETTLE_MS;
   }
 
-  /** A page wants to see `sourceUrl`, now and for a moment longer. */
+  /** A page shows `sourceUrl`. The copy ends if no page calls this again soon. */
   want(sourceUrl: string): void {
     if (sourceUrl !== this.#sourceUrl) this.#start(sourceUrl);
     clearTimeout(this.#grace);

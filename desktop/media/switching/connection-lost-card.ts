@@ -46,7 +46,7 @@ export function loadConnectionLostCard(): ConnectionLostCard {
   };
 }
 
-/** The card comes through a pipe: a file would stay behind when the app ends meanwhile. */
+/** Reads the card from ffmpeg's output: a temporary file would stay behind if the app ended meanwhile. */
 async function render(cardPath: string, canvas: CompositeCanvas): Promise<readonly FlvTag[]> {
   return parseFlvFile(await outputOf(fitConnectionCardArgs(cardPath, 'pipe:1', canvas)));
 }

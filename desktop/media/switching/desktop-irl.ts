@@ -38,7 +38,10 @@ export interface DesktopIrlOptions {
   readonly rtmpListenPort: number;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => PublishSession | undefined;
-  /** The managed OBS composes the picture; asked afresh at every decision. */
+  /**
+   * Whether the studio composes the program. Asked before every decision, since the studio can start and end at any
+   * time.
+   */
   readonly studioMode: () => boolean;
   /** Whether the program may show the source in this slot now. */
   readonly mayShow: (slot: string) => boolean;
@@ -48,7 +51,7 @@ export interface DesktopIrlOptions {
   readonly onStudioEnd: (reason: StudioEndReason) => void;
   /** Only outside studio mode: viewers have seen the card for long enough, and the broadcast is over. */
   readonly onCardEnd: () => void;
-  /** Only in studio mode: every source is dark and the card holds the broadcast. */
+  /** Only in studio mode: no source has a picture, and viewers see the Connection Lost card. */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
   readonly delaySpoolFactory?: () => DiskDelaySpool | undefined;
@@ -75,7 +78,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
   /** The feed of each slot's picture, in the order in which the slots came. */
   readonly #slots = new Map<string, Feed>();
-  /** The phone's own feed, by which the studio's slot A is judged. */
+  /**
+   * The phone's own feed. It shows whether the phone is connected, since the studio sends a picture even without a
+   * phone.
+   */
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
   /** The streamer has turned source A off, the phone or the studio: its end is no lost connection. */
@@ -205,7 +211,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     });
   }
 
-  /** Asks for the mode, not the channel: the studio's picture may arrive before this process is told of the studio. */
+  /**
+   * Whether the phone's own feed, not this picture, shows that the source is alive. The channel can't tell: the
+   * studio's picture may arrive before this process knows of the studio.
+   */
   #isJudgedByPhone(role: string): boolean {
     return role === 'A' && this.#phoneJudge.isListenedTo && this.options.studioMode();
   }
@@ -238,7 +247,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.options.onSwitch(event);
   }
 
-  /** Delayed viewers first see all that the sources have sent. */
+  /**
+   * No source is left. When delayed viewers have seen the rest, the broadcast waits behind the card for a while, or
+   * ends.
+   */
   #lostEverySource(how: string): void {
     if (this.#unseenMs > 0) {
       this.#grace.postpone(this.#unseenMs, () => this.#lostEverySource(how));
@@ -251,21 +263,26 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // Viewers who still see the card of a delay that builds first get the picture held behind the card.
+    // While a delay builds, viewers see its card. They first get the part of the program that was recorded behind the
+    // card.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
     const wasStudio = this.options.studioMode();
-    // The broadcast was that of the streamer's OBS alone, and the studio goes on composing.
+    // Only the streamer's OBS was on air, and it is gone. Nobody has asked for the studio's picture, which goes on off
+    // air.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // A source in another size was only waiting for the end of this program, so the broadcast goes on with it.
+    // If there is a source whose picture has another size, the broadcast goes on with it in a new program.
     if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }
 
-  /** The session alone can't tell: it remembers the picture of a source that has just gone. */
+  /**
+   * Whether a source sends a picture. `hasPicture` alone can't tell: it stays true for a moment after a source has
+   * gone.
+   */
   get #isPictureThere(): boolean {
     return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
   }
@@ -292,7 +309,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#endIfTurnedOff();
   }
 
-  /** Nothing can read the phone's feed, so its silence is no lost phone: the studio's picture counts meanwhile. */
+  /** This PC can't read the phone's own feed. Until it can, the studio's picture shows that source A is alive. */
   phoneUnheard(): void {
     this.#phoneJudge.forget();
   }
@@ -305,7 +322,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return isOver;
   }
 
-  /** A new broadcast begins, which doesn't miss a phone that has left since the last broadcast. */
+  /** A new broadcast begins. A phone that left before it doesn't count as lost. */
   goLiveOrdered(): void {
     if (!this.#phone) this.#phoneJudge.dismiss(steadyNow());
   }
@@ -379,7 +396,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return source === FALLBACK ? null : source;
   }
 
-  /** The studio publishes whether or not anybody is there, so its slot counts only with a phone. */
+  /** The studio sends a picture even without a phone, so its slot A counts only while a phone is connected. */
   liveSlots(): string[] {
     const isPhoneMissing = this.options.studioMode() && !this.#phone;
     return [...this.#slots.keys()].filter((slot) => !(slot === 'A' && isPhoneMissing));
@@ -419,7 +436,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.delayActive() ?? false;
   }
 
-  /** True once there is a picture to delay, and while only the card is shown: the first picture is then delayed. */
+  /**
+   * True once there is a picture to delay. Also true while viewers see only the card, so that the first picture is
+   * delayed.
+   */
   get hostsDelay(): boolean {
     const isBegun = this.lockedCanvas() !== null || this.activeSource() === FALLBACK;
     return this.#session?.delay !== undefined && isBegun;
@@ -446,7 +466,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     await this.#fitting;
   }
 
-  /** Without tags, the card that the app ships is used. */
+  /** An empty list brings back the card that the app ships. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#delayCardTags = tags;
     return this.#session?.setDelayCardTags(this.#delayCard) ?? REMEMBERED;

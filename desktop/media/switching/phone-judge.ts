@@ -1,6 +1,6 @@
 /**
- * Decides which feed shows that the studio's source is alive. The studio goes on composing without its phone, so the
- * phone's own feed counts once it has delivered something, and the studio's picture counts before that.
+ * Decides what shows that the studio's phone is alive: the phone's own feed once it has delivered something, and the
+ * studio's picture before that. The picture alone can't tell, since the studio also composes without a phone.
  */
 
 /** For up to this long, the relay still delivers the last pictures of a phone that has left. */
@@ -14,13 +14,13 @@ export class PhoneJudge {
     return this.#isListenedTo;
   }
 
-  /** A message of the phone's feed has come. Answers whether the feed counts. */
+  /** A message of the phone's own feed has come. Returns whether the feed decides if the phone is alive. */
   hear(now: number): boolean {
     this.#isListenedTo ||= now >= this.#countsFrom;
     return this.#isListenedTo;
   }
 
-  /** The phone's feed counts no longer, until it delivers again. */
+  /** From now on the studio's picture decides, until the phone's own feed delivers again. */
   forget(): void {
     this.#isListenedTo = false;
   }

@@ -17,7 +17,9 @@ export class ReconnectGrace {
 
   constructor(private readonly world: ReconnectGraceWorld) {}
 
-  /** The card is on air. A grace that already runs isn't begun again. */
+  /**
+   * The card is on air, and the sources have `graceSec` seconds to come back. A second call doesn't prolong the wait.
+   */
   begin(why: string): void {
     if (this.#timer) return;
     const seconds = this.world.graceSec();

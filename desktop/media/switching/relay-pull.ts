@@ -5,7 +5,10 @@ import { forLiveOutput } from '../live-output.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
-/** A studio publishes less than a second after its OBS was started, and is refused while the phone still has its place. */
+/**
+ * Must be short: a studio publishes within a second of its start, and is refused while the phone's picture has its
+ * path.
+ */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
 
@@ -17,9 +20,9 @@ export interface RelayPullOptions {
   readonly destPath: string;
   /** False while the phone's picture would disturb the studio or a plain broadcast. */
   readonly mayPull?: () => boolean;
-  /** Says once that the phone isn't live, so that a streamer who waits for it finds out why. */
+  /** Logs once that the phone isn't live, so that a streamer who waits for the phone finds out why. */
   readonly saysNoFeed: boolean;
-  /** Called when ffmpeg can't run, which says nothing about the phone. */
+  /** Called when ffmpeg can't run. The phone may be live all the same. */
   readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }

@@ -67,7 +67,7 @@ export function resolveEnvironment(argv: readonly string[], env: Variables): Env
   return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
 }
 
-/** The end of every window title. It names a test environment, so that nobody takes that for the real service. */
+/** The end of every window title. It names a test environment, so that nobody takes it for the real service. */
 export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {
   return isDefaultEnv ? '' : ` — ${envLabel}`;
 }

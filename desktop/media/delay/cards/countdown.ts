@@ -1,9 +1,9 @@
-/** The countdown that is drawn over a card, and the ffmpeg arguments for its last minute. */
+/** Draws the countdown on the card, and builds the ffmpeg arguments for the clip that counts down the last minute. */
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { buildCardArgs, resolveProfile, type CardCanvas, type CardProfile } from '#shared/irl/cards/card-profile.ts';
 
-/** Length of the countdown clip, which replaces the delay's card for the last minute. */
+/** Length of the countdown clip, which viewers see in place of the plain card for the last minute of a wait. */
 export const COUNTDOWN_SEC = 60;
 
 const FONTS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
@@ -24,7 +24,7 @@ export function fontCandidates(platform: NodeJS.Platform = process.platform): re
   return FONTS[platform] ?? OTHER_FONTS;
 }
 
-/** Null if there is no font, and thus no countdown. */
+/** Null if this PC has none of the fonts. Viewers then see the card without a countdown. */
 export function resolveFontFile(candidates = fontCandidates(), exists = existsSync): string | null {
   return candidates.find((file) => exists(file)) ?? null;
 }
@@ -42,7 +42,7 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /** The time on the first frame, for a countdown that shows minutes. */
+  /** The seconds left on the first frame, for a countdown that shows minutes. */
   readonly startSec?: number;
   readonly label?: string;
 }
@@ -77,7 +77,7 @@ export interface CountdownClip {
   readonly seconds?: number;
 }
 
-/** The last minute: the card, played over and over, with the seconds that are left. */
+/** The ffmpeg arguments for the last minute: the card plays over and over, with the seconds left drawn on it. */
 export function buildCountdownArgs({ cardPath, outPath, canvas, fontFile, seconds = COUNTDOWN_SEC }: CountdownClip) {
   return buildCardArgs({
     items: [{ kind: 'video', durationSec: seconds, loop: true }],

@@ -1,4 +1,4 @@
-/** Fetches the art of a card into a file, within limits of size and time. */
+/** Downloads a picture or clip that a streamer has chosen for their card, within limits of size and time. */
 import { createWriteStream } from 'node:fs';
 import { get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
