@@ -1,4 +1,4 @@
-/** Serves the engine to the main process over one port, and the main process's help to the engine. */
+/** Lets the main process call the engine over a port, and the engine call the main process. */
 import type { EventEmitter } from 'node:events';
 import {
   FIRE_AND_FORGET,

@@ -10,7 +10,7 @@ import { receiveParentPort } from '#platform/shell/parent-port.ts';
 import { createMediaPlane } from './media-plane.ts';
 
 const STALL_MS = 1000;
-/** Time for an orderly end at the platforms. */
+/** How long the streams to the platforms may take to end in order once the main process is gone. */
 const LAST_WORDS_MS = 2000;
 
 const hasParent = receiveParentPort((port) => {

@@ -71,7 +71,7 @@ export class StreamDelay implements DelayControl {
   /** Delays the streamer's OBS while it goes out without the switcher. */
   #forward: DelayForward | undefined;
   #targetSec = 0;
-  /** Viewers have seen, or will see, this broadcast with a delay. */
+  /** This broadcast has a delay, or had a delay since its start. */
   #hasBeenDelayed = false;
   #drainsOnStop = true;
   /** Time of the Stop that waits for the delay to play out, in ms of the wall clock. */
@@ -307,7 +307,7 @@ export class StreamDelay implements DelayControl {
     host.holdBack(true);
     try {
       await this.#prepare(host, this.#targetSec);
-      // The delay may have been cut or changed meanwhile, and the broadcast or its program may be over.
+      // While the card was made, the delay may have been changed, and the broadcast or its program may have ended.
       if (this.#targetSec > 0 && host.hostsDelay && this.#isOnAir) this.#setStandingDelay(host);
     } finally {
       host.holdBack(false);

@@ -9,7 +9,7 @@ export interface DelayHost {
   readonly hostsDelay: boolean;
   /** The program's bitrate, once it has been measured. */
   readonly programKbps: number | undefined;
-  /** The program's pictures per second, when its encoder tells. */
+  /** The program's pictures per second, if its encoder reports them. */
   readonly programFps: number | undefined;
   /** The card that the app ships, as a file. */
   readonly builtInCardPath: string;
@@ -20,7 +20,7 @@ export interface DelayHost {
   drainDelay(): DelayReply;
   cutDelay(): DelayReply;
   delayActive(): boolean;
-  /** While held back, nothing of the program passes. Afterwards the program goes on from a key frame. */
+  /** While `isHeldBack`, viewers get nothing of the program. Afterwards the program goes on from a key frame. */
   holdBack(isHeldBack: boolean): void;
   /** Resolves when the card in the size of the program is ready, or could not be made. */
   cardFits(): Promise<void>;

@@ -143,7 +143,7 @@ function createScenario(seed: number) {
     switching.source = source;
     if (source !== 'FB') broadcast.sourceCommitted(source);
   };
-  /** As the switcher does when the picture changes size. */
+  /** When the picture changes size, the switcher ends its publish and begins another. */
   const beginProgramAnew = () => {
     if (!isPublishing(MIXED)) return;
     end(MIXED);

@@ -39,7 +39,7 @@ const PROGRAM_BACK_MS = 5000;
 /** Time for a running studio to publish again after the media process has restarted. */
 const SOURCE_BACK_MS = 10_000;
 
-/** The stream that is on air, or waits for its permit. */
+/** The stream that is on air, or waits until the streamer asks for it. */
 interface Program {
   readonly publishId: string;
   readonly path: string;
@@ -53,8 +53,8 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // A Go Live without any source ends here only in mode `2b`: the studio has a limit of its own, and this PC doesn't
-    // know the relay's sources.
+    // Only in mode `2b` does a Go Live without a source end here. The studio has a limit of its own, and the relay's
+    // sources are unknown to this PC.
     isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
     onOver: () => this.#endGoLive(),
   });
@@ -302,10 +302,7 @@ export class Broadcast {
     return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
   }
 
-  /**
-   * Whether viewers see the streamer's OBS. Outside the studio, this is assumed until another source has shown a
-   * picture.
-   */
+  /** Whether viewers see the streamer's OBS. Outside studio mode, assumed until another source has shown a picture. */
   get #isObsShown(): boolean {
     const source = this.#program && this.#lastSource;
     return this.world.mode() === 'studio' ? source === 'B' : source !== 'A';
@@ -405,7 +402,7 @@ export class Broadcast {
   }
 
   /**
-   * Outside the studio: viewers have seen the Connection Lost card for as long as a broadcast waits for its sources.
+   * Outside studio mode: viewers have seen the Connection Lost card for as long as a broadcast waits for its sources.
    */
   cardEnded(): void {
     if (this.permit.isGoLiveOrdered && this.fanOut.isSending) this.#endGoLive();
@@ -417,7 +414,7 @@ export class Broadcast {
   }
 
   /**
-   * "End for everyone" was pressed. Only in the studio does the switcher report the end, so that the broadcast stops.
+   * "End for everyone" was pressed. Only in studio mode does the switcher report the end, so that the broadcast stops.
    * Otherwise the broadcast is stopped here.
    */
   forceEnd(): void {

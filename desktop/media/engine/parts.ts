@@ -28,7 +28,7 @@ export interface SwitcherHost {
   sourceATurnedOff(): void;
   /** This PC can't read the phone's own feed at the moment, but the phone may be fine. */
   phoneUnheard(): void;
-  /** Go Live was pressed, and nothing is on air. */
+  /** The streamer has pressed Go Live, which begins a new broadcast. */
   goLiveOrdered(): void;
   forgiveStall(stallMs: number): void;
   liveSlots(): string[];

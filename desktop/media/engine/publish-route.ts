@@ -24,7 +24,7 @@ export type PublishRoute =
   | { to: 'program' }
   /** The streamer's OBS without a switcher. */
   | { to: 'plain' }
-  /** Names that aren't our own are masked: the streamer may have left a platform's stream key in OBS by mistake. */
+  /** An unknown `app` or `key` is masked: the streamer may have left a platform's stream key in OBS by mistake. */
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
 export interface PublishContext {

@@ -17,8 +17,7 @@ export class BroadcastModes {
     if (mode === before) return;
     this.#history.push({ mode, at: now });
     if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
-    // The return to a relay is counted at its first start, as "recovering". A later start on the same relay doesn't
-    // count.
+    // The return to a relay counts once, as "recovering". A later start on the same relay is no second return.
     const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
     if (isReturn && before) this.recoveryCount += 1;
   }

@@ -150,10 +150,7 @@ export class CloudRelayForward implements CloudRelay {
     }
   }
 
-  /**
-   * Goes on with relays only, never from this PC: somebody may have ended the broadcast for everyone, which only a
-   * relay knows.
-   */
+  /** Never goes on from this PC: somebody may have ended the broadcast for everyone, which only a relay knows. */
   async #tryKnownRelay(failed: Set<string>): Promise<void> {
     const [longestAgo] = failed;
     if (longestAgo === undefined) return;

@@ -14,7 +14,9 @@ export type DestinationCalls = Pick<Remote<HostCalls>, 'fetchKeys' | 'lastKeys'>
 export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
-  /** Asks the questions of one start. Once a question has waited in vain, the other questions don't wait any more. */
+  /**
+   * Asks the questions of one start. Once the service was too slow for one question, no other question waits for it.
+   */
   readonly askAnew: () => AskService;
   /** Answers with the service's last answer, and asks only if there is none. */
   readonly recall: AskService;
@@ -22,7 +24,7 @@ export interface DestinationAnswers {
   readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 
-/** `onNews` is called when a late answer differs from the last answer, which was used in its place. */
+/** `onNews` is called when a slow answer has arrived and differs from the old answer that was used in the meantime. */
 export function createDestinationAnswers(
   { fetchKeys, lastKeys }: DestinationCalls,
   onNews: () => void,

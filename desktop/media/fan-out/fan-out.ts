@@ -65,10 +65,7 @@ export class FanOut {
   #skipped: readonly SkippedDestination[] = [];
   #isLive = false;
   #isPlayingOut = false;
-  /**
-   * Number of the latest start or change of the destinations. An earlier start that still waits for the service gives
-   * up.
-   */
+  /** Number of the latest start or change of the destinations. An earlier start that waits for the service gives up. */
   #latestTurn = 0;
   #isStarting = false;
   /** Every destination has to end before the next start. */
@@ -114,7 +111,7 @@ export class FanOut {
     return this.records.length === 0 || !this.records.every(this.#hasOwnCanvas);
   }
 
-  /** The program is being sent, or will be without another order. */
+  /** The program is being sent, or will be without a further order of the streamer. */
   get isSending(): boolean {
     return this.#isStarting || this.#isRestarting || this.#timer !== undefined || this.#senders.isSupplying;
   }
@@ -265,10 +262,7 @@ export class FanOut {
     if (canRetry) this.#tryLater(() => this.#amend());
   }
 
-  /**
-   * True once in a broadcast, when its first ffmpeg runs. Until then, the streamer reads why no ffmpeg could be
-   * started.
-   */
+  /** True once in a broadcast, when its first ffmpeg runs. Until then, the streamer reads why no ffmpeg runs. */
   #goesLive(): boolean {
     if (this.#isLive || !this.#senders.isSupplying) return false;
     this.#isLive = this.hasProcesses;
@@ -335,7 +329,7 @@ export class FanOut {
     if ((await Promise.all(areNew)).includes(true)) this.planAnew();
   }
 
-  /** The relay dropped the forward: another relay, or this PC, takes over instead of a retry, but never after a Stop. */
+  /** The relay has dropped the program: another relay, or this PC, takes over. After a Stop, nothing takes over. */
   #replaceRelay(forward: DestProc): void {
     forward.vetoRetry();
     if (this.#isPlayingOut) return this.world.onRestLost();

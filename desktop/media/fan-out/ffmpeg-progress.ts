@@ -22,7 +22,7 @@ type Figures = Partial<FfmpegProgress>;
 
 export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
-  /** Figures found in the line; the line that ends a progress block gives its time. */
+  /** Figures found in the line. The last line of a progress block gives the time `at`. */
   readonly figures: Figures;
   /** Whether windows should show the figures now: a progress block is complete, or another line has told something. */
   readonly isNews: boolean;
@@ -41,7 +41,7 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 
 /**
  * Messages that sound like errors, but are none: every live FLV output ends with the first message, and after the
- * second message ffmpeg decodes without the graphics card.
+ * second message ffmpeg goes on without the graphics card.
  */
 const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 

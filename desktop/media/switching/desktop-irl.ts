@@ -38,10 +38,7 @@ export interface DesktopIrlOptions {
   readonly rtmpListenPort: number;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => PublishSession | undefined;
-  /**
-   * Whether the studio composes the program. Asked before every decision, since the studio can start and end at any
-   * time.
-   */
+  /** Whether the studio composes the program. Asked before every decision, since the studio can end at any time. */
   readonly studioMode: () => boolean;
   /** Whether the program may show the source in this slot now. */
   readonly mayShow: (slot: string) => boolean;
@@ -78,10 +75,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
   /** The feed of each slot's picture, in the order in which the slots came. */
   readonly #slots = new Map<string, Feed>();
-  /**
-   * The phone's own feed. It shows whether the phone is connected, since the studio sends a picture even without a
-   * phone.
-   */
+  /** The phone's own feed. Only this feed shows that the phone is gone: the studio goes on sending a picture. */
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
   /** The streamer has turned source A off, the phone or the studio: its end is no lost connection. */
@@ -116,7 +110,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   // Publishes
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // The phone's health feed never goes on air, so it is no source without the studio's picture.
+    // The phone's own feed never goes on air: without the studio's picture, no source is back.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -247,10 +241,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.options.onSwitch(event);
   }
 
-  /**
-   * No source is left. When delayed viewers have seen the rest, the broadcast waits behind the card for a while, or
-   * ends.
-   */
+  /** No source is left. After the delayed rest, the broadcast waits behind the card for a while, or ends. */
   #lostEverySource(how: string): void {
     if (this.#unseenMs > 0) {
       this.#grace.postpone(this.#unseenMs, () => this.#lostEverySource(how));
@@ -263,14 +254,12 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // While a delay builds, viewers see its card. They first get the part of the program that was recorded behind the
-    // card.
+    // While a delay builds, viewers see its card. They first get the part that was recorded behind the card.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
     const wasStudio = this.options.studioMode();
-    // Only the streamer's OBS was on air, and it is gone. Nobody has asked for the studio's picture, which goes on off
-    // air.
+    // Only the streamer's OBS was on air, and it is gone. Nobody has asked for the studio's picture.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
     // If there is a source whose picture has another size, the broadcast goes on with it in a new program.
@@ -279,10 +268,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }
 
-  /**
-   * Whether a source sends a picture. `hasPicture` alone can't tell: it stays true for a moment after a source has
-   * gone.
-   */
+  /** Whether a source sends a picture. `hasPicture` alone can't tell: it stays true just after a source has gone. */
   get #isPictureThere(): boolean {
     return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
   }
@@ -437,8 +423,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * True once there is a picture to delay. Also true while viewers see only the card, so that the first picture is
-   * delayed.
+   * Whether there is a picture to delay. Also true while viewers see only the card: the first picture is then delayed.
    */
   get hostsDelay(): boolean {
     const isBegun = this.lockedCanvas() !== null || this.activeSource() === FALLBACK;

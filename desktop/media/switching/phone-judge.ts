@@ -26,8 +26,8 @@ export class PhoneJudge {
   }
 
   /**
-   * The phone's broadcast is over, so only a phone that stays connected counts again. The silence of a phone that has
-   * left would keep the studio dark for the next Go Live.
+   * The phone's broadcast is over. Its feed counts again only if the phone stays connected: the silence of a phone that
+   * has left would keep the studio off air after the next Go Live.
    */
   dismiss(now: number): void {
     this.forget();

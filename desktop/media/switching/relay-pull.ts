@@ -5,10 +5,7 @@ import { forLiveOutput } from '../live-output.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
-/**
- * Must be short: a studio publishes within a second of its start, and is refused while the phone's picture has its
- * path.
- */
+/** Must be short: a studio publishes within a second of its start, and is refused while the phone has its path. */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
 
@@ -80,7 +77,7 @@ export class RelayPull {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
         if (isConnected) this.#said.delete('feed');
-        // The app itself ended a pull that had to make way, which says nothing about the phone.
+        // If the app itself ended the pull to make way for the studio, the end says nothing about the phone.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
         // A running ffmpeg first prints its own name. When memory is short, Windows ends ffmpeg before that.
         if (lastLine === '') this.options.onCannotRun?.();
