@@ -7,7 +7,8 @@ export interface ApiResult {
   /** The parsed JSON body, null when there is none; `{error}` with the transport's message when no response arrived. */
   readonly data: unknown;
   /**
-   * When the request was made, by `performance.now`. Only set if the answer was kept, to stand in for later answers.
+   * Only set on an earlier answer that is used again because the service gives no new answer: the time at which the
+   * earlier answer was asked for, by `performance.now`.
    */
   readonly askedAt?: number;
 }

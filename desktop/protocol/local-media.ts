@@ -98,11 +98,11 @@ export type MediaPolicy = 'finish-current-first' | 'duck' | 'pause-immediately' 
 export type MusicBackup = 'playlist' | 'local-media';
 
 export interface MediaPolicyState {
-  /** The app follows a player, and its music gives way to song requests. */
+  /** The app pauses the chosen player, or makes it quieter, whenever viewers' song requests play. */
   readonly armed: boolean;
   readonly policy: MediaPolicy;
   readonly sessionId: string;
-  /** The app has asked the service to start no song request yet. */
+  /** The app has told the service to wait with song requests. */
   readonly holding: boolean;
   /** The player's music has given way to song requests. */
   readonly yielded: boolean;

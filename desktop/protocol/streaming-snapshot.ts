@@ -71,8 +71,8 @@ export interface SummaryRow {
 /** The state that the main process needs at once, without asking the media process. */
 export interface ShadowState {
   /**
-   * The engine's real state. After the streamer's Stop, `effectiveState` is "listening" even while this is still
-   * "live".
+   * The engine's real state. It can still be "live" after the streamer's Stop, when `effectiveState` is already
+   * "listening".
    */
   readonly state: EngineState;
   readonly effectiveState: EngineState;

@@ -14,7 +14,7 @@ const DISTINCTIVE_LENGTH = 8;
 
 /**
  * Masks the given secrets, and the login and the key in every stream address. An address of the app's own ingest loses
- * only its query, which may let other programs publish there.
+ * only its query: the query can hold the secret word that lets a program publish there.
  */
 export function maskSecrets(text: string, secrets: readonly string[] = []): string {
   const patterns = secrets.flatMap(patternsOf);

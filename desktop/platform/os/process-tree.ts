@@ -5,7 +5,7 @@ import { windowsProgram } from './windows-program.ts';
 
 /**
  * Kills a process and all processes that it started, even frozen processes. Except on Windows, the process must have
- * been started detached, or the others go on.
+ * been started detached: otherwise the processes that it started go on.
  */
 export async function killProcessTree(pid: number): Promise<void> {
   if (process.platform !== 'win32') {

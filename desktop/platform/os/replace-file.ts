@@ -11,7 +11,7 @@ export function replaceFile(path: string, content: NewContent['content']): void 
   replaceFiles([{ path, content }]);
 }
 
-/** Replaces the first file only when the new content of all files is on the disk. */
+/** Replaces no file before the new content of all files is on the disk. */
 export function replaceFiles(files: readonly NewContent[]): void {
   const unfinished = files.map(({ path }) => `${path}.new`);
   try {

@@ -1,6 +1,6 @@
 /**
- * Reads and writes large files past the system's cache, so that they push no other program's files out of it. Drives
- * then take whole sectors only, and memory that begins with a page.
+ * Reads and writes large files without the system's cache, where they would displace the files of other programs.
+ * Drives then accept only whole sectors, in memory that begins at a page boundary.
  */
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
@@ -14,8 +14,8 @@ const WASM_PAGE_BYTES = 65_536;
 const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
 /**
- * Returns memory that begins with a page, as the functions below need. Node's own buffers begin anywhere. Unused pages
- * take no memory.
+ * Returns memory that begins at a page boundary, as the functions below need. Node's own buffers can begin anywhere.
+ * Pages that are never written take no memory.
  */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);
@@ -58,7 +58,7 @@ export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   }
 }
 
-// Some file systems can't open a file without the cache. The file is then opened with it.
+// Some file systems can't open a file without the cache. There the file is opened as usual.
 
 function openUncached(file: string, flags: number): Promise<FileHandle> {
   return open(file, flags | UNCACHED).catch(() => open(file, flags));

@@ -10,8 +10,8 @@ const secret = process.env[VARIABLE] ?? randomBytes(32).toString('hex');
 delete process.env[VARIABLE]; // every ffmpeg inherits the environment, and none may know the words of all paths
 
 /**
- * Gives the media process the secret of the main process. A restarted media process must recognise the word with which
- * the app's OBS goes on publishing.
+ * Hands the secret of the main process to the media process. Even after a restart, the media process must recognise the
+ * word in the address to which the app's OBS publishes.
  */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 

@@ -1,6 +1,6 @@
 /**
  * Ties each reader to the media process that started it. An ffmpeg that outlives its media process could otherwise
- * connect to the next media process and put its program on air unasked.
+ * connect to the next media process, and put the program of that process on air unasked.
  */
 
 /** Marks the address of a stream on this process's own server, so that no later process serves the reader. */

@@ -1,6 +1,6 @@
 /**
- * All that the app needs from the desktop: its own life, windows with web pages, cookies, a tray, dialogs and updates.
- * Every member is a plain function, so that a feature can be handed just the functions it needs.
+ * All that the app needs from the desktop: to start and quit, windows with web pages, cookies, a tray, dialogs and
+ * updates. Every member is a plain function, so that a feature can be handed just the functions it needs.
  */
 import type { Readable } from 'node:stream';
 import type { BridgeHost } from '#protocol/bridge-host.ts';
@@ -17,7 +17,7 @@ export interface Shell {
   readonly ownProgram: OwnProgram;
 }
 
-// The app's life
+// Start, quit and relaunch of the app
 
 export interface ShellApp {
   readonly version: string;

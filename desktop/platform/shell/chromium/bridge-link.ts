@@ -1,4 +1,4 @@
-/** Puts the bridge script into a page's top frame and carries the messages between the two. */
+/** Puts the bridge script into a page's top frame, and carries messages between the script and the main process. */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { isTrusted } from '../bridge/main-end.ts';
@@ -21,8 +21,8 @@ export async function linkBridge(
 ): Promise<BridgeLink> {
   let url = '';
   /**
-   * The place where the bridge script runs. Each document has a new object, because Chromium uses the ids of contexts
-   * again.
+   * The context in which the bridge script of the present document runs. Contexts are compared as objects, because
+   * Chromium uses their ids again.
    */
   let world: { readonly contextId: number } | undefined;
 

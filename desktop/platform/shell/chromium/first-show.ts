@@ -1,6 +1,6 @@
 /**
- * Opens a real window only when the app shows it, because Chromium can't open a hidden window. Until then its page
- * counts as loaded, or an app that waits for the page before it shows the window would wait for ever.
+ * Opens a real window only when the app shows it, because Chromium can't open a hidden window. Until then the page is
+ * reported as loaded, because the app may wait for that before it shows the window.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';

@@ -14,7 +14,8 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
   }>();
   app.on('second-instance', () => emit('second-instance'));
   app.on('activate', () => emit('activate'));
-  // Electron tells only windows that the session ends. The main window always exists, even if it is hidden.
+  // Electron tells only windows that the PC shuts down or the user signs out. The main window always exists, even if it
+  // is hidden.
   app.on('browser-window-created', (_event, window) => window.on('session-end', () => emit('session-end')));
   app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
   // Without this listener, Electron would quit when the last window closes.

@@ -62,8 +62,8 @@ export function createDesktop(electron: Electron): ShellDesktop {
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin(args) {
       const registered = app.getLoginItemSettings({ args: [...args] });
-      // Electron looks up only the part of a path before its first blank, unless the path is in quotes. Nobody promises
-      // whether it registers paths in quotes, so both forms are looked up.
+      // Electron may have registered the path with or without quotes, so both forms are looked up. Without quotes,
+      // Electron looks up only the part before the first blank.
       const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
       // The user can also disable the login item in the Task Manager. Except on Windows, `executableWillLaunchAtLogin`
       // is undefined.

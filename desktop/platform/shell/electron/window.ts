@@ -91,7 +91,7 @@ export function wrapWindow(
   filterNewWindows(() => true);
 
   /**
-   * True for a hidden window that is to be maximized when it is shown. Electron would show the window to maximize it.
+   * Whether the hidden window must be maximized when the app shows it. To maximize it earlier would already show it.
    */
   let isMaximizedOnceShown = false;
 
