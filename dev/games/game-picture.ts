@@ -37,7 +37,7 @@ export type Ground = keyof typeof GROUNDS;
 
 const run = promisify(execFile);
 
-/** Draws one minute of the words on a transparent background. Answers the path of the video. */
+/** Draws one minute of the words on a transparent background. Resolves with the path of the video. */
 export async function drawWords(folder: string): Promise<string> {
   const file = join(folder, 'words.mov');
   if (existsSync(file)) return file;
@@ -74,7 +74,7 @@ export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   return ['-v', 'error', '-nostdin', ...inputs, '-filter_complex', filter, '-t', String(seconds)];
 }
 
-/** Answers the banner "VICTORY" as it was drawn, and its place in the picture. */
+/** Resolves with the banner "VICTORY" as it was drawn, and its place in the picture. */
 export async function cutBanner(words: string): Promise<Template & { x: number; y: number; mask: Uint8Array }> {
   const { width, height } = PICTURE;
   const frame = ['-ss', String(BANNER_AT_SEC + 2), '-i', words, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba'];

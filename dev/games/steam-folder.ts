@@ -7,7 +7,7 @@ const FOLDERS = {
   dota2: ['dota 2 beta', 'game/dota/cfg/gamestate_integration'],
 } as const;
 
-/** Answers the folder of each game. */
+/** Returns the folder of each game. */
 export function laySteam(steamRoot: string, library: string): Record<keyof typeof FOLDERS, string> {
   mkdirSync(join(steamRoot, 'steamapps'), { recursive: true });
   writeFileSync(

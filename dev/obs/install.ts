@@ -23,7 +23,7 @@ function buildPlugin(): void {
   renameSync(built, plugin);
 }
 
-/** Installs OBS in the folder `base`, and answers the path of its program. */
+/** Installs OBS in the folder `base`, and returns the path of its program. */
 export function installObs(base: string): string {
   buildPlugin();
   const program = join(base, 'bin/64bit/obs64.exe');

@@ -68,7 +68,7 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   };
 }
 
-/** Makes a song, with a cover in the same folder, where mpv looks for covers. Answers the path of the song. */
+/** Makes a song, with a cover in the same folder, where mpv looks for covers. Resolves with the path of the song. */
 async function makeSong(folder: string, { title, colors }: (typeof SONGS)[number], seconds: number): Promise<string> {
   mkdirSync(folder, { recursive: true });
   const song = join(folder, 'song.flac');

@@ -23,7 +23,7 @@ export function listMixer(): (MixerRow & { readonly input: string })[] {
   });
 }
 
-/** Answers false if the process plays no sound. */
+/** Returns false if the process plays no sound. */
 export function setVolume(pid: number, level: number): boolean {
   const rows = listMixer().filter((row) => row.pid === pid);
   for (const { input } of rows) pactl('set-sink-input-volume', input, `${Math.round(level * 100)}%`);

@@ -21,7 +21,9 @@ export const newChat = (): Chat => ({ chat: [] });
 export const chatChannels = ({ chat }: Chat): Response =>
   Response.json({ channels: chat.map(({ platform, channelId, basis }) => ({ platform, channelId, basis })) });
 
-/** Messages of the same millisecond can fall on two pages, so each page repeats the messages of `since` itself. */
+/**
+ * Messages of the same millisecond can fall on two pages, so each page begins with the messages of the time `since`.
+ */
 export function exportChat({ chat }: Chat, { query }: RoutedRequest): Response {
   const [platform, channelId] = [query.get('platform'), query.get('channel')];
   const channel = chat.find((other) => other.platform === platform && other.channelId === channelId);

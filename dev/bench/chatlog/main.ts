@@ -48,7 +48,7 @@ async function measure(): Promise<void> {
   await measurePages(folder);
 }
 
-/** Prints how long each search took. Answers how long ripgrep took for a word on average, in ms. */
+/** Prints how long each search took. Returns how long ripgrep took for a word on average, in ms. */
 function compareSearches(root: string, month: string): number {
   const archive = createArchive({ root, fs });
   const hasRipgrep = !spawnSync('rg', ['--version']).error;

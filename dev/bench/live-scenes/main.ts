@@ -32,7 +32,7 @@ const picture = async () =>
   (await watcher.request('GetSourceScreenshot', { sourceName: sceneName, imageFormat: 'png', imageWidth: 64 }))
     .imageData;
 
-/** Toggles one item again and again. Answers the times until the picture had changed, in ms. */
+/** Toggles one item again and again. Resolves with the times in ms until the picture had changed. */
 async function timeToggles(toggle: (enabled: boolean) => Promise<unknown>): Promise<number[]> {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
@@ -76,7 +76,7 @@ const handlers = obsHandlers(() => live.obs);
 const byPage = await timeToggles((enabled) => handlers['obs.live.setSceneItemEnabled']({ ...item, enabled }));
 say(`A page's toggle shows after ${summary(byPage)}; that of a bare client after ${summary(byClient)}`);
 
-/** Repeats an edit for one turn. Answers how many frames OBS drew late. */
+/** Repeats an edit for one turn. Resolves with the number of frames that OBS drew late. */
 async function spend(edit: () => Promise<unknown>): Promise<number> {
   const before = await lateFrames();
   for (const end = performance.now() + TURN_MS; performance.now() < end; await sleep(EDIT_EVERY_MS)) await edit();

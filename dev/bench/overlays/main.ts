@@ -47,7 +47,8 @@ for (let read = 0; read < READS; read++) {
   });
   const time = performance.now() - begin;
   total += time;
-  // The same time without questions follows at once, so that other load on this machine affects both alike.
+  // Right after each reading, OBS is left alone for the same time, so that other load on this machine affects both
+  // alike.
   lateLeftAlone += await lateDuring(() => sleep(time));
 }
 say(`${SCENES} scenes with ${SCENES * PAGES_IN_EACH} pages are read in ${(total / READS).toFixed(0)} ms`);
@@ -67,7 +68,7 @@ for (const [index, sceneName] of names.entries()) {
 let onShown: () => void = () => undefined;
 bare.onEvent(({ eventType }) => eventType === 'CurrentProgramSceneChanged' && onShown());
 
-/** Answers the median time in ms until OBS reports that it shows the scene. */
+/** Resolves with the median time in ms until OBS reports that it shows the scene. */
 async function timeSwitches(show: (index: number) => unknown): Promise<number> {
   const waits: number[] = [];
   for (let press = 0; press < PRESSES; press++) {

@@ -101,8 +101,8 @@ async function measure(): Promise<void> {
 }
 
 /**
- * Answers the share of a core that this process uses with an idle studio, and the share of a process that does nothing.
- * Measured first, because later this process also cleans up the memory of the other measurements.
+ * Resolves with the share of a core that this process uses with an idle studio, and the share that an idle process
+ * uses. Measured first, because later this process also cleans up the memory of the other measurements.
  */
 async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);

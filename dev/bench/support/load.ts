@@ -63,7 +63,7 @@ export async function startLoad(port: number, options: LoadOptions): Promise<Loa
   };
 }
 
-/** Answers a message with the mark by which the readers recognise it. */
+/** Returns a payload with the mark by which the readers recognise it. */
 export function markedPayload(bytes: number, firstByte: number): Buffer {
   const payload = Buffer.alloc(bytes, 0x55);
   payload[0] = firstByte;

@@ -70,7 +70,7 @@ export const FIGURE_TITLES = cells(
   'messages lost',
 );
 
-/** Answers one line of a table. With `other`, each cell shows both figures and their ratio. */
+/** Returns one line of a table. With `other`, each cell shows both figures and their ratio. */
 export function figureCells(figures: Figures, other: Figures | undefined): string {
   const compared = (['cpuPercent', 'memoryMb', 'medianMs', 'p99Ms'] as const).map((name) => {
     const value = figures[name].toFixed(1);

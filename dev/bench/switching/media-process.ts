@@ -37,7 +37,7 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   });
   streaming.attach(child.port);
   child.onStart(child.handOverPort);
-  // After each measurement the reconnect card would still play, and distort the next measurement.
+  // Otherwise the reconnect card would play after each measurement, and distort the next measurement.
   streaming.setReconnectCardConfig(false);
   const started = await streaming.start();
   const pid = child.pid();

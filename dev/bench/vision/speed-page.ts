@@ -57,7 +57,7 @@ function sought(w: number, h: number): Template & { mask: Uint8Array } {
   return { data, w, h, mask: texture(w, h).map((level) => Number(level > 110)) };
 }
 
-/** Answers the median time of each function. They run by turns, so that other load on the machine slows both. */
+/** Returns the median time of each function. They run by turns, so that other load on the machine slows both. */
 function race(rounds: number, warmUp: number, ours: () => void, other: () => void): { ourMs: number; otherMs: number } {
   const time = (run: () => void) => {
     const start = performance.now();

@@ -29,7 +29,7 @@
 export function createDetector(vision, pack, templateOf) {
   const signals = pack.signals.map((signal) => watchSignal(vision, signal, templateOf(signal.confirm.assetId)));
 
-  /** Answers the readings to report to the app. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
+  /** Returns the readings to report to the app. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
   return (frame, now) => {
     const seen = signals.map((look) => look(frame, now));
     const risen = seen.find(({ rising }) => rising);
