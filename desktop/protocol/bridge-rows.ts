@@ -3,8 +3,8 @@
  */
 
 /**
- * The arguments that a member of `zorv` sends: none, the first, or all as fields of a record. With "or {}", a missing
- * argument becomes an empty record. Only "anything" reaches the handler unchecked.
+ * The arguments of a page's call that reach the main process: none, the first, or all as fields of one record. A
+ * missing argument becomes an empty record with "or {}". Only "anything" reaches the handler unchecked.
  */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 

@@ -272,7 +272,7 @@ export type RequestChannel = keyof typeof REQUESTS;
 
 type HandledRequests = typeof REQUESTS & typeof MEMBERLESS_REQUESTS;
 
-/** One handler for each channel. A feature types its own as `Pick<BridgeHandlers, …>`. */
+/** One handler for each channel. A feature gives its own handlers the type `Pick<BridgeHandlers, …>`. */
 export type BridgeHandlers = { readonly [Channel in keyof HandledRequests]: HandlerOf<HandledRequests[Channel]> };
 
 type MemberPath<Channel> = Channel extends keyof typeof RENAMED_MEMBERS ? (typeof RENAMED_MEMBERS)[Channel] : Channel;

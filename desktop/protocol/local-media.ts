@@ -85,7 +85,7 @@ export interface LocalMediaStatus extends Omit<MediaHelperStatus, 'attempt'> {
   readonly attempt?: number;
 }
 
-/** Whether the app tells the service which track plays, and in which player. */
+/** Whether the app tells the service which track plays in the player `sessionId`. */
 export interface NowPlayingPush {
   readonly enabled: boolean;
   readonly sessionId: string;

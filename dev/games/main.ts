@@ -6,7 +6,7 @@ import { startFortnite } from './fortnite.ts';
 import { startLeagueClient } from './league-client.ts';
 import { startSteamGame, type GameBlocks } from './steam-game.ts';
 
-/** How many times faster than in reality time passes for CS2 and Dota 2. */
+/** Time passes this many times faster for CS2 and Dota 2 than in reality. */
 const SPEED = Number(process.env.VESK_GAME_SPEED) || 1;
 
 const [name = '', place = ''] = process.argv.slice(2);

@@ -14,7 +14,7 @@ export interface WindowsPc {
   readonly leagueLockfile: string;
   /** Starts a process that has the name of a game and does nothing. */
   readonly run: (name: string) => ChildProcess;
-  /** Starts a script under the name of a game, to which messages can be sent. */
+  /** Starts a script in a process that has the name of a game and takes messages. */
   readonly start: (name: string, module: string, args: readonly string[]) => ChildProcess;
   readonly putInFront: (name: string) => void;
   /** Makes PowerShell run these shell commands in place of its work. Without commands, PowerShell works again. */

@@ -56,7 +56,10 @@ export function listPlayers(): Player[] {
     });
 }
 
-/** The Chromium that shows the app's windows gets the app's own id, by which Windows knows the app's player. */
+/**
+ * On Windows, the app's windows play under the app's own id. The Chromium that shows these windows gets the same id
+ * here.
+ */
 function appId(busName: string): string {
   const [, name = '', pid] = /^(.+?)(?:\.instance(\d+))?$/.exec(busName.slice(PREFIX.length)) ?? [];
   return pid && parentOf(pid) === process.ppid ? 'Vesk.Stream' : name;

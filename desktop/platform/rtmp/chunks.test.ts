@@ -3,7 +3,7 @@ import { ChunkReader } from './chunk-reader.ts';
 import { encodeMessages } from './chunk-writer.ts';
 import { MessageType, type RtmpMessage } from './message.ts';
 
-/** Turns payloads into texts, which are compared in a moment. Comparing long buffers takes seconds. */
+/** Turns payloads into texts, because the test runner takes seconds to compare long buffers. */
 function withText(messages: readonly RtmpMessage[]): unknown[] {
   return messages.map((message) => ({ ...message, payload: message.payload.toString('latin1') }));
 }

@@ -246,7 +246,7 @@ export interface MenuItem {
   readonly onClick?: (isChecked: boolean) => void;
 }
 
-/** Actions that the platform itself performs on the focused window. */
+/** Menu items for which the app needs no code: the shell itself acts on the focused window. */
 export type MenuRole =
   | 'quit'
   | 'back'

@@ -19,7 +19,8 @@ export interface BrowserOptions {
 
 const UNWANTED = [
   'SpareRendererForSitePerProcess',
-  // Two pages with suggestions for an address bar, which no window has. They cost as much as the rest of the start.
+  // Chromium would load two pages with suggestions for an address bar, which no window has. That doubles the time to
+  // start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   // This feature would make the app's own pages count as a music player of the streamer.

@@ -16,7 +16,7 @@ export async function takeInstanceLock(dataDir: string, onKnock: () => void): Pr
   try {
     await once(server.listen(path), 'listening');
   } catch {
-    // Another instance has the lock, and hears of this launch by the connection. It may miss the launch while it ends.
+    // Another instance has the lock. The connection tells that instance of this launch, unless it is just ending.
     const knock = connect(path).on('error', () => undefined);
     await once(knock, 'close');
     return undefined;

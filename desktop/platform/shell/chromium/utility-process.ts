@@ -1,4 +1,4 @@
-/** Starts a child process with Node, whose own channel to the child serves as the port. */
+/** Starts a child process with Node. Node's own channel to the child process serves as the port. */
 import { fork } from 'node:child_process';
 import type { Port, UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 
@@ -26,8 +26,7 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
     port,
     handOverPort() {
       isHandedOver = true;
-      // The child process takes the first message as the sign that the port is there, and all later messages as the
-      // port's.
+      // The first message only tells the child process that it may use the port. All later messages belong to the port.
       for (const message of [null, ...kept.splice(0)]) send(message);
     },
     onStart: (listener) => void child.once('spawn', listener),
