@@ -16,7 +16,7 @@ const share = Math.ceil(count / players);
 const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
-    // One worker for each player, because several workers would take more than half of the cores.
+    // Each player gets a single worker, so that all players together take half of the cores.
     const args = ['vitest', 'run', '--project', 'evenings', '--maxWorkers', '1'];
     if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');

@@ -20,14 +20,15 @@ const env = {
   WINEPREFIX: join(folder, 'wine'),
   WINEARCH: 'win64',
   WINEDEBUG: '-all',
-  // `mscoree,mshtml=` keeps Wine from offering to download Mono and Gecko. `taskkill.exe=n` makes Wine use ours.
+  // `mscoree,mshtml=` keeps Wine from offering to download Mono and Gecko. `taskkill.exe=n` makes Wine run the program
+  // from test/windows/taskkill.c in place of its own.
   WINEDLLOVERRIDES: 'mscoree,mshtml=;taskkill.exe=n',
   WINEPATH: `Z:${join(app, 'vendor')}`,
   HOME: folder,
   DISPLAY: undefined,
 };
 
-/** Runs a Windows program and answers whether it succeeded. Its output goes to a file: a pipe loses it. */
+/** Runs a Windows program and answers whether it succeeded. Its output goes to a file, since a pipe would lose some. */
 function wine(/** @type {string[]} */ ...args) {
   const output = openSync(log, 'w');
   /** @type {import('node:child_process').SpawnSyncOptions} */

@@ -1,6 +1,6 @@
 /**
- * `npm run soak`: plays half an hour of a streamer's evening with the real app. The app must break no rule, and must
- * not need ever more memory. The environment variables MINUTES and SEED change the evening's length and course.
+ * `npm run soak`: plays half an hour of a streamer's evening with the real app, which must not lose the broadcast, send
+ * it unasked or need ever more memory. The variables MINUTES and SEED change the evening's length and course.
  */
 import { root, setUp } from './setup.mjs';
 

@@ -29,7 +29,7 @@ if (!hasDisplay) args.push('--remote-debugging-port=9222');
 // The app's settings, sign-in and log lie in this folder, apart from those of an installed app.
 const folder = join(root, 'dist/user-data');
 mkdirSync(folder, { recursive: true });
-// With VESK_DRAWS_PAGES the OBS here starts a Chromium for each web page in a scene; the demo has only few.
+// VESK_DRAWS_PAGES makes OBS on Linux show the web pages in scenes. Each page needs a Chromium; the demo has few pages.
 const env = { ...process.env, APPDATA: folder, VESK_DRAWS_PAGES: '1' };
 // Only on Windows can the app see which music plays. On Linux a player with a few songs of its own stands in for it.
 let closeMusic = async () => {};
@@ -41,7 +41,8 @@ if (isLinux && !process.env.VESK_MEDIA_HELPER) {
 }
 // On Linux the app runs over Chromium, which stands in for Electron.
 const program = isLinux ? ['dist/main.js'] : ['node_modules/electron/cli.js', '.'];
-// Detached, so that Ctrl+C reaches only this process. It tells the app to end, and runs the service until then.
+// Detached, so that Ctrl+C reaches only this script. The script then tells the app to end, and the service runs until
+// the app has ended.
 const app = spawn(process.execPath, [...program, ...args], { cwd: root, stdio: 'inherit', env, detached: isLinux });
 let isEnding = false;
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {

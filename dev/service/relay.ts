@@ -10,7 +10,10 @@ export interface StudioKey {
 }
 
 export interface Relay {
-  /** The answer that the desktop reads every 5 s. With `enabled` but without a `studioKey`, the PC itself sends. */
+  /**
+   * The answer that the desktop reads every 5 s. If it has `enabled` but no relay's `hostname` and `key`, the PC sends
+   * the program directly to the platforms.
+   */
   relayStatus: Readonly<Record<string, unknown>>;
   studioKey: StudioKey | undefined;
   /** The best server comes first. */

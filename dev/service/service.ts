@@ -11,9 +11,9 @@ import { hasCookieOf, isSignedIn } from './sign-in.ts';
 
 export interface Trouble {
   readonly delayMs?: number;
-  /** Answers this status in place of what was asked for. */
+  /** The service answers with this HTTP status, and without the wanted data. */
   readonly status?: number;
-  /** Takes the request and never answers. */
+  /** The service takes the request and never answers. */
   readonly isSilent?: boolean;
 }
 
@@ -21,9 +21,9 @@ export interface Service {
   readonly port: number;
   /** Without a trailing slash. */
   readonly url: string;
-  /** The data of the first account. It also answers requests without another account's cookie. */
+  /** The first account's data. The service uses it for every request without the cookie of another account. */
   readonly state: ServiceState;
-  /** Adds an account and answers its data, which answer all requests with that account's cookie. */
+  /** Adds an account and returns its data. The service uses them for requests with this account's cookie. */
   readonly addAccount: (id: string) => ServiceState;
   /** The latest requests, oldest first. Refused requests are among them. */
   readonly requests: readonly ServiceRequest[];

@@ -56,7 +56,7 @@ export function startClaim({ claims }: SignIn): Response {
   return Response.json({ token });
 }
 
-/** The sign-in page in the browser. It signs every visitor in without a question, with the account of their cookie. */
+/** The browser's sign-in page. It asks nothing, and uses the account of the visitor's cookie, or the first account. */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');
   if (token === null) return intoTheApp(state);

@@ -36,8 +36,8 @@ export class MonthFile {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // A cut-off line that ends in a brace looks whole to the scanner. The blank after it makes sure that it gets
-    // parsed.
+    // A cut-off line may end in a brace, as whole lines do. The blank after the brace tells the scanner that this line
+    // has to be parsed.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });

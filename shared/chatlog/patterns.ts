@@ -20,8 +20,8 @@ interface Letter {
 }
 
 /**
- * Each line with the text has a match of one of these patterns, or an escape. Without any pattern, every line may
- * contain the text.
+ * Each line with the text matches one of these patterns or has an escape such as \u00e9, which the scanner finds too.
+ * An empty list means that every line may contain the text.
  */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));
@@ -57,7 +57,7 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
   return pattern;
 }
 
-/** The longest run of letters without `strays`, which one pattern is enough for. */
+/** The longest run of letters without `strays`: a single pattern is enough to find it. */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];
   for (let from = 0, at = 0; at <= letters.length; at++) {
@@ -69,8 +69,8 @@ function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
 }
 
 /**
- * A page can cut an emoji in half, and half an emoji has no bytes. So this takes the longest part of the text without
- * such halves.
+ * The searched text may hold half an emoji, which can't be written as bytes. The patterns are made from the longest
+ * part without such halves.
  */
 function wellFormedPart(text: string): string {
   return text.split(/\p{Surrogate}/u).reduce((longest, part) => (part.length > longest.length ? part : longest));

@@ -19,7 +19,7 @@ export interface ChatArchiveRow {
 const MAX_LEVELS = 100;
 
 /**
- * Leaves out rows that are nested too deeply, since one such row would keep its whole page from ever being archived.
+ * Leaves out rows that are nested too deeply: one such row would keep all rows of the same answer out of the archive.
  */
 export function storableRows(rows: unknown): readonly Readonly<Record<string, unknown>>[] {
   return listOf(rows)

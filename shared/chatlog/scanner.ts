@@ -30,8 +30,8 @@ export interface Scanner {
   /** The next position from `at` on where a pattern may match; `end` if there is none, or if no pattern is set. */
   readonly find: (at: number, end: number) => number;
   /**
-   * The hashes of the message ids in whole lines, up to `end` or to a line that has to be parsed; `at` is where it
-   * stopped. The hashes overwrite the lines.
+   * The hashes of the message ids in the lines from `at` to `end`, or to the first line that has to be parsed. The
+   * returned `at` is where the scan stopped. The hashes overwrite the lines.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
   /** The hash of a message id. The piece in memory is lost. */

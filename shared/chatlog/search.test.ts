@@ -8,8 +8,8 @@ import { seededRandom, type Random } from '../testing/random.ts';
 import { createArchive } from './archive.ts';
 
 /**
- * Letters whose capital has another length, which have several capitals, or change at a word's end; and characters that
- * JSON escapes.
+ * Letters whose capital takes more or fewer bytes, letters with several capitals or with another form at a word's end,
+ * and characters that JSON escapes.
  */
 const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄпПрРéÉe\u0301\u0307あ配😂𐐀𐐨"\\/\n\u2028\u0001 7') as [
   string,

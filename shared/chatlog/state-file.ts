@@ -1,6 +1,6 @@
 /**
- * The archive's `state.json`: up to when each channel was pulled, and whether it may still be. Two programs write this
- * file.
+ * The archive's `state.json`: up to when each channel's chat was pulled, and whether it may still be pulled. Two
+ * programs write this file.
  */
 import { keepAside, readJsonObject } from '../json-file.ts';
 import { recordOf } from '../outside-data.ts';
@@ -21,8 +21,8 @@ export interface StateFile {
   /** Throws while the file can't be read. */
   readonly channels: () => Readonly<Record<string, unknown>>;
   /**
-   * Changes fields of a channel's entry: `members` gets the old entry and returns the changed fields. If it throws, the
-   * file is as before.
+   * Changes fields of a channel's entry: `members` gets the old entry and returns the changed fields. If `change`
+   * throws, the entry is as before.
    */
   readonly change: (key: string, members: (entry: ChannelEntry | undefined) => ChannelEntry) => void;
 }

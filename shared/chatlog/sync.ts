@@ -47,7 +47,8 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // Before the rows are added, since it moves the cursor past messages that the service has deleted.
+        // A gap is recorded first: once the cursor has moved on to the next page, nobody would notice that the service
+        // has deleted messages before this page.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
         // If part of the page wasn't written, the cursor stays, so that the next run asks for the page again.

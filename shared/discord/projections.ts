@@ -47,9 +47,9 @@ export function resolveProjections(json: unknown): DiscordProjections {
 }
 
 export interface ProjectionPatch {
-  /** Only the switches that were sent. */
+  /** The switches that the patch changes. */
   readonly value: Partial<DiscordProjections>;
-  /** The sent keys that are no switches. */
+  /** Keys of the patch that name no switch. */
   readonly dropped: readonly string[];
 }
 

@@ -27,8 +27,8 @@ const HAS_CATEGORY = new RegExp(
 );
 
 /**
- * A blank in `message` matches any white space. Gaps in it have a limit, so that a long line takes no longer than its
- * length.
+ * A blank in `message` matches any white space. A gap such as `.{0,80}?` has a limit, since several gaps
+ * without a limit would take very long on a long line.
  */
 function entry(category: string, message: string): RegExp {
   return new RegExp(`${HEAD}${category}:${message.replaceAll(' ', '\\s+')}`, 'is');

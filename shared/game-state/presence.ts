@@ -14,7 +14,7 @@ export const MAX_OUTPUT_LINES = 4096;
 /** A running Windows has hundreds of processes: a shorter list means that the script failed, not that no game runs. */
 export const MIN_PLAUSIBLE_PROCESS_LINES = 8;
 
-/** The games by their programs' file names in lower case. If two games of the same kind run, the upper row counts. */
+/** The games by their programs' file names in lower case. Their order matters for `PRESENCE_GAMES`. */
 export const PRESENCE_EXES: ReadonlyMap<string, string> = new Map([
   ['cs2.exe', 'cs2'],
   ['dota2.exe', 'dota2'],
@@ -61,7 +61,7 @@ export function buildPresencePsArgs(): string[] {
   return powershellArgs(buildPresencePsScript());
 }
 
-/** Has "~" in place of double quotes, which would have to be escaped on the command line of Windows. */
+/** The script has "~" in place of double quotes, which would have to be escaped on the command line of Windows. */
 export function buildForegroundPsScript(): string {
   return `$source = '
 using System;

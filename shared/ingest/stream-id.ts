@@ -5,7 +5,7 @@
 export const STREAMID_PREFIX = 'zorv';
 
 export interface StreamId {
-  /** The relay session key, the same that an RTMP publish carries: a credential. */
+  /** The secret key of the relay session. An RTMP publish carries the same key. */
   readonly key: string;
   readonly role: string;
   readonly audioTracks?: number;

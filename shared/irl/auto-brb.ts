@@ -9,7 +9,7 @@ export interface BrbState {
   /** The scene on air now. Anything but "brb" counts as the live scene. */
   readonly current: unknown;
   readonly brbEnabled: unknown;
-  /** Undefined or null while the streamer has chosen no scene. */
+  /** Undefined or null while the streamer has chosen no "be right back" scene. */
   readonly brbSceneId?: string | number | null | undefined;
   readonly activeHealthy: boolean;
   /** How long `activeHealthy` has had its present value. */

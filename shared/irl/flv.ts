@@ -61,7 +61,7 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
   return { codec: codec === AAC ? 'aac' : `id${codec}`, sequenceHeader: codec === AAC && payload[1] === 0 };
 }
 
-/** The sound's sequence header after this tag. It's undefined after a codec that has no such header, as MP3. */
+/** The sound's sequence header after this tag. It's undefined after a codec without such a header, such as MP3. */
 export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
   const { codec, sequenceHeader } = classifyAudio(payload);
   if (sequenceHeader) return payload;

@@ -13,7 +13,7 @@ const { zorv, VeskVision: vision } = /** @type {{ zorv: Zorv, VeskVision: import
 );
 const FRAME_HEIGHT = 540;
 
-/** The app's latest answer to which game is to be watched. @type {Partial<VisionStatus>} */
+/** The app's latest answer, which names the game to watch. @type {Partial<VisionStatus>} */
 let status = {};
 /** The game whose pack `detect` uses. */
 let watched = '';

@@ -30,6 +30,7 @@ interface Edge {
 }
 
 export interface ShadowVerdict extends Edge {
+  /** A miss is a truth without a candidate, a phantom is a candidate without a truth. */
   readonly verdict: 'hit' | 'miss' | 'phantom';
   /** How much later than the truth the candidate came. */
   readonly deltaMs: number;
@@ -67,7 +68,8 @@ export interface Shadow {
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
   /**
-   * Makes a game count before it has truths and candidates, so that a pack that never sees anything gets its misses.
+   * Counts the game's events even if it has only truths or only candidates. Otherwise a pack that recognises nothing
+   * would get no misses.
    */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
@@ -145,8 +147,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Counts a verdict and returns true, but not for a game with only truths or only candidates: it would have nothing
-   * but misses, or nothing but phantoms.
+   * Counts a verdict and returns true. A game with only truths or only candidates isn't counted: all its events would
+   * be misses, or all would be phantoms.
    */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {

@@ -48,7 +48,7 @@ test('a scan finds the best place, with the score that the textbook’s formula 
       expect(znccAt(img, tpl, ox, oy)).toBeCloseTo(correlation(img, tpl, ox, oy), 12);
     }
     expect(znccScan(img, tpl, 20, 10, 6, 1)).toEqual({ r: 1, dx: -3, dy: 2 });
-    // Away from the template's own place, where the scores are ordinary ones.
+    // Far from the place that the template was cut from, no score is 1: the scan has to find the highest of many.
     const far = znccScan(img, tpl, 45, 30, 9, 2);
     expect(far.r).toBe(znccAt(img, tpl, 45 + far.dx, 30 + far.dy));
     const all = [-9, -7, -5, -3, -1, 1, 3, 5, 7, 9];

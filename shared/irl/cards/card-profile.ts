@@ -105,7 +105,7 @@ function levelFor(width: number, height: number, fps: number): string {
   return enough?.level ?? '5.2';
 }
 
-/** A file of unknown kind counts as an image: a video still shows then, but an image read as video lasts one frame. */
+/** Only guesses the kind, since an address may be misleading. The card cache examines the downloaded file. */
 export function kindFromUrl(url: string | undefined): CardKind {
   const [path = ''] = (url ?? '').split(/[?#]/);
   const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
@@ -202,7 +202,7 @@ function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSoun
 }
 
 /**
- * The filters of all items. Their outputs are [v] and, for a card with sound, [a]; the suffix is a chain of its own.
+ * The filters of all items, with the outputs [v] and, for a card with sound, [a]. `suffix` filters the joined picture.
  */
 function filterGraph(count: number, sounds: readonly number[], profile: CardProfile, suffix: string): string {
   const video = suffix === '' ? '[v]' : '[vmid]';

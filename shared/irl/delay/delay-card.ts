@@ -9,7 +9,7 @@ import type { ProgramOutput } from '../program-output.ts';
 
 /** The countdown that comes with the card starts when this much time is left until the delayed program. */
 export const COUNTDOWN_LEAD_SEC = 60;
-/** The most segments that may wait, since each is a whole clip in memory. */
+/** How many clips may wait for their turn at most, since each of them takes memory. */
 export const MAX_PENDING_CARD = 4;
 
 type Clip = readonly FlvTag[];
@@ -21,7 +21,7 @@ export interface DelayReply {
 }
 
 export interface AppendReply extends DelayReply {
-  /** How many segments wait now. */
+  /** How many clips wait for their turn now. */
   readonly pending: number;
 }
 

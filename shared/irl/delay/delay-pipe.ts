@@ -28,7 +28,7 @@ export const PHASE = {
   LIVE: 'live',
   /** The rest of the delayed program is on air, and nothing new is taken. */
   DRAINING: 'draining',
-  /** Only for a host that needs time to cut; this pipe cuts within one call. */
+  /** The streamer's pages know this phase too. This pipe never reports it, since it cuts within one call. */
   CUTTING: 'cutting',
 } as const;
 
@@ -62,7 +62,7 @@ export interface DelayVerdict extends DelayReply {
   readonly message?: string;
 }
 
-/** The answer of a host whose program has no delay pipe. */
+/** The answer while there is no program that could be delayed. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
 /**
  * Whether the delay was refused because there is no program, or because the program is about to end. Such a delay is
@@ -89,7 +89,7 @@ export interface DelayPipeOptions {
   readonly countdownTags?: readonly FlvTag[];
   /** Wall clock in ms. */
   readonly now?: () => number;
-  /** How often the owner calls `tick`. */
+  /** The time from one call of `tick` to the next, in ms. */
   readonly frameMs?: number;
   readonly maxSec?: number;
   /** A step in the program's time stamps that is larger than this is a gap, and doesn't count as held program. */
@@ -102,12 +102,12 @@ export interface DelayPipeOptions {
 
 const DEFAULT_GAP_MS = 1000;
 /**
- * If less than this is missing, no dropout has used it up: a jump to a key frame can leave the delay a few seconds
- * short.
+ * If the delay is short by less than this, it's because of a jump to a key frame, and not because a source dropped
+ * out.
  */
 export const ABSORB_MIN_SEC = 3;
 
-/** If the owner's timer is later than this, the PC has slept or could not keep up. */
+/** If nobody has called `tick` for longer than this, the PC has slept or could not keep up. */
 const OVERDUE_MS = 1000;
 
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
@@ -157,7 +157,8 @@ export class DelayPipe {
     this.#rememberHeader(tag);
     this.#rate.add(tag);
     if (this.#isHeldBack) return;
-    // After the PC has slept, everything that was held is sent first. Otherwise the new tag would count as due with it.
+    // After the PC has slept, the held tags that are due are sent before the new tag is added. Otherwise the new tag
+    // could count as due as well, and viewers would get it without a delay.
     if (this.#phase === PHASE.LIVE && this.#now() - this.#steppedAt > OVERDUE_MS) this.tick();
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
@@ -283,7 +284,7 @@ export class DelayPipe {
     if (failure) this.#degrade(failure);
   }
 
-  /** The program's key frame has come: from here on it passes through. */
+  /** Sends the program's key frame. From this frame on, viewers get the program without a delay. */
   #passOn({ kind, payload, timestamp }: FlvTag): void {
     this.#clear();
     this.#card.leaveAir();
@@ -332,7 +333,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // There is nothing to skip. A raise that still waits for its key frame goes on with the lower target.
+      // Viewers are less late than the new target, so there is nothing to skip. An earlier raise, which still waits for
+      // its key frame, goes on up to the new target, or ends if that is near.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -446,20 +448,20 @@ export class DelayPipe {
     else this.#degrade('no-card');
   }
 
-  /** Calls `onEmpty` last, so that it may call the pipe. */
+  /** Calls `onEmpty` last, since `onEmpty` may call the pipe. */
   #finish(): void {
     this.#endDelay();
     this.#card.leaveAir();
     try {
       this.#options.onEmpty?.();
     } catch {
-      // A failure of the owner must not reach the publish.
+      // An error in `onEmpty` must not disturb the broadcast.
     }
   }
 
   /**
-   * Passes the program through again from a key frame on, since the dropped part may have held another source's
-   * headers.
+   * Ends the delay. Viewers get the program again from its next key frame on, with new headers: the source may have
+   * changed in the part that was dropped.
    */
   #endDelay(): void {
     const build = this.#phase === PHASE.OFF ? this.#build : 'returning';

@@ -146,8 +146,8 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
 }
 
 /**
- * The best find at each scale near the coarse one, nearest scales first, in case the budget ends. The picture is scaled
- * and not the template, whose mask must stay exact.
+ * The best find at each scale near the scale of `coarse`. The nearest scales come first, in case the budget ends. Only
+ * the picture is scaled, since the template's mask must stay exact.
  */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));

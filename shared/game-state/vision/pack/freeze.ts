@@ -3,8 +3,8 @@
 export const FREEZE_MAX_DEPTH = 64;
 
 /**
- * Freezes the value deeper than any program reads it. Decoded pictures stay writable, since JavaScript can't freeze
- * them.
+ * Freezes the value and all that it holds, down to a level that no program reads. Decoded pictures stay writable, since
+ * JavaScript can't freeze them.
  */
 export function deepFreeze(value: unknown, level = 0): void {
   const isContainer = typeof value === 'object' && value !== null && !ArrayBuffer.isView(value);
