@@ -28,7 +28,7 @@ const env = {
   DISPLAY: undefined,
 };
 
-/** Runs a Windows program and answers whether it succeeded. Its output goes to a file, since a pipe would lose some. */
+/** Runs a Windows program and answers whether it succeeded. Its output goes to a file: it gets lost in a pipe. */
 function wine(/** @type {string[]} */ ...args) {
   const output = openSync(log, 'w');
   /** @type {import('node:child_process').SpawnSyncOptions} */
@@ -69,7 +69,7 @@ async function installApp() {
 }
 
 function installWindows() {
-  // Wine writes system.reg at its first shutdown: without that file, Windows has never been set up here.
+  // Wine writes system.reg at its first shutdown. If the file is missing, Wine has never been set up here.
   if (!existsSync(join(env.WINEPREFIX, 'system.reg'))) {
     wine('wineboot', '--init');
     wine('reg', 'add', 'HKCU\\Software\\Wine', '/v', 'Version', '/d', 'win10', '/f');

@@ -12,7 +12,7 @@ export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 export interface SinkOptions {
   /** Any address of this machine. */
   readonly host?: string;
-  /** If no port is given, the sink takes one that the system gives to no program: `restart` finds it free. */
+  /** If no port is given, it's one that the system gives to no program, so that `restart` finds it free. */
   readonly port?: number;
   /** Records each stream to an FLV file in this folder. */
   readonly recordTo?: string;

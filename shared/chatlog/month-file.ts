@@ -12,8 +12,8 @@ const LINE_FEED = 10;
 
 export class MonthFile {
   /**
-   * Hashes of the message ids in the file: a million take 8 MB, the ids themselves 100 MB. Two equal hashes lose one
-   * message, which happens once in 18,000 months of that size.
+   * Hashes of the message ids in the file: a million hashes take 8 MB, a million ids 100 MB. If two ids have the same
+   * hash, one message is lost, which happens once in 18,000 months with a million messages each.
    */
   #hashes = new Float64Array(1024);
   #count = 0;

@@ -15,7 +15,7 @@ interface Letter {
   readonly bytes: readonly number[];
   /** Masks that hide the bits in which the letter's capital differs. */
   readonly masks: readonly number[];
-  /** Other ways to write the letter that have another length in bytes. */
+  /** Other ways to write the letter, which take more or fewer bytes. */
   readonly strays: readonly string[];
 }
 

@@ -26,7 +26,7 @@ export interface CardItem {
   readonly durationSec?: unknown;
   /** Repeats a video until its duration is filled. */
   readonly loop?: boolean;
-  /** A video without a sound track; in a card with sound it gets silence. */
+  /** A video without a sound track. In a card with sound it gets a silent track. */
   readonly isSilent?: boolean;
   /** ffmpeg refuses a larger picture instead of decoding it. */
   readonly maxPixels?: number;

@@ -39,7 +39,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     return isAffordable;
   }
 
-  /** Pays for as many placements as the budget is enough for, and returns their number. */
+  /** Charges the budget for the placements, and returns for how many of them it was enough. */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
     if (paid < placements) spent.budgetExhausted = true;

@@ -77,7 +77,7 @@ function checkFrame(frame: unknown, demand: Demand): void {
   }
 }
 
-/** Returns the ids of the assets that have one. */
+/** Returns the ids of all assets that have an id. */
 function checkAssets(assets: unknown, demand: Demand): string[] {
   demand(Array.isArray(assets), () => 'assets: expected an array');
   return listOf(assets).flatMap((asset, index) => {

@@ -82,7 +82,7 @@ function parseWhen(expr: unknown): Parsed {
     depth += 1;
     if (depth > WHEN_MAX_DEPTH) return undefined;
     const condition = inner();
-    // After a failure the depth stays as it is, so that the end of `parseWhen` can tell if it was too deep.
+    // After a failure `depth` stays as it is: from it `parseWhen` tells whether the condition was nested too deeply.
     if (condition) depth -= 1;
     return condition;
   }

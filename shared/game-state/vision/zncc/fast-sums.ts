@@ -28,7 +28,7 @@ interface SumsCode {
 
 let code: SumsCode | null | undefined;
 
-/** Undefined if WebAssembly can't do it, or if there are too few places to be worth the copies. */
+/** Undefined if WebAssembly can't do it, or if copying the picture isn't worth it for so few places. */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
   const { w, h } = template;
   const places = (across.last - across.first + 1) * (down.last - down.first + 1);
