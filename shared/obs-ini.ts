@@ -65,7 +65,7 @@ const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
 const isOfSection = (block: string, section: string) => block.trimStart().startsWith(`[${section}]`);
 
 /**
- * Sets a key in a file of the managed OBS. OBS may have saved a section twice there and reads only one of the two, so
+ * Sets a key in a file of the studio's OBS. OBS may have saved a section twice there and reads only one of the two, so
  * sections with the same name are merged; of a repeated key, the last value stays.
  */
 export function setManagedIniKey(text: string, section: string, key: string, value: string | number | boolean): string {

@@ -211,7 +211,7 @@ test('a switch to a source without key frames is given up and asked for again', 
 });
 
 describe('a source whose picture is missing makes way for another', () => {
-  /** Sends signs of life but no picture, as a source with only sound does, or the phone's own feed beside a studio. */
+  /** Makes the slot count as live although it sends no picture: a source may send only sound. */
   const showLife = (slot: string) => setInterval(() => session.recordHealthVideo(slot, 100, true), 50);
 
   test('from the start', () => {
@@ -262,7 +262,7 @@ test('a night’s sleep of the PC that is reported late hides neither that a sou
   expect(events.at(-1)).toMatch('A→FB both_dark');
 });
 
-test('the owner can end the session from within a switch', () => {
+test('the caller can end the session from within a switch', () => {
   begin({ onSwitch: () => session.stop() });
   session.forceFallback();
   expect(isStopped).toBe(true);

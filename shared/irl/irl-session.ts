@@ -54,10 +54,7 @@ export interface IrlSessionOptions extends Pick<
   readonly onCommit?: (slot: string) => void;
   /** The Connection Lost card. */
   readonly fbTags?: readonly FlvTag[];
-  /**
-   * The source on air has another size than the card, so the owner has to pass a card in this size to
-   * `setFallbackTags`.
-   */
+  /** The source on air has another size than the card, so `setFallbackTags` must be called with a card in this size. */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly reconnectCardEnabled?: boolean;
   readonly reconnectGraceSec?: number;
@@ -67,7 +64,7 @@ export interface IrlSessionOptions extends Pick<
   readonly delayCountdownTags?: readonly FlvTag[];
   readonly delayHost?: DelayState['host'];
   readonly delayMaxSec?: number;
-  /** Called when a drain or a cut has emptied the delay. */
+  /** Called when the delay is empty: its pictures were all played out (a drain) or dropped (a cut). */
   readonly onDelayDrained?: (notice: { at: number }) => void;
   /** Wall clock in ms. */
   readonly now?: () => number;
@@ -93,14 +90,17 @@ export class IrlSession {
   readonly mixedPath: string;
   readonly mixedUrl: string;
   readonly switcher: SourceSwitcher;
-  /** The owner sets both again when the streamer changes the settings. It also ends the session after the grace. */
+  /**
+   * The streamer's settings for the Connection Lost card. The caller keeps both up to date, and ends the session when
+   * the grace is over.
+   */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
   readonly #options: IrlSessionOptions;
   readonly #now: () => number;
   readonly #log: Pick<Console, 'log' | 'warn'>;
   readonly #program: ProgramPublish;
-  /** Holds back the switcher's output before it goes to the program. */
+  /** The stream delay, between the switcher and the published program. Undefined without a spool. */
   readonly delay: DelayPipe | undefined;
   readonly #policy: SourcePolicy;
   readonly #slots = new Map<string, SlotHealth>();
@@ -155,14 +155,14 @@ export class IrlSession {
     this.#policy.markEnded(slot, kind);
   }
 
-  /** For when this process stood still for `stallMs` and saw no media, which is no source's fault. */
+  /** Call this after the process hung for `stallMs`: the media that it missed must not count against the sources. */
   forgiveStall(stallMs: number): void {
     const now = this.#now();
     for (const slot of this.#slots.values()) slot.forgiveStall(stallMs, now);
     this.#policy.forgiveStall(stallMs, now);
   }
 
-  /** For the start of a publish with the slot's picture. Only an attached slot can go on air. */
+  /** Call this when a publish with the slot's picture begins. Only an attached slot can go on air. */
   attach(slot: string): void {
     this.#healthOf(slot).forgetPicture();
     this.switcher.attachSource(slot);
@@ -196,7 +196,7 @@ export class IrlSession {
     return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
   }
 
-  /** For a slot without a health feed of its own, whose picture also shows that the source is live. */
+  /** Takes a picture that also shows that the slot is live. `feedContentVideo` takes a picture that doesn't. */
   onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
     this.recordHealthVideo(slot, payload.length, isKeyframe);
     this.feedContentVideo(slot, payload, timestamp);
@@ -224,7 +224,7 @@ export class IrlSession {
     this.switcher.feedAudio(slot, { payload, timestamp });
   }
 
-  /** For when every source is known to be gone: cuts to the card now instead of some seconds later. */
+  /** Call this when all sources are known to be gone: the card then comes at once, not some seconds later. */
   forceFallback(): void {
     if (this.switcher.active === FALLBACK) return;
     this.#log.log(`[irl ${this.sessionId}] both inputs gone — cutting to Connection Lost card now`);
@@ -314,7 +314,7 @@ export class IrlSession {
     const now = this.#now();
     this.#policy.active = this.switcher.active;
     const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
-    // For the first source the policy sets `active` and not `pendingSwitchTo`. It's requested until it is on air.
+    // Until a first source is on air, the policy names that source in `active`, not in `pendingSwitchTo`.
     const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
     if (target !== undefined) this.#goTo(target, reason, now);
     this.#endLateSwitch(now);
@@ -332,8 +332,8 @@ export class IrlSession {
   }
 
   /**
-   * The last source on air may change the program's size if no live source has the old size. Other sources must wait
-   * for the end of the grace, or a phone that returns from a tunnel would be shut out.
+   * The last source on air may change the program's size if no live source has the old size. Other sources may do so
+   * only after the grace: until then, a phone may return from a tunnel in the old size.
    */
   #mayResizeTo(slot: string): boolean {
     const isOtherLeft = [...this.#slots.keys()].some(
@@ -374,7 +374,10 @@ export class IrlSession {
     this.#updatePumps();
   }
 
-  /** An active delay covers a dark source with the pictures it holds, so the card plays only without a delay. */
+  /**
+   * An active delay still has pictures to show when all sources are dark, so the Connection Lost card plays only
+   * without a delay.
+   */
   #updatePumps(): void {
     if (this.delayActive()) this.#delayPump.start();
     else this.#delayPump.stop();

@@ -178,7 +178,9 @@ function createScenario(seed: number) {
     Object.assign(source, { encoder: newEncoder(), isHeaderDue: true, steadySince: now });
   const sendOnly = (source: Source, sends: Source['sends']) => Object.assign(source, { sends, steadySince: now });
 
-  /** A phone whose own feed tells whether slot A is live, as it does for the studio's picture. */
+  /**
+   * While the phone's own feed reaches this PC, that feed tells whether slot A is live, and not the picture in slot A.
+   */
   const phone = { isThere: false, isSilent: false, changedAt: now };
   const changePhone = (isThere: boolean, isSilent: boolean) =>
     Object.assign(phone, { isThere, isSilent, changedAt: now });

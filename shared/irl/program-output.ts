@@ -17,7 +17,7 @@ const NO_PICTURE_BYTES = 32;
 
 /** The sound and the picture of one source are never further apart than this. */
 const MAX_LAG_MS = 3000;
-/** A source on air is never silent for longer than this, since the program leaves it earlier. */
+/** A larger leap means that the source has changed its clock, since the program leaves a silent source sooner. */
 const MAX_LEAP_MS = 10_000;
 /** If the sound's time stamps jump and the picture's go on for this long, only the sound has changed its clock. */
 const PICTURE_GOES_ON_MS = 1000;
@@ -36,7 +36,10 @@ export class ProgramOutput {
    * step.
    */
   #offset: number | undefined = 0;
-  /** Set while the sound's time stamps don't fit the picture's: since when, and the sound's own offset. */
+  /**
+   * Set while the sound's time stamps don't fit the picture's: since when that is so, and the offset for the sound
+   * alone.
+   */
   #strayed: { readonly since: number; offset: number } | undefined;
 
   constructor(emit: (tag: FlvTag) => void) {
@@ -49,8 +52,8 @@ export class ProgramOutput {
   }
 
   /**
-   * Continues the program with a source: the source's headers come right after the last tag, then its tags from
-   * `timestamp` on.
+   * Lets a source continue the program: its headers, and then its tag at `timestamp`, follow right after the last tag
+   * that was sent.
    */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
@@ -59,7 +62,10 @@ export class ProgramOutput {
     if (headers.audio) this.send('audio', headers.audio, timestamp);
   }
 
-  /** Continues the program with a source whose next tag comes right after the last one, whatever its time stamp. */
+  /**
+   * Lets a source continue the program right after the last tag that was sent, whatever the source's next time stamp
+   * is.
+   */
   spliceAtNextTag(): void {
     this.#offset = undefined;
   }
@@ -86,7 +92,7 @@ export class ProgramOutput {
     this.#emit({ kind, payload, timestamp });
   }
 
-  /** Whether a picture with this time stamp follows the last ones. If not, the source has changed its clock. */
+  /** Whether a picture with this time stamp continues the program. If not, the source has changed its clock. */
   isContinuedBy(timestamp: number): boolean {
     return this.#offset === undefined || this.#isContinuedAt('video', timestamp + this.#offset);
   }

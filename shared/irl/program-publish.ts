@@ -1,6 +1,6 @@
 /**
- * Publishes the program. A picture of another size, sound of another codec, or the first sound after a silent beginning
- * starts a new publish: the copies and platforms that follow the old one could not show or play it.
+ * Publishes the program. It begins a new publish when the picture's size or the sound's codec changes, or when the
+ * first sound comes late: platforms can't show or play such a change within one publish.
  */
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { isRealKeyframe } from './program-output.ts';
@@ -15,7 +15,8 @@ export interface ProgramPublisher {
 }
 
 /**
- * If the first sound comes later than this after the first picture, readers already take the publish for a silent one.
+ * If the first sound comes later than this after the first picture, the publish's readers have already begun without
+ * sound.
  */
 const SOUND_DUE_MS = 3000;
 

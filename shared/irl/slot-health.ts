@@ -3,7 +3,7 @@ import type { HealthSample } from './health.ts';
 import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
 
 const WINDOW_MS = 2000;
-/** The window's rate counts as the slot's real rate once the window covers this much time. */
+/** A bitrate counts as the slot's usual rate only if it was measured over at least this much time. */
 const FULL_WINDOW_MS = 1500;
 const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
 
@@ -35,18 +35,18 @@ export class SlotHealth {
     };
   }
 
-  /** Notes a picture for the program. The slot's signs of life, which `record` notes, may come from another feed. */
+  /** Notes a picture that can go on air. `record` notes that the slot is live, for which it may hear another feed. */
   recordPicture(now: number, isKeyframe: boolean): void {
     if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;
   }
 
-  /** Shows whether the slot can be on air: the latest sample, but no newer than the latest picture. */
+  /** The latest sample, made as old as the latest picture: a slot that sends only sound can't be on air. */
   get pictureSample(): HealthSample | undefined {
     if (!this.sample || this.#pictureAt === undefined) return undefined;
     return { ...this.sample, lastTagAt: Math.min(this.sample.lastTagAt, this.#pictureAt) };
   }
 
-  /** For the start of a new publish: nothing can be shown before its first key frame. */
+  /** Call this when a new publish begins: nothing of it can be shown before its first key frame. */
   forgetPicture(): void {
     this.#pictureAt = undefined;
   }
@@ -60,7 +60,7 @@ export class SlotHealth {
     this.#lastKeyframeAt = 0;
   }
 
-  /** This process stood still for `stallMs` and could record nothing, which isn't the slot's fault. */
+  /** Call this after the process hung for `stallMs`: the media that it missed must not count against the slot. */
   forgiveStall(stallMs: number, now = Infinity): void {
     this.sample = forgiveSample(this.sample, stallMs, now);
     this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs, now);

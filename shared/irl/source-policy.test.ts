@@ -97,7 +97,7 @@ test.each(cases)('$name', ({ config, feeds, changes }) => {
   expect(play(new SourcePolicy({ ...timing, ...config }), feeds, 45_000)).toEqual(changes);
 });
 
-describe('the owner’s orders', () => {
+describe('the caller’s orders', () => {
   test('a slot that was ended on purpose does not take the program back, but can be pinned', () => {
     const policy = new SourcePolicy(timing);
     const changes = play(policy, { A: '0-1 6-', B: '0-' }, 30_000, (at) => {

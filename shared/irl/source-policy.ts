@@ -1,6 +1,6 @@
 /**
- * Decides which source the program should be on. It has no clock and no timer: its owner asks on a fixed period with
- * the time and one health sample for each slot, and carries the answer out.
+ * Decides which source the program should show. It has no clock and no timer: the caller asks at regular intervals,
+ * with the time and a health sample for each slot, and carries out the answer.
  */
 import { isHealthy, type HealthSample } from './health.ts';
 import { laterBy, stallLength } from './stall-forgiveness.ts';
@@ -64,7 +64,7 @@ interface SlotState {
 }
 
 export class SourcePolicy {
-  /** The slot or card on air; undefined before the first. The owner keeps this up to date. */
+  /** The slot or card on air; undefined before the first source. The caller keeps this up to date. */
   active: string | undefined;
   readonly #timing: Required<PolicyTiming>;
   readonly #autoPreemptOnRecovery: boolean;
@@ -99,8 +99,8 @@ export class SourcePolicy {
   }
 
   /**
-   * For a slot that is known to be gone: whatever its last sample says, it counts as live only after it has sent
-   * steadily again.
+   * Call this when a slot is known to be gone. Whatever its last sample says, the slot counts as live only after it has
+   * sent steadily again.
    */
   markAbsent(slot: string): void {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
@@ -111,7 +111,7 @@ export class SourcePolicy {
     return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
   }
 
-  /** For when the owner stood still for `stallMs` and saw no media, which is no source's fault. */
+  /** Call this after the process hung for `stallMs`: the media that it missed must not count against the sources. */
   forgiveStall(stallMs: number, now = Infinity): void {
     const stall = stallLength(stallMs);
     const later = (since: number | undefined) => (since === undefined ? since : laterBy(stall, since, now));

@@ -168,7 +168,7 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    expect(rejected).toBe(1); // A repeated report would keep the owner from ever switching away.
+    expect(rejected).toBe(1); // A repeated report would keep the caller from ever switching away.
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));
     expect(aired()).toBe('header@2 sound-header@2 key@3');

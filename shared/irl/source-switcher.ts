@@ -1,6 +1,6 @@
 /**
  * Makes one continuous program of several sources. It moves to another source only on that source's next key frame, and
- * loops the Connection Lost card between sources. Its owner decides what goes on air.
+ * loops the Connection Lost card between sources. The caller decides what goes on air.
  */
 import { CardLoop } from './cards/card-loop.ts';
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
@@ -22,10 +22,7 @@ export interface SourceSwitcherOptions {
   readonly now?: () => number;
   /** Called when the slot's key frame was sent: from here on the program shows this source. */
   readonly onCommit?: (slot: string) => void;
-  /**
-   * The source on air has another size than the card, so the owner has to pass a card in this size to
-   * `setFallbackTags`.
-   */
+  /** The source on air has another size than the card, so `setFallbackTags` must be called with a card in this size. */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
   /** Whether the program may change to the size of this slot. If this option is missing, the program keeps its size. */
@@ -63,8 +60,8 @@ export class SourceSwitcher {
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
   /**
-   * The source on air has reset its clock or changed the size of its picture. Nothing of it is sent until a key frame
-   * brings it back or the owner switches to another source.
+   * The source on air has reset its clock or changed the size of its picture. Nothing of it is sent until its next
+   * fitting key frame, or until the caller switches to another source.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];
@@ -83,7 +80,7 @@ export class SourceSwitcher {
     if (!this.#sources.has(slot)) this.#sources.set(slot, {});
   }
 
-  /** Takes the headers that a publish began with, before its tags were fed here. */
+  /** Takes the headers that a publish sent before its tags were fed to the switcher. */
   seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
     const source = this.#sources.get(slot);
     if (!source) return;
@@ -135,13 +132,15 @@ export class SourceSwitcher {
   }
 
   #cardFor(source: Source | undefined): readonly FlvTag[] {
-    // A card of another size would corrupt every copy of the program. The card's sound alone keeps the publish alive.
+    // A card of another size would corrupt every copy of the program. So only its sound is sent, to keep the publish
+    // alive.
     if (!this.#cardFits()) return this.#fbTags.filter(({ kind }) => kind === 'audio');
-    // The card's silent AAC track would start a new publish, and so would the other codec once the source is back.
+    // The card's sound is AAC. After a source with another codec, it would start a new publish, and the source's return
+    // another.
     return source?.hasOtherSound ? this.#fbTags.filter(({ kind }) => kind === 'video') : this.#fbTags;
   }
 
-  /** Replaces the card. The new card goes on air with the next cut, or now if the old card didn't fit the program. */
+  /** Replaces the card. If the old card is on air and fits the program, it stays there until the next cut. */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();
     this.#fbTags = tags;

@@ -4,7 +4,7 @@
  */
 import type { HealthSample } from './health.ts';
 
-/** Anything but a positive number of ms counts as no stall. */
+/** The length of a stall in ms. Anything but a positive number counts as no stall. */
 export function stallLength(stallMs: unknown): number {
   const length = Number(stallMs);
   return Number.isFinite(length) && length > 0 ? length : 0;

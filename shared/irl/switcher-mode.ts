@@ -1,9 +1,6 @@
 /** Tells where the streamer's sources are merged into one program, and what follows from that. */
 
-/**
- * "studio" and "2b" are the switcher on this PC, with and without the managed OBS. Null is the cloud relay, which
- * merges the sources in place of this PC.
- */
+/** "studio" and "2b": this PC merges the sources, with and without the studio. Null: the cloud relay merges them. */
 export type SwitcherMode = 'studio' | '2b' | null;
 
 export interface MergeState {
@@ -29,7 +26,10 @@ export function desktopMerges(state?: MergeState): boolean {
   return desktopSwitcherMode(state) !== null;
 }
 
-/** Where the stream delay is held: after the switcher, or on the way from the streamer's OBS to the relay. */
+/**
+ * Where the stream delay is held: after the switcher on this PC or, without it, on the way from the streamer's OBS to
+ * the relay.
+ */
 export function delaySeam(state?: MergeState): 'irl-session' | 'forward' {
   return desktopMerges(state) ? 'irl-session' : 'forward';
 }

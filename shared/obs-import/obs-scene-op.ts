@@ -20,8 +20,8 @@ export interface CreateInputOp {
   readonly kind: string;
   readonly settings: Readonly<Record<string, unknown>>;
   /**
-   * The id of the overlay's scene source, by which an overlay that hangs OBS can be left out. Undefined for the primary
-   * video.
+   * The overlay's id in the scene. By this id, later builds leave out an overlay that hung OBS. Undefined for the
+   * camera.
    */
   readonly sourceId?: string;
 }

@@ -36,7 +36,9 @@ export interface ParsedObsItem {
   readonly browserSize?: Size;
   readonly pos: Point;
   readonly bounds: Point;
-  /** 0 is no bounds: the item then has its native size times `scale`. */
+  /**
+   * OBS's number for the kind of bounds. With 0 the item has no bounds, and its size is its native size times `scale`.
+   */
   readonly boundsType: number;
   /** Neither factor is ever 0. */
   readonly scale: Point;

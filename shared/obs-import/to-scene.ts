@@ -21,7 +21,7 @@ export interface ObsSelection {
   readonly seedCameraWhenAbsent?: boolean;
 }
 
-/** The size, in canvas pixels, that a capture gets which hasn't drawn anything yet, so that it can be edited. */
+/** The size in canvas pixels of a capture that hasn't drawn anything yet. Without a size, nobody could edit it. */
 export const UNDRAWN_CAPTURE: Size = { w: 960, h: 540 };
 
 export function toVeskScene({

@@ -13,7 +13,7 @@ export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
 
 type MaybeScene = UncheckedScene | null | undefined;
 
-/** Compiles a scene for the managed OBS on the PC. */
+/** Compiles a scene for the studio on the PC. */
 export function compileScene(scene: MaybeScene, base: string): MaybeScene {
   return replaceSources(scene, (source) => compileSource(source, base));
 }

@@ -92,6 +92,6 @@ function queryOf(url: unknown, page: Page): URLSearchParams | undefined {
   if (typeof url !== 'string') return undefined;
   const marker = `/o/${page}?`;
   const start = url.indexOf(marker);
-  // The "&" keeps a second "?" in the first key, where URLSearchParams would drop it.
+  // URLSearchParams drops a leading "?". After a "&" it keeps the "?", which is part of the first key.
   return start < 0 ? undefined : new URLSearchParams(`&${url.slice(start + marker.length)}`);
 }

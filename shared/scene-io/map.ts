@@ -63,7 +63,7 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
   }
 }
 
-/** The cut may leave half an emoji, which would make OBS refuse the whole file. */
+/** Cutting the text may leave half an emoji, which would make OBS refuse the whole file. */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';
 }

@@ -11,8 +11,8 @@ export function isLiveManaged(scene: Pick<UncheckedScene, 'liveManaged'> | null 
 }
 
 /**
- * A copy of the scene with or without the mark. A scene whose mark was removed is stored exactly as if it had never had
- * it.
+ * A copy of the scene with or without the mark that it is edited in OBS. Without the mark, the scene is stored exactly
+ * as if it had never had one.
  */
 export function setLiveManaged(scene: UncheckedScene | null | undefined, on: boolean): UncheckedScene {
   if (on) return { ...scene, liveManaged: true };

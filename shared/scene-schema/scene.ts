@@ -1,6 +1,6 @@
 /**
- * A scene is one streaming layout as the service stores it. The managed OBS and the service's own compositor draw the
- * same document. An absent key stands for its default.
+ * A scene is one streaming layout as the service stores it. The studio and the service's own compositor draw the same
+ * document. An absent key stands for its default.
  */
 
 /** A source's place is given in this frame, also in a portrait scene; each canvas stretches it to its own size. */
@@ -19,7 +19,7 @@ export const SOURCE_TYPES = [
   'music-player',
 ] as const;
 export const SCENE_CANVAS_IDS = ['landscape', 'portrait'] as const;
-/** The service's hosted compositor, and the managed OBS on the streamer's PC. */
+/** The service's hosted compositor, and the studio on the streamer's PC. */
 export const SCENE_ENVS = ['cloud', 'desktop'] as const;
 
 /** The longest device id, in UTF-16 code units of the stored text. */

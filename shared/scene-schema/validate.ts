@@ -57,7 +57,7 @@ function sceneFault(scene: unknown): Fault {
   return undefined;
 }
 
-/** Adds the canvas's id to `declared` when the canvas is right. */
+/** Says what is wrong with the canvas. If nothing is, the canvas's id is added to `declared`. */
 function canvasFault(canvas: unknown, declared: Set<unknown>): Fault {
   if (!isRecord(canvas) || !isFilled(canvas.id)) return 'each canvas needs a string id';
   const { id } = canvas;

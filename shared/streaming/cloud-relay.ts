@@ -3,7 +3,7 @@ import { filledText, finiteNumber, idText, isRecord, recordOf } from '../outside
 
 export interface CloudRelayConfig {
   readonly enabled: boolean;
-  /** The preferred relay host; with `pod` the ingest host of the cloud studio pod. */
+  /** The relay that the service prefers. With `pod`, the host that takes the program for the cloud studio. */
   readonly hostname?: string;
   readonly region?: string;
   readonly rtmpPort?: number;
@@ -11,7 +11,9 @@ export interface CloudRelayConfig {
   readonly key?: string;
   readonly irl?: {
     readonly enabled?: boolean;
-    /** The relay key of switcher role B: a credential. If it's set, this PC publishes under it. */
+    /**
+     * The key for the second source of the relay's own switcher: a credential. If it's set, this PC publishes with it.
+     */
     readonly fallbackKey?: string;
   };
   readonly pod?: boolean;
@@ -22,7 +24,10 @@ export interface CloudRelayConfig {
   readonly shared?: { readonly studioDesired?: boolean; readonly cloudEnabled?: boolean };
 }
 
-/** Whether the streamer has ended the broadcast at the service. Then nothing may go on in the relay's place. */
+/**
+ * Whether the streamer has ended the whole broadcast at the service. Then this PC must not send to the platforms in the
+ * relay's place.
+ */
 export function endsBroadcast({ enabled, shared }: CloudRelayConfig): boolean {
   return !enabled && shared?.studioDesired === false && shared.cloudEnabled === false;
 }

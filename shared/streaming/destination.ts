@@ -1,4 +1,4 @@
-/** A destination is a place that the program is sent to: how the service lists it, and what the fan-out adds. */
+/** A destination as the service lists it, and as the app completes it for sending. */
 import type { AudioPlan } from '../audio/audio-matrix.ts';
 import { filledText, isDeeperThan, isRecord, listOf } from '../outside-data.ts';
 

@@ -1,5 +1,5 @@
 /**
- * The managed OBS sends its program with every audio track as a multicast that never leaves this PC, in place of a
+ * The studio's OBS sends its program with every audio track as a multicast that never leaves this PC, in place of a
  * recording. Each destination's ffmpeg reads the multicast and picks its track.
  */
 import { isCount } from '../outside-data.ts';

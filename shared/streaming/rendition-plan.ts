@@ -34,7 +34,7 @@ export interface Rendition extends Shape {
 export interface RenditionPlan {
   readonly canvasResolution: Size;
   readonly canvasFps: number;
-  /** Exactly one of them is the master. */
+  /** Exactly one rendition is the master. */
   readonly renditions: readonly Rendition[];
 }
 
