@@ -6,7 +6,10 @@ import { eventually } from '../support/eventually.ts';
 import { createTestShell, type TestShell } from '../shell/start-shell.ts';
 import { startWebSite, type WebSite } from '../shell/web-site.ts';
 
-/** The members of `zorv`, in a list for each way to send arguments. Most members have the name of their channel. */
+/**
+ * The members of `zorv`, grouped by which of their arguments reach the app. Most members have the name of their
+ * channel.
+ */
 const NOTHING = `appVersion desktop.state streamerMode.open cloudStudio.takeover cloudStudio.cancelGoLive irl.start
   irl.stop streaming.snapshot streaming.stopFanOut streaming.clearSummary delay.state delay.drain delay.cutNow
   studio.start studio.arm studio.stop studio.status studio.scenes studio.previewFrame studio.previewPopout
@@ -50,7 +53,7 @@ const CHANNELS: Readonly<Record<string, string>> = {
 
 type Expectation = [member: string, sent: readonly [unknown, unknown]];
 
-/** The argument that arrives when a member is called with two arguments, and with none. */
+/** For each member: the argument that reaches the app when a page passes two arguments, and when it passes none. */
 const EXPECTED: readonly Expectation[] = [
   ...NOTHING.split(/\s+/).map((member): Expectation => [member, [undefined, undefined]]),
   ...THE_FIRST.split(/\s+/).map((member): Expectation => [member, [{ a: 1 }, undefined]]),

@@ -129,7 +129,7 @@ test('a frozen ffmpeg is interrupted after 1.2 s and killed after 3 s', async ()
 
 test('a platform that stops taking data counts as failed, and gets the program again once it is back', async () => {
   const sink = await openSink();
-  // The system's buffers hold some megabytes, which an ordinary picture fills only after half a minute.
+  // The system's buffers take some megabytes for a stalled platform. This noisy picture fills them within seconds.
   const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/2`;
   const noise = 'testsrc2=size=640x360:rate=30,noise=alls=60:allf=t';
   const encode = '-c:v libx264 -preset ultrafast -tune zerolatency -pix_fmt yuv420p -b:v 40M -g 30 -f flv';

@@ -11,7 +11,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
 const FIRST_FOREIGN_FRAME = 30_000;
-/** Time without data after which an encoder counts as hung, and its place as free. */
+/** After this time without data, other publishes must make way for a newcomer, but the studio's must not. */
 const SILENT_MS = 2500;
 
 async function isRefused(url: string): Promise<void> {

@@ -103,7 +103,7 @@ test(
   { retry: 1, timeout: 120_000 },
   async () => {
     const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('relay');
-    // The card gets as many pictures a second as the program, and drawing each takes a while.
+    // The card has the program's frame rate, and drawing each of its pictures takes a while: so the rate is low.
     const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 10 });
     onTestFinished(() => obs.stop());
     await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
@@ -125,7 +125,7 @@ test(
     const pictureSizes = sizes(parseFlvFile(readFileSync(file)));
     expect(pictureSizes.length).toBeGreaterThanOrEqual(3);
     expect(new Set(pictureSizes.map(({ width, height }) => `${width}x${height}`))).toEqual(new Set(['1280x720']));
-    // After the first and the last answer, viewers may get a picture of the program around the card.
+    // Around the first and the last answer, viewers may see the program and not the card, so both answers are left out.
     const leftAt = new Map(
       told.slice(1, -1).map(({ at, leftSec }) => [pictureTimes.findIndex((arrivedAt) => arrivedAt >= at), leftSec]),
     );

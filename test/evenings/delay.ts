@@ -8,9 +8,12 @@ import { HANG_MS } from './stage.ts';
 const LONGEST_MS = 43_000;
 /** The program may be later than the set delay by one group of pictures, which lasts up to this long. */
 const GROUP_MS = 4000;
-/** The most that a switch between two sources takes off the delay when both send. */
+/** A switch between two sources that both send may shorten the delay by up to this much. */
 const SWITCHING_MS = 10_000;
-/** A picture that reaches viewers sooner than this was not delayed at all. Dropouts may use up the rest of a delay. */
+/**
+ * Dropouts may use up nearly all of a delay. Only a picture that reaches viewers sooner than this was not delayed at
+ * all.
+ */
 const LIVE_MS = 10;
 
 export class Delay {
@@ -19,11 +22,11 @@ export class Delay {
   /** The delay in force. Undefined while a change is under way. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** The delay applies to pictures recorded after `since`. Dropouts after `steadyFrom` may have shortened it. */
+  /** Pictures recorded after `since` have the delay in force, unless a dropout after `steadyFrom` has shortened it. */
   #since = 0;
   #steadyFrom = 0;
   /**
-   * The delay that the program reports, and when that was last raised: only a raise restores what dropouts took off.
+   * The delay that the app reports, and when the app last raised it: only a raise makes up for what dropouts took off.
    */
   #targetSec = 0;
   #raisedAt = 0;
@@ -48,7 +51,7 @@ export class Delay {
     return this.#ms === sec * 1000;
   }
 
-  /** Gives the program more time for a change: the PC has slept, or a source sends no picture that could be delayed. */
+  /** Gives the app more time for a change: the PC has slept, or a source sends no picture that could be delayed. */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
@@ -59,7 +62,7 @@ export class Delay {
   }
 
   /**
-   * Adopts the delay that the program reports once it has had time to hear of a change. Returns false if the streamer
+   * Adopts the delay that the app reports, once the app has had time to hear of a change. Returns false if the streamer
    * had asked for another delay.
    */
   look(heardAt: number | undefined, targetSec: number): boolean {

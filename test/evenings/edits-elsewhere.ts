@@ -46,7 +46,9 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
    */
   const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
-  /** By default only a source without copies in its scene is edited: copies can't be told apart afterwards. */
+  /**
+   * By default, only a source without copies in its scene is edited: afterwards nobody could tell which copy was meant.
+   */
   const onPhone =
     (act: Act, isMeant = isAlone) =>
     () => {

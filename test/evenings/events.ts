@@ -12,9 +12,9 @@ import { GRACE_SEC, HANG_MS, PLATFORMS, RELAYS, SIZES, type Stage } from './stag
 import { STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
 import { RETRY_MS, type Watch } from './watch.ts';
 
-/** Time until the program has heard of a new setting and has begun its broadcast anew. */
+/** Time until the app has heard of a new setting and has begun its broadcast anew. */
 const CHANGE_MS = 10_000;
-/** Time to notice that a relay takes no data, and to move to another relay. */
+/** Time until the app notices that a relay takes no data, and has moved to another relay. */
 const FAILOVER_MS = 25_000;
 
 export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): Events {
@@ -151,7 +151,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // For a server that has this trouble already, viewers have no new reason to see nothing.
+    // If the server had this trouble before, viewers have no new reason to see nothing.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {

@@ -1,4 +1,4 @@
-/** Finds remains of the last account in the broadcast of the account that follows it on this PC. */
+/** After another account has taken over this PC: says if its broadcast shows anything of the account before. */
 import { accountOf } from './paper-account.ts';
 import type { SignIns } from './sign-ins.ts';
 import type { StudioJudge } from './studio-judge.ts';

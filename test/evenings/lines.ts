@@ -1,5 +1,6 @@
 /**
- * Narrows the lines to platforms and relays, and checks that a destination is reported as late if it is, and only then.
+ * Slows down the connections to platforms and relays, and checks that a destination is reported as late if it is, and
+ * only then.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -9,12 +10,12 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** A destination that is `LATE_MS` behind must be reported as late, and none that is less than `IN_TIME_MS` behind. */
+/** A destination must be reported as late if it is `LATE_MS` behind, but not if it is less than `IN_TIME_MS` behind. */
 const LATE_MS = 12_000;
 const IN_TIME_MS = 5000;
 /** Time until a late destination is reported, even if both processes hang meanwhile. */
 const TOLD_MS = 4000 + 2 * HANG_MS;
-/** Time for which a destination must be back in time before it no longer counts as late. */
+/** A late destination must have been in time for this long before it no longer counts as late. */
 const PROVEN_MS = 11_000;
 
 export function lineEvents(random: Random, { serverOf }: Stage): Events {

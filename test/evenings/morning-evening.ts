@@ -1,6 +1,6 @@
 /**
- * The media process dies soon after the PC has woken up, and the next one hears late of the night's sleep. A Go Live
- * that was pressed after the sleep must still count.
+ * The media process dies soon after the PC has woken up, and the next media process hears late that the PC has slept. A
+ * Go Live that was pressed after the sleep must still count.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

@@ -18,13 +18,13 @@ export interface OtherWay {
   /** Whether the relay carries the studio's picture until the new Go Live. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
-  /** The relay is on through a Go Live over it, while the streamer's settings still say that it is off. */
+  /** A Go Live has turned the relay on, but the streamer's settings still say that it is off. */
   readonly isRelayUntold?: boolean;
   /** The service takes longer to answer than a Go Live waits. */
   readonly isServiceSlow?: boolean;
-  /** "End for everyone" was pressed elsewhere, and the cloud studio gets the picture next. */
+  /** "End for everyone" was pressed elsewhere, and the new Go Live is for the cloud studio. */
   readonly isEnded?: boolean;
-  /** How the service behaves for a while after this PC has written the streamer's settings. */
+  /** How the simulated service answers once the app has written to it, until some time after the new Go Live. */
   readonly moodAfterwards?: ServiceMood;
 }
 

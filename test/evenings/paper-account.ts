@@ -26,7 +26,7 @@ export interface Known {
   readonly delay: DelayWish | undefined;
 }
 
-/** The account's own form of a key: both accounts send to the same servers. */
+/** Marks a key with its account, since both accounts send to the same servers. */
 export const keyOf = (account: AccountName, key: string): string => (account === 'B' ? `${key}${MARK_OF_B}` : key);
 
 /** The account whose key stands in the address of a publish. */
@@ -40,11 +40,14 @@ export class PaperAccount {
    * The delays that the streamer has set on the phone, the latest first. The app reads them with the relay's status.
    */
   readonly #delays: DelayWish[] = [];
-  /** When the app first read the latest of these delays and could believe it. 0 if there was none to read. */
+  /**
+   * When the app first read the latest delay and could believe it. Undefined until then; 0 if the phone has set no
+   * delay.
+   */
   delayReadAt: number | undefined = 0;
   /** The latest good answer that the app got for each path since it began to work for this account. */
   readonly answers = new Map<string, string>();
-  /** When the newest status that the app has read was set, on the clock of `performance.now`. */
+  /** When the newest relay status that the app has read was set, on the clock of `performance.now`. */
   toldSince = -Infinity;
 
   /** A Go Live that was pressed on the phone long ago, and that this PC has never heard of. */
@@ -96,7 +99,7 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
-  /** The app has heard of a Go Live, and the service no longer reports it. */
+  /** The app confirms that it has heard of a Go Live, so the service no longer reports it. */
   acknowledge(ack: unknown): void {
     if (recordOf(ack).since === recordOf(this.oldGoLive).since) this.oldGoLive = undefined;
   }

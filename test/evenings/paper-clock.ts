@@ -55,14 +55,14 @@ export class PaperClock {
   #isStopped = false;
   #sleptMs = 0;
 
-  /** `wrap` sees each callback when its timer is set. */
+  /** `wrap` gets each callback when its timer is set, and returns the function to run in its place. */
   constructor(now: number, wrap: (run: () => void) => () => void) {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
     const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
       const turn = () => {
         // The timer may have been cleared while it was due in a process that stood still.
         if (created.isCleared) return;
-        // A repeated timer is due again counting from now, however late this run is.
+        // The next run of a repeated timer counts from this run, however late this run is.
         if (isRepeated) created.refresh();
         run(...args);
       };
@@ -89,7 +89,7 @@ export class PaperClock {
     return this.#timers.length;
   }
 
-  /** The time without the sleep of the PC, in ms. */
+  /** The present time in ms, less all the time that the PC has slept. */
   get awakeNow(): number {
     return steadyNow() - this.#sleptMs;
   }

@@ -5,7 +5,7 @@ import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-clie
 export interface PaperInput {
   readonly kind: string;
   settings: ObsData;
-  /** Whether its sound is on the first audio track, which is the stream's. */
+  /** Whether the input's sound is on the first audio track, which is the stream's. */
   isOnStream: boolean;
 }
 

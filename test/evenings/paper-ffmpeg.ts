@@ -9,10 +9,10 @@ import { outside, thisProcess } from './paper-process.ts';
 import type { PaperServer, Publisher } from './paper-server.ts';
 
 export interface FfmpegWorld {
-  /** The server at this host and port; none when nobody listens there. */
+  /** The server at this host and port; undefined if nobody listens there. */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** Time from the start of an ffmpeg until it reads, and from the order to end until it has ended. */
+  /** How long an ffmpeg takes until it reads, and how long to end once it was told to. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }

@@ -26,8 +26,8 @@ import { fileOf } from './paper-scenes.ts';
 const ANSWER_MS = 1;
 const EVENT_MS = 5;
 /**
- * The app counts as building a scene for `LOOK_MS` after it has read something, and for `BLINK_MS` after it has changed
- * something.
+ * After the app has read something from OBS, it counts as building a scene for `LOOK_MS`; after it has changed
+ * something, for `BLINK_MS`.
  */
 const LOOK_MS = 10;
 const BLINK_MS = 100;
@@ -174,10 +174,7 @@ export class PaperObs {
     };
   }
 
-  /**
-   * Removes a scene, and returns the function that undoes this. That does nothing once the app has built the scene
-   * anew.
-   */
+  /** Removes a scene, and returns the function that brings it back, unless the app has built the scene anew by then. */
   removeScene(sceneName: string): () => void {
     const { scenes, inputs, groups } = this.#open;
     const scene = scenes.get(sceneName);

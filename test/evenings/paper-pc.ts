@@ -1,6 +1,5 @@
 /**
- * A simulated PC with its processes, its ffmpegs, and the servers that they reach. The program asks it for all that it
- * would ask of a real PC.
+ * A simulated PC with its processes, its ffmpegs, and the servers that they reach. The app runs on it as on a real PC.
  */
 import { PassThrough } from 'node:stream';
 import { deserialize, serialize } from 'node:v8';
@@ -77,7 +76,7 @@ export class PaperPc {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // A process that dies closes its ingest once more, when a newer one may already be open.
+    // When a process dies, its ingest closes a second time, maybe after a newer ingest was opened.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }

@@ -63,7 +63,7 @@ export function outside(act: () => void): void {
   current.run(undefined, act); // `current.exit` does the same, but takes long
 }
 
-/** Makes `act` run in the process that is current now. */
+/** Returns a function that runs `act` in the process that is current now, whichever process calls it. */
 export function inThisProcess(act: () => void): () => void {
   const owner = current.getStore();
   return owner ? () => owner.enter(act) : act;
