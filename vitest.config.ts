@@ -2,8 +2,8 @@ import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /**
- * The longest tests begin first, or the others would be done and wait for them. The second group begins before the
- * first, because its tests compute while the tests of the first mostly wait.
+ * The longest tests begin first, so that none of them runs alone at the end. The second group begins before the first,
+ * because its tests compute while the tests of the first group mostly wait.
  */
 const LONGEST = [
   /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/,

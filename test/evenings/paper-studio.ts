@@ -98,7 +98,7 @@ export class PaperStudio {
       return { handle: { ...handle, reapplyAudioMatrix, stop }, password };
     };
 
-  // The PC as the launch finds it
+  // Calls that the app's launch of OBS makes
 
   startProgram(): ObsProgram {
     this.#tries += 1;
@@ -166,7 +166,7 @@ export class PaperObsProgram {
     app.onEnd(() => void this.end());
   }
 
-  /** Whether this OBS takes the place of another, which nobody has turned off. */
+  /** Whether this OBS replaces an earlier OBS that nobody has turned off. */
   get goesOn(): boolean {
     return this.world.goesOn;
   }

@@ -21,7 +21,7 @@ export function createPaperSwitcher(
   host: Remote<HostCalls>,
   publish: (path: string, onClosed: () => void) => Publisher | undefined,
 ): SwitcherHost {
-  /** The id of each role's publish. */
+  /** The sources that publish now: the id of the publish for each role, "A" or "B". */
   const sources = new Map<string, string>();
   let session: AbortController | undefined;
   let shown: string | null = null;

@@ -1,6 +1,6 @@
 /**
- * Plays whole evenings of the real program on a fake clock, in a simulated world. Each kind has its own test file, so
- * that the kinds run in parallel. `SEED=… EVENINGS=1` plays a failed evening again.
+ * Plays whole evenings of the real app on a fake clock, in a simulated world. Each kind has its own test file, so that
+ * the kinds run in parallel. `SEED=… EVENINGS=1` plays a failed evening again.
  */
 import { type Evening, playEvening } from './evening.ts';
 

@@ -30,7 +30,7 @@ const MOMENT_MS = 100;
 /** Time after a change of scene in which the new scene may be to blame when OBS dies. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
-/** The scene on program and all that was open, from `since` until the next state. */
+/** The scene that viewers saw, and all that was neither hidden nor muted, from `since` until the next state. */
 interface State {
   readonly since: number;
   readonly program: string;
@@ -110,7 +110,7 @@ export class PutAway {
   }
 
   /**
-   * Compares an OBS that begins to send with the last one: viewers may get nothing back that the streamer had put away.
+   * Compares an OBS that begins to send with the previous OBS: nothing that the streamer had put away may come back.
    */
   #begin(obs: PaperObsProgram): void {
     if (obs === this.#obs) return; // The same OBS only publishes anew.

@@ -27,7 +27,9 @@ export class QuickPc extends PaperPc {
     this.#ffmpegs = createPaperFfmpegs({ canLaunch: world.canLaunchFfmpeg, endsAfterMs: world.ffmpegTakesMs });
   }
 
-  /** The source whose picture is sent to `host`, if any, and with whose key. */
+  /**
+   * The source whose picture this PC sends to `host`, and the account whose key it uses. Undefined if it sends nothing.
+   */
   sentTo(host: string): { readonly origin: Origin; readonly account: AccountName } | undefined {
     const isSent = ({ isTold, output }: { isTold: boolean; output: string }) =>
       !isTold && output.includes(`//${host}:`);

@@ -43,7 +43,7 @@ export interface ScenesStageOptions {
 
 export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const service = new PaperService();
-  /** The paths that were written as another account than the one whose scenes OBS has. */
+  /** The paths that the app wrote while signed in as an account that doesn't own the scenes in OBS. */
   const writtenForOthers: string[] = [];
   service.onWrite = (name, path) => {
     if (name !== service.owner) writtenForOthers.push(path);
@@ -182,7 +182,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       running = undefined;
       goesOn = hasDied;
       if (hasDied) obs?.end();
-      // OBS has reported the last edit by then.
+      // OBS needs a moment to report the streamer's last edit to the app.
       setTimeout(() => scenes.ending(), 10);
       setTimeout(() => {
         obs?.quit();

@@ -29,7 +29,7 @@ export interface Broadcast {
 
 /** The only paths to which the app may write as the signed-in account while another account's broadcast is on air. */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
-/** The path of usage reports. A source that is still there after a broadcast counts as the next account's. */
+/** The path of usage reports. After a broadcast they may name sources that the previous owner has left connected. */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
 /** High enough to differ from the numbers of the evening's other Go Lives. */
@@ -94,7 +94,7 @@ export class SignIns {
     return this.#wrong;
   }
 
-  /** Whether the app has had enough time to let go of the last owner's phone. */
+  /** Whether the app has had enough time to drop the previous owner's phone. */
   get hasChanged(): boolean {
     return this.stage.service.isOwnerSignedIn && steadyNow() > this.#changedAt + CHANGE_MS;
   }
@@ -104,7 +104,7 @@ export class SignIns {
     return startedAt > this.#newFrom;
   }
 
-  /** Whether the program may be working for the other account. */
+  /** Whether the app may be working for the other account. */
   get #isHandedOver(): boolean {
     const { isOwnerSignedIn, isOwnerUnheard } = this.stage.service;
     return isOwnerUnheard || (!isOwnerSignedIn && this.broadcast.isEnding());
@@ -131,7 +131,7 @@ export class SignIns {
       ? this.broadcast.isOn() || this.broadcast.isOver()
       : !this.broadcast.isEnding();
     const isAnother = account !== service.signedIn;
-    // Somebody who signs in waits until the app has heard of the last.
+    // Another account signs in only when the app knows the owner, and the broadcast is clearly on or clearly over.
     if (!app || (isAnother && (!isSure || service.isOwnerUnheard))) return false;
     if (isAnother) this.#keptUntil = steadyNow();
     service.signIn(account);

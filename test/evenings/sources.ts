@@ -23,7 +23,7 @@ export interface Picture {
 export interface Encoder {
   readonly id: number;
   readonly origin: Origin;
-  /** The account whose broadcast it was when the encoder started. */
+  /** The account that the source belonged to when the encoder started. */
   readonly account: AccountName;
   readonly size: CompositeCanvas;
   readonly header: Uint8Array;

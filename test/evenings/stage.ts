@@ -16,7 +16,7 @@ export const phoneUrlOf = (account: AccountName) => `rtmp://${PHONE_RELAY}:1935/
 
 /** How long a process hangs each time. */
 export const HANG_MS = 3000;
-/** How long the card holds a broadcast for its sources. */
+/** How long viewers see the card before a broadcast without sources ends. */
 export const GRACE_SEC = 30;
 
 const HD = { width: 1280, height: 720 };
@@ -31,7 +31,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   const encoders = new Encoders();
   const hosts = [...PLATFORMS, ...RELAYS, PHONE_RELAY];
   const everyServer = new Map(hosts.map((host) => [`${host}:1935`, new PaperServer()]));
-  /** The servers that can be reached. */
+  /** The servers that this PC can reach at the moment. */
   const servers = new Map(everyServer);
   const serverOf = (host: string) => everyServer.get(`${host}:1935`) ?? new PaperServer();
 
@@ -74,7 +74,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
     sizes,
     encoderOf,
     obs: new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') }),
-    /** The OBS that the app will run. */
+    /** The stream of the studio's OBS. */
     studio: new Obs({ ingest, path: forOwnPublisher('/irl/A'), newEncoder: encoderOf('the studio') }),
     phone: new Phone(service, serverOf(PHONE_RELAY), encoderOf('the phone')),
     serverOf,
@@ -94,7 +94,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
 class Phone {
   /** The stream from the phone of the broadcast's owner. */
   feed: Feed | undefined;
-  /** The stream from the phone of the other account, which has nothing to do with that broadcast. */
+  /** The stream from the other account's phone, which must not show in the owner's broadcast. */
   others: Feed | undefined;
   #endedAt = 0;
 

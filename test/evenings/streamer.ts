@@ -11,13 +11,13 @@ import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
 
-/** The longest that an ffmpeg may take to end, even if both processes hang before. */
+/** The longest time from a Stop until the last ffmpeg has ended, even if the main and the media process hang. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** The longest that the media process may take to hear of a Stop. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * How long viewers may see a studio that starts while the phone is on air, until a broadcast that only OBS began has
- * ended.
+ * A studio that starts while the phone goes on with OBS's broadcast takes the phone's place, which ends the broadcast.
+ * Until then viewers may see the studio for so long.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
@@ -30,7 +30,7 @@ export const STOPPED_BY_SERVICE = {
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
 };
 
-/** The media process may die before it answers. */
+/** Accepts that a request fails, because the media process may die before it answers. */
 const CRASHED = () => {};
 
 export class Streamer {
@@ -42,7 +42,8 @@ export class Streamer {
   pressedAt = 0;
   beganAt = 0;
   /**
-   * When the engine heard of the latest Go Live, for which it waits for the service. The sources may have left by then.
+   * When the app answered the latest Go Live. The app asks the service before it answers, and the sources may have left
+   * by then.
    */
   heardAt = 0;
   /** Whether the streamer wants the broadcast that OBS begins by itself, which never shows the studio. */
@@ -50,12 +51,13 @@ export class Streamer {
   /** Whether Go Live has only taken back the Stop of OBS's own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** The value that `#isObsAsked` gets if the broadcast does end. */
+  /** Whether OBS may stay on air by itself if the broadcast does end. */
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
   /**
-   * Whether no Go Live has come since the last Stop. A broadcast that OBS goes on with by itself hasn't been stopped.
+   * Whether no Go Live has come since the last Stop. If OBS stays on air by itself when a Go Live ends, nobody has
+   * stopped the broadcast.
    */
   isStopped = false;
   stoppedAt = 0;
@@ -130,7 +132,7 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      // For an OBS that is on air again, another Go Live changes nothing, unless OBS has left meanwhile.
+      // The last Go Live has already put the stopped OBS on air again, and this Go Live changes nothing.
       const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
       if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
@@ -208,7 +210,7 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // A delay that was set on the phone may arrive later, and then a Stop lets it play out again.
+      // A delay that was set on the phone may reach the app after this, and turns the playing out on again.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -314,7 +316,7 @@ export class Streamer {
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
-    // An OBS that has not reached the app yet has not been stopped by anybody.
+    // The end of the broadcast doesn't stop an OBS that isn't connected then: it goes on air once it connects.
     this.#isObsAsked = isStreaming && !feed;
     this.#offAirBy = steadyNow() + OFF_AIR_MS;
   }
@@ -345,7 +347,7 @@ export class Streamer {
     return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAsked);
   }
 
-  /** Another account is signed in, and the broadcast before that has ended or is about to. */
+  /** Another account is signed in, and the owner's broadcast has ended or may be ending. */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
@@ -359,7 +361,7 @@ export class Streamer {
     });
   }
 
-  /** When the sign-in runs out, a broadcast keeps its destinations, but no new broadcast begins with them. */
+  /** Until the app knows who is signed in, a new broadcast can't use the destinations that the app has read before. */
   #beginAnew(): void {
     const { isAccountKnown, account } = this.stage.service;
     if (!isAccountKnown && !this.isBroadcastDue) account.forgetDestinations();
@@ -395,22 +397,25 @@ export class Streamer {
     this.#goOffAir();
   }
 
-  /** Notes a good reason to end the broadcast. The program may hear of that reason late, or never. */
+  /** Notes a good reason to end the broadcast. The app may hear of that reason late, or never. */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // Go Live had taken back the Stop for OBS, and the end of the card doesn't bring that Stop back.
+    // The Go Live has undone an earlier Stop of OBS, so OBS may stay on air by itself when the card ends the broadcast.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // An OBS that still tries to connect has not been stopped by anybody.
+    // If the broadcast ends without a Stop, OBS may still go on air by itself.
     this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 
-  /** The program hears of an "End for everyone" a little later, maybe after another Go Live. */
+  /** The app hears of an "End for everyone" a little later, maybe after another Go Live. */
   get isEndExpected(): boolean {
     return this.#mayEnd || steadyNow() - this.#endedForEveryoneAt < HANG_MS;
   }
 
-  /** The service has ended the broadcast, and the program will hear of it after a Go Live that is pressed now. */
+  /**
+   * The broadcast was ended at the service, and the app has yet to read so. That may also end a Go Live that is pressed
+   * now.
+   */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
     const isEnd = state.relayStatus === STOPPED_BY_SERVICE;
@@ -418,7 +423,8 @@ export class Streamer {
   }
 
   /**
-   * Checks whether the program still follows the latest Go Live. Returns false if it has lost the delay that was set.
+   * Notes when the app has ended the broadcast for a good reason. Returns false if the app has lost the delay that was
+   * set.
    */
   look(): boolean {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
@@ -427,7 +433,8 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // If OBS stays away for longer, its broadcast is over, and this PC works for the account that is signed in.
+    // If OBS stays away for longer than `OBS_BACK_MS`, its broadcast is over, and the signed-in account becomes the
+    // owner.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     else if (!this.stage.service.isOwnerSignedIn && steadyNow() > this.#obsSeenAt + OBS_BACK_MS) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
@@ -467,7 +474,7 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    // Nobody can tell for whom something is pressed while the last broadcast ends.
+    // While the owner's broadcast ends, nobody can tell for which account a press counts.
     return !this.#isHandedOver && this.#inAnyApp(act);
   }
 

@@ -16,7 +16,9 @@ export class TurnedElsewhere {
   #answeringSince = 0;
   /** When the streamer last ended the broadcast elsewhere, on the clock of `performance.now`. */
   #endedSince = -Infinity;
-  /** Until then the app may take this end for an older position of the switch, and follow it only later. */
+  /**
+   * Until this time the app may take the latest end for an outdated status of the service, and follow it only later.
+   */
   #doubtedUntil = 0;
   /** An end that the app will hear of, and can recognise as newer than the last press. */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;

@@ -1,7 +1,4 @@
-/**
- * Checks what viewers see all evening: nothing unasked, no broken picture, and no gap longer than the program's own
- * waits.
- */
+/** Checks what viewers see all evening: nothing unasked, no broken picture, and no gap longer than the app may take. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -16,7 +13,7 @@ const SHOWN_AFTER_MS = 25_000;
 /** The longest pause between two tries to read the destinations or to reach one, with the time that the try takes. */
 export const RETRY_MS = 65_000;
 
-/** Extra time for a relay that takes no data: the app tries it once more, since it answers. */
+/** Extra time when one relay takes no data: that relay still accepts connections, so the app tries it a second time. */
 const RELAY_MS = 10_000;
 /** Extra time when neither relay takes data: this PC takes over as the third, after 16 s with each relay. */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
@@ -24,7 +21,7 @@ const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 const PULL_BACK_MS = 10_000;
 /** Time after a source's last picture in which the source may still hold up sources of another size. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
-/** Extra time until the program has noticed that a source is gone, and has ended the card. */
+/** Extra time until the app has noticed that a source is gone, and has ended the card. */
 const CARD_MS = 10_000;
 /** Time for the longest delay to play out and for the broadcast to end. */
 const DRAINED_MS = 60_000;
@@ -51,14 +48,15 @@ export class Watch {
   #showableAt = 0;
   #sourceAt = 0;
   /**
-   * Whether the app knew, while a source was there, for how long viewers wait. Once they wait, it learns that too late.
+   * Whether the app knew, while a source was there, how long to show the card. If it learns that only during the card,
+   * the default counts.
    */
   #wasGraceKnown = false;
   /** Whether viewers have seen a source since the last Go Live. */
   #hasBegun = false;
   /**
-   * Whether a relay carried the broadcast when its account was last signed in. The account may have ended it there
-   * since.
+   * Whether a relay carried the broadcast when the owner was last signed in. The owner may have ended it there since,
+   * so this PC must not send it to the platforms.
    */
   #isLeftToRelay = false;
   /** Since when every source has sent without a break, and no source has come or gone. */
@@ -201,7 +199,7 @@ export class Watch {
     // A relay that merges the sources may have the phone's picture, and nobody on this PC knows of it.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
-    // Until the program has heard of a Stop, viewers still see the stopped broadcast.
+    // Until the app has heard of a Stop, viewers still see the stopped broadcast.
     const newFrom = Math.max(heardAt, streamer.stoppedAt + HEARD_MS);
     if (this.#sourceAt === steadyNow() || heardAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
@@ -226,7 +224,10 @@ export class Watch {
     this.streamer.mayEnd({ byItself: true });
   }
 
-  /** The least delay of a picture. The last pictures of a source that has left may follow sooner. */
+  /**
+   * The shortest delay with which viewers may get this picture. The last pictures of a source that has left may come
+   * without a delay.
+   */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
     if (!isSourceThere || !this.streamer.isBroadcastDue) return 0;

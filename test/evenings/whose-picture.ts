@@ -43,7 +43,8 @@ export class WhosePicture {
 
   /** `isSure`: this Go Live is sure to put a picture on air. */
   goLive(isSure: boolean): void {
-    // The phone would take the place of OBS. After a broadcast of the phone, a Go Live on the PC is for the studio.
+    // The last source is sure to come back only if it was the studio, or OBS while no phone is there to take its place.
+    // After a broadcast of the phone, a Go Live on the PC is for the studio.
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;

@@ -151,7 +151,7 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
-    // CS2 is open in the background of the match, which goes on while the PC's clock is put back.
+    // The match goes on while CS2 is open in the background and the PC's clock is put back.
     await looks(2);
     const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
     putClockBack(3_600_000);

@@ -94,8 +94,8 @@ test(
       return obs.start(random.pick(SIZES));
     };
     /**
-     * Makes an event in which a source leaves. Another source may have to wait until the card gives up the one that
-     * left.
+     * Makes an event in which a source leaves. Another source may have to wait until the app no longer expects the
+     * first source back.
      */
     const leave = (happen: () => unknown) => () => {
       disturb();

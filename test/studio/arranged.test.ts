@@ -1,4 +1,4 @@
-/** The streamer's edits in OBS look the same to viewers after an apply, and when the studio is started again. */
+/** The streamer's edits in OBS look the same after a page applies the scene, and after a restart of the studio. */
 import { expect, test, vi } from 'vitest';
 import { listOf, recordOf } from '../../shared/outside-data.ts';
 import { camera, native, sceneOf } from './scenes.ts';

@@ -42,7 +42,7 @@ test('viewers see the scene collection that was open when OBS died, and the scen
   await isSeen(2);
   await second.stop();
 
-  // The streamer tries an OBS of their own.
+  // The streamer's own OBS gets a collection, which the next studio must not show in place of the service's scenes.
   const items = [{ name: 'Display', id: 1, visible: true }];
   const display = { id: 'monitor_capture', name: 'Display', settings: {} };
   const own = {

@@ -30,7 +30,7 @@ test.each([
   const folder = temporaryFolder();
   const isOwn = mic === 'Mic';
   if (isOwn) layCollection(folder);
-  // The service assigns the camera scene to the studio's picture, which is no reason to leave the break.
+  // The service makes the camera scene the default of source A. The studio must stay on the break all the same.
   const shared = { studioDesired: true, defaultSceneBySource: { A: 1 } };
   const running = await startWithStudio(shared, folder);
   const { service, app, sinks, obs } = running;

@@ -62,7 +62,7 @@ test('the studio follows edits of the scenes on another device', async () => {
   const sources = row(1).sources.map((source) => ({ ...source, visible: source.id !== 'mine' }));
   writeScene(service.state, { id: 1, scene: { ...row(1), sources } });
   await eventually(async () => {
-    // The app follows the first status after the answer to its own write.
+    // The app ignores a status that was asked for before the answer to its own write, so each try brings a new status.
     status();
     expect(await shown()).toEqual([
       ['studio-cam', true],

@@ -1,6 +1,6 @@
 /**
- * However the streamer places, cuts, turns, mirrors and fits a picture in OBS, it looks the same after an apply and a
- * start.
+ * However the streamer places, cuts, turns, mirrors and fits a picture in OBS, it looks the same after a page applies
+ * the scene and after a restart of the studio.
  */
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';

@@ -25,7 +25,7 @@ test('a running studio lists its devices, has the settings that it was started w
   expect(await listAudioInputs(ws)).toEqual([{ name: 's1-mic', kind: 'wasapi_input_capture' }]);
   await eventually(async () => expect(await listInputNames(ws)).toEqual(['s1-mic', 'studio-cam']));
 
-  // OBS composes 854 pixels as 852, which is no drift.
+  // OBS turns a width of 854 pixels into 852, which must not count as a changed setting.
   const targets = { streamTarget: streamTarget(publishUrl), videoTarget: { width: 854, height: 480, fps: 30 } };
   expect(computePipelineDrift({ ...(await getOutputSettings(ws)), ...targets }).reasons).toEqual([]);
 

@@ -16,7 +16,7 @@ test('a second OBS runs while a page shows its picture, and the service hears of
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: true }), LAUNCH);
   expect(obs()).toHaveLength(2);
 
-  // The portrait picture is lost, and comes back from the same OBS: the service is told only what really arrives.
+  // Without the media process nobody gets the portrait picture. The service must hear of that, and OBS must run on.
   const both = obs();
   killMediaProcess(app);
   const { length } = news();

@@ -73,7 +73,7 @@ test('each destination can read a track with its own sounds, and new tracks come
 });
 
 test('a recording without the music begins with a Go Live and ends with the Stop', async () => {
-  // The recording also works where destinations may have tracks of their own.
+  // The recording must also work with the multicast output, which gives destinations audio tracks of their own.
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;

@@ -66,13 +66,13 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
     if (!isAtOnce) await isOffAir();
     await sleep(1000);
     await goLive();
-    // By then the old broadcast would be over, and the app has read every status.
+    // By then the stopped broadcast's delay has played out, and the app has read the service's latest status.
     await sleep(delaySec * 1000 + 6000);
     await isOnAir(platforms);
     const colours = (await Promise.all(platforms.map(frameAt))).map((frame) => frame?.at(0.5, 0.5));
     // The stand-in for OBS's browser source draws a blue picture.
     expect([where, colours]).toEqual([where, platforms.map(() => colour ?? 'blue')]);
-    // Another studio would take over as soon as it has started.
+    // A second studio would take over as soon as it has started, so none may run.
     expect(obs()).toEqual(studios);
   }
 }

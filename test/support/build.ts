@@ -1,4 +1,4 @@
-/** Bundles the program once for all tests that start it, although each test project asks for the bundle by itself. */
+/** Builds the app and the tests' own programs once, although each test project asks for them by itself. */
 import { build } from 'esbuild';
 import { buildAll, forNode } from '../../scripts/build.mjs';
 

@@ -1,4 +1,4 @@
-/** The phone publishes to the service's relay, and the program fetches its picture from there. */
+/** The phone publishes to the service's relay, and the app fetches its picture from there. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { forOwnPublisher, RtmpServer } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';
