@@ -60,7 +60,7 @@ export default defineConfig({
           // Far longer than any test needs, so that none fails on a busy machine.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          // Encoders, browsers and OBS compete for the machine. Where nobody watches, a failed test gets a second try.
+          // Encoders, browsers and OBS compete for the machine. In an unattended run a failed test gets a second try.
           retry: process.env.CI ? 1 : 0,
         },
       },

@@ -6,7 +6,7 @@ import { type Evening, playEvening } from './evening.ts';
 
 const SEED = Number(process.env.SEED ?? 1);
 
-/** Plays `usually` evenings, each with another seed. */
+/** Plays as many evenings as `usually` says, unless EVENINGS is set. Each evening has another seed. */
 export async function playMany(usually: number, evening?: Evening): Promise<void> {
   const evenings = Number(process.env.EVENINGS ?? usually);
   const failures: string[] = [];

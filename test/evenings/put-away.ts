@@ -43,7 +43,7 @@ export class PutAway {
   #beganAt = 0;
   /** When `#obs` last answered. */
   #aliveAt = 0;
-  /** The scenes on the disk are no older than this. */
+  /** The scenes on the disk were saved at this time or later. */
   #savedAfter = 0;
   #wrong: string | undefined;
 

@@ -37,7 +37,7 @@ export type Mood = ServiceMood | 'vague' | 'refusing' | 'for others';
 export type ScenesStage = ReturnType<typeof createScenesStage>;
 
 export interface ScenesStageOptions {
-  /** OBS finds its scenes on the disk; otherwise they are built once it runs. */
+  /** Whether OBS loads the scenes from the disk. Otherwise the app builds them in the running OBS. */
   readonly isOnDisk: boolean;
 }
 

@@ -43,7 +43,7 @@ export class Encoders {
     return encoder;
   }
 
-  /** The encoder of a picture or of a header. */
+  /** The encoder that has made this picture or header. */
   of(payload: Uint8Array): Encoder | undefined {
     const at = payload[1] === 0 ? payload.length - 2 : 2;
     return this.#all[((payload[at] ?? 0) << 8) | (payload[at + 1] ?? 0)];
@@ -111,7 +111,7 @@ export class Feed {
     this.steadySince = steadyNow();
   }
 
-  /** Changes the encoder without a new publish, as new settings do. */
+  /** Changes the encoder while the source stays connected, as new settings do. */
   encodeAnew(encoder: Encoder): void {
     this.#encoder = encoder;
     this.steadySince = steadyNow();

@@ -36,7 +36,7 @@ const CRASHED = () => {};
 export class Streamer {
   app: App | undefined;
   delay = new Delay();
-  /** "open": the broadcast may go on, or end. */
+  /** "open": nobody can tell whether the broadcast goes on or ends. */
   goLive: 'ordered' | 'open' | 'none' = 'none';
   /** When Go Live was last pressed, and when it last began a broadcast. */
   pressedAt = 0;
@@ -80,7 +80,7 @@ export class Streamer {
     return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
-  /** Whether viewers may ever see what is recorded now. */
+  /** Whether viewers may get the picture that this source makes now, if only after the delay. */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
@@ -294,7 +294,9 @@ export class Streamer {
     return true;
   }
 
-  /** The phone connects at about the same moment as Go Live is pressed, which is for the phone. */
+  /**
+   * The phone connects at about the same moment as the streamer presses Go Live, in order to be live with the phone.
+   */
   pressAsPhoneConnects(phoneMs: number, goLiveMs: number): boolean {
     if (!this.#isSomebodyThere || this.stage.phone.feed) return false;
     setTimeout(() => this.stage.phone.goLive(), phoneMs);
@@ -413,8 +415,7 @@ export class Streamer {
   }
 
   /**
-   * The broadcast was ended at the service, and the app has yet to read so. That may also end a Go Live that is pressed
-   * now.
+   * The app has yet to read that the broadcast was ended at the service. A Go Live that is pressed now may end as well.
    */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
@@ -422,10 +423,7 @@ export class Streamer {
     return isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
   }
 
-  /**
-   * Notes when the app has ended the broadcast for a good reason. Returns false if the app has lost the delay that was
-   * set.
-   */
+  /** Notes when the app has ended the broadcast for a good reason. Returns false if the app has lost the delay. */
   look(): boolean {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
     const { obs, phone, studio } = this.stage;
@@ -433,8 +431,7 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // If OBS stays away for longer than `OBS_BACK_MS`, its broadcast is over, and the signed-in account becomes the
-    // owner.
+    // Once OBS has stayed away for longer than `OBS_BACK_MS`, its broadcast is over, and another account may take over.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     else if (!this.stage.service.isOwnerSignedIn && steadyNow() > this.#obsSeenAt + OBS_BACK_MS) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;

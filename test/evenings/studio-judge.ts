@@ -38,11 +38,11 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers may be. Half of the evenings have no delay, because a delay hides for how long viewers see
-   * nothing.
+   * How late viewers may get the program. Half of the evenings have no delay, because a delay hides for how long
+   * viewers see nothing.
    */
   readonly lateMs: number;
-  /** "open": the picture may be on air, or not. */
+  /** "open": nobody can tell whether the program should be on air. */
   #wish: 'live' | 'open' | 'none' = 'none';
   #presses = 0;
   #pressedAt = 0;
@@ -311,7 +311,7 @@ export class StudioJudge {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
 
-  /** For how much longer nothing else may happen. */
+  /** For how much longer the evening may play no other event. */
   get quietMs(): number {
     return this.#quietUntil - this.#now;
   }

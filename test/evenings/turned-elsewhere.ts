@@ -1,5 +1,5 @@
 /**
- * The switches that the streamer turns on other devices, and the time by which the app must have read them at the
+ * The switches that the streamer changes from other devices, and the time by which the app must have read them at the
  * service.
  */
 import { recordOf } from '#shared/outside-data.ts';

@@ -10,16 +10,20 @@ import { Viewers } from './viewers.ts';
 
 /** Time until a source that sends steadily is on air. */
 const SHOWN_AFTER_MS = 25_000;
-/** The longest pause between two tries to read the destinations or to reach one, with the time that the try takes. */
+/**
+ * The longest pause between two tries to read the destinations or to reach a platform, with the time of the try itself.
+ */
 export const RETRY_MS = 65_000;
 
 /** Extra time when one relay takes no data: that relay still accepts connections, so the app tries it a second time. */
 const RELAY_MS = 10_000;
-/** Extra time when neither relay takes data: this PC takes over as the third, after 16 s with each relay. */
+/**
+ * Extra time when neither relay takes data: the app tries each for 16 s before this PC sends to the platforms itself.
+ */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
-/** Time after a source's last picture in which the source may still hold up sources of another size. */
+/** Time in which sources of another size may still have to wait for a source that has sent its last picture. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** Extra time until the app has noticed that a source is gone, and has ended the card. */
 const CARD_MS = 10_000;
@@ -111,7 +115,7 @@ export class Watch {
     }
   }
 
-  /** The PC has slept: everything has to connect again, and a delay that was playing out takes its time. */
+  /** The PC has slept: everything has to connect again, and a delay that was playing out needs more time. */
   wake(): void {
     this.#followAbsence(); // The sources may leave at this very moment.
     this.excuse(RETRY_MS);

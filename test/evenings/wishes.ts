@@ -21,7 +21,7 @@ interface Wish {
 
 /** Time until the app has taken in an edit in OBS, while the streamer goes on editing. */
 const UNSEEN_MS = 6000;
-/** Time until the app has taken in that a source was hidden or muted, which must not come back in the next OBS. */
+/** Time until the app knows that a source was hidden or muted. The next OBS must not bring that source back. */
 const UNSEEN_TOGGLE_MS = 200;
 /** Time until OBS has saved an edit of a setting that only OBS knows. If OBS dies sooner, the edit is lost. */
 const UNSAVED_MS = 11_000;

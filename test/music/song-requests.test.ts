@@ -1,4 +1,4 @@
-/** Viewers' song requests are played between the songs of a real player, in a page of the app as on a streamer's PC. */
+/** A page of the app plays viewers' song requests between the songs of a real player. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';

@@ -44,7 +44,7 @@ test.each([
   await isWarm(app);
   await app.ask('zorv.golive.start()');
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
-  // Once two more statuses were asked for, the first was answered: the app knows which scene belongs to which source.
+  // The app's second request follows the answer to the first, which tells the app which scene belongs to source A.
   const asked = () => service.requests.filter(({ path }) => path === '/api/streaming/relay/status').length;
   const before = asked();
   await eventually(() => asked() > before + 1);

@@ -16,7 +16,7 @@ import { prepareStudio } from './start-studio.ts';
 
 vi.stubEnv('VESK_DRAWS_PAGES', '1');
 
-/** A key frame comes at least every 2 s: each new viewer and each switch between the sources waits for the next. */
+/** Each new viewer and each switch between the sources waits for a key frame, so a key frame must come every 2 s. */
 const keyFramesAreDense = ({ video, keyFrames }: ReceivedStream) =>
   expect(((video.lastMs ?? Infinity) - (video.firstMs ?? 0)) / keyFrames).toBeLessThanOrEqual(2000);
 

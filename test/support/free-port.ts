@@ -5,7 +5,7 @@ import { createServer } from 'node:net';
 /** Test files that run side by side look for ports in different places. */
 const PORTS_EACH = 1000;
 const FIRST_PORT = 10_000 + PORTS_EACH * (Number(process.env.VITEST_POOL_ID ?? 0) % 20);
-/** Distance between two ports that are handed out: a program may take the next few as well. */
+/** Distance between two ports that are handed out: a program may also use the next few ports. */
 const STEP = 10;
 /** Each process begins at another port, since somebody else may run these tests on the same machine. */
 let latest = Math.floor(Math.random() * PORTS_EACH);

@@ -14,7 +14,7 @@ export interface TestPictureOptions {
   readonly fps?: number;
   /** Fills the picture with one colour, except for the number, to tell whose picture it is. */
   readonly colour?: string;
-  /** The number of its first frame, to tell two pictures apart. */
+  /** The number of the picture's first frame, to tell two pictures apart. */
   readonly firstFrame?: number;
   /** The time from key frame to key frame. */
   readonly keyframeSec?: number;

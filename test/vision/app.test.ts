@@ -1,4 +1,6 @@
-/** The whole app with a real OBS: a drawn game is played, and the service is told of the end of the match. */
+/**
+ * The whole app with a real OBS, which shows a video in place of a game: the service is told of the end of the match.
+ */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';

@@ -28,7 +28,8 @@ test('a broadcast reaches its platforms, ends in order, and survives a crash', a
   const crashed = child();
   crashed.kill();
   await eventually(() => child() !== crashed && streaming.shadow.state === 'listening');
-  // Wine keeps the connections of a killed program open, so the picture doesn't notice.
+  // Wine keeps the connections of a killed process open, so the test picture doesn't notice that it has to connect
+  // again.
   await picture.stop();
   picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(isOnAir, START);
