@@ -58,7 +58,7 @@ interface Attempt {
 export interface StartOptions {
   /** True if Go Live was pressed on this PC, where the streamer can be asked whether to take over a busy input. */
   readonly isUserPress?: boolean;
-  /** Takes the input from the device that has it. */
+  /** Takes the cloud studio over from the device that sends it a picture now. */
   readonly takesOver?: boolean;
 }
 

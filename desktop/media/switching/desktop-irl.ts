@@ -86,7 +86,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     onOver: () => this.#giveUp(),
     log: (text) => this.#log(text),
   });
-  /** The streamer's choice of sources, kept from one session to the next. */
+  /** The streamer's choice of sources, which outlives each run of the switcher. */
   #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
   #delaySpool: DiskDelaySpool | undefined;
   /** The card that the app ships, in the size of the program. */
