@@ -85,8 +85,8 @@ export class EditsWatch {
     }
     this.tell(`${device}: ${key} = ${value}`);
     const [id, tag, field] = key.split(' ');
-    // The phone may have changed the very copy that was just deleted in OBS.
-    const isGone = device === 'phone' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
+    // The phone or the page may have changed the very copy that was just deleted in OBS.
+    const isGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (isGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
     if (key.endsWith(' there')) this.#comeAndGone.add(key.replace(/ there$/, ''));

@@ -81,6 +81,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       return obs.group(sceneName, item, name);
     }),
     'a group is deleted in OBS': withItem(({ obs, sceneName, id, item, ref }) => {
+      if (watch.isNearlyEmpty(id)) return false;
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
       obs.ask('RemoveSceneItem', ref);
       for (const tag of held) watch.sayCopies(id, tag);
