@@ -139,8 +139,16 @@ export class PutAway {
     // If OBS seems to have died of a new scene, the app goes back to the scene before.
     const isTrusted = isFirstTry && this.#states.at(-1)?.program !== DEADLY;
     const shown = isTrusted ? seen : this.#statesSince(this.#aliveAt - UNPROVEN_MS);
-    const left = goesOn && scenes.onAir.find((scene) => !shown.some(({ program }) => program === scene));
+    const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths];
+    const left = goesOn && scenes.onAir.find((scene) => !expected.includes(scene));
     return left ? `the streamer had left this scene: ${left}` : undefined;
+  }
+
+  /** The scene before the last, if OBS has died of the last scene twice, as it seems to the app. */
+  get #sceneBeforeDeaths(): string | undefined {
+    const hasDiedAgain = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
+    const last = this.#states.at(-1)?.program;
+    return hasDiedAgain ? this.#states.findLast(({ program }) => program !== last)?.program : undefined;
   }
 
   #statesSince(time: number): readonly State[] {

@@ -13,6 +13,10 @@ export class DeadlyScene {
     return this.#suspect !== undefined;
   }
 
+  isSuspect(scene: string | undefined): boolean {
+    return scene !== undefined && this.#suspect?.scene === scene;
+  }
+
   clear(scene: string): void {
     this.#cleared.add(scene);
     if (this.#suspect?.scene === scene) this.#suspect = undefined;

@@ -136,6 +136,24 @@ test.each<[string, readonly ('dies' | 'stands')[], string]>([
   expect(show.program).toBe(expected);
 });
 
+test.each([
+  ['has only just been shown', 0, 'Game'],
+  ['ran well before, so that OBS died by chance', 6000, undefined],
+])('the next run of the app starts with the right scene when OBS died of a scene that %s', async (_, ranMs, first) => {
+  vi.useFakeTimers();
+  const memory = { program: undefined };
+  const show = new LastShow(memory);
+  show.choose(2, 'Break');
+  await vi.advanceTimersByTimeAsync(ranMs);
+  vi.useRealTimers();
+  show.saved();
+  show.blame();
+  show.replaceSaved('Game');
+  const next = new LastShow(memory);
+  next.forget();
+  expect(next.program).toBe(first);
+});
+
 test('each new OBS gets the sound settings of the last, until an OBS has ended normally and saved them', async () => {
   const show = leave();
   const asked: unknown[] = [];

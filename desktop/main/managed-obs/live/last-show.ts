@@ -17,7 +17,7 @@ export interface ActiveScene {
 
 /** Stored for the next run of the app. */
 export interface ShowMemory {
-  /** The scene on program; undefined once OBS has ended normally. */
+  /** The scene on program, or an earlier one if OBS may die of that scene; undefined once OBS has ended normally. */
   program: string | undefined;
 }
 
@@ -121,6 +121,14 @@ export class LastShow {
     if (next === undefined) return;
     this.#program = next;
     this.#isOvertaken = false;
+  }
+
+  /**
+   * Called before the scene on program replaces the scene that OBS had saved. The next run of the app doesn't know that
+   * OBS may die of the new scene, so that run starts with the saved scene.
+   */
+  replaceSaved(saved: string | undefined): void {
+    if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;
   }
 
   /** Called at each start with the service's active scene. An answer from before the latest choice is ignored. */

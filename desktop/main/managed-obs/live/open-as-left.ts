@@ -17,6 +17,7 @@ export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, for
   const scenes = sceneNames(collection);
   const left = leftScene(show, isOurs);
   show.begin(left !== undefined && scenes.includes(left) ? left : programOf(collection), scenes);
+  show.replaceSaved(programOf(collection));
   const opened = asLeft(collection, show, isOurs, former);
   if (isDeepStrictEqual(opened, collection)) return;
   try {
