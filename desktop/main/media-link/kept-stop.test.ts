@@ -29,7 +29,7 @@ function createPc() {
     keptStop.repeat();
     const obsIs = (streamerObs: StreamerObsState) => {
       streaming.streamerObs = streamerObs;
-      streaming.emit('status');
+      streaming.emit('status', { _shadow: { isObsSending: streamerObs === 'publishing' } });
     };
     const quit = () => {
       quitting.abort();
@@ -72,8 +72,12 @@ test('only an OBS that was publishing as the app ended can be on its way back', 
   third.obsIs('publishing');
   third.obsIs('absent');
   third.quit();
+  const fourth = startApp();
+  fourth.quit();
+  fourth.obsIs('publishing'); // It connects while the app quits.
   const none = ['expect no OBS'];
-  expect([first, second, third, startApp()].map(({ orders }) => orders)).toEqual([none, none, [], none]);
+  const apps = [first, second, third, fourth, startApp()];
+  expect(apps.map(({ orders }) => orders)).toEqual([none, none, [], none, []]);
 });
 
 test('a Stop counts for ten minutes, and no longer on the next evening', () => {

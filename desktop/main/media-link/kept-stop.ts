@@ -35,10 +35,10 @@ export function createKeptStop(
     isKept = isStopped();
   };
   let isObsThere = false;
-  const noteObs = () => {
-    if (isObsThere === (streaming.streamerObs !== 'absent')) return;
-    isObsThere = !isObsThere;
-    writePref('isOwnObsThere', isObsThere);
+  const noteObs = (isThere: boolean) => {
+    if (isObsThere === isThere) return;
+    isObsThere = isThere;
+    writePref('isOwnObsThere', isThere);
   };
 
   return {
@@ -55,10 +55,12 @@ export function createKeptStop(
           streaming.stopFanOutOnly();
         }
       }
-      // When the app quits it stops every broadcast, but that isn't a Stop of the streamer.
-      streaming.on('status', () => {
+      streaming.on('status', ({ _shadow: { isObsSending } }) => {
+        // An OBS that connects while the app quits tries to connect again, and a Stop in the next run has to hold it.
+        if (quitting.aborted && isObsSending) noteObs(true);
+        // When the app quits it stops every broadcast, but that isn't a Stop of the streamer.
         if (quitting.aborted) return;
-        noteObs();
+        noteObs(streaming.streamerObs !== 'absent');
         if (isStopped() !== isKept) keep();
       });
       every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
