@@ -1,4 +1,4 @@
-/** The entry of the main process: opens the shell that this PC provides and starts the app in it. */
+/** Starts the main process: it opens the shell, which is Electron or Chromium, and starts the app in it. */
 import { join } from 'node:path';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';
 import { createShell } from '#platform/shell/index.ts';
@@ -12,7 +12,7 @@ const shell = await createShell({
   version,
   wantsRealWindows: true,
 });
-// Electron reads this flag by itself, Chromium needs to be given it.
+// Passes the debugging port on to Chromium. Electron reads the port from the command line by itself.
 const debugging = process.argv.find((argument) => argument.startsWith('--remote-debugging-port='));
 if (debugging && !isElectron) shell.app.appendSwitch(debugging.slice('--'.length));
 try {

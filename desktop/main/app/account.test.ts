@@ -25,7 +25,10 @@ test.each<[boolean, unknown, unknown[]]>([
   expect(await createAccount(async () => ({ ok, status: 0, data })).chatlogChannels()).toEqual(channels);
 });
 
-/** A PC on which accounts sign in, and a service that answers each request for the account whose cookie was sent. */
+/**
+ * Sets up a PC on which accounts sign in, and a service that answers each request for the account whose cookie was
+ * sent.
+ */
 function setUp(savedPrefs: { readonly ownerId?: string } = {}) {
   const pc = { cookie: 'a' as string | undefined, isBroadcastOn: false, isServiceSilent: false };
   const told: unknown[] = [];
@@ -81,7 +84,7 @@ test('a broadcast stays with the account that began it until it has ended', asyn
   pc.isBroadcastOn = true;
   await signIn('b');
   expect([await read(), account.isGuestSignedIn(), account.isOwnerSignedIn()]).toEqual([NOTHING, true, false]);
-  await signIn('b'); // Each page that loads reports the sign-in again.
+  await signIn('b'); // The app notes the sign-in again whenever a page loads.
   await signIn('a');
   expect([await read(), account.isGuestSignedIn()]).toEqual(['scenes of a', false]);
   await signIn('b');

@@ -1,6 +1,6 @@
 /**
- * The owner is the account that this PC works for: the account that is signed in, except that a broadcast keeps its
- * owner until it has ended. Only this file asks the service who is signed in.
+ * The owner is the account that this PC works for. It is whoever is signed in, but a broadcast keeps the account that
+ * began it until the broadcast has ended. Only this file asks the service who is signed in.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
@@ -9,11 +9,17 @@ import { filledText, idText, isRecord, listOf, recordOf } from '#shared/outside-
 import type { Preferences } from './preferences.ts';
 
 export interface AccountWorld {
-  /** Keeps the owner for the next start of the app: an OBS that still sends then belongs to the same account. */
+  /**
+   * The preferences keep the owner's id for the next start of the app, since an OBS that still sends by then belongs to
+   * that account.
+   */
   readonly preferences: Preferences;
-  /** True from the first picture on air until the broadcast has ended. */
+  /** Returns true from the moment when viewers get the first picture until the broadcast has ended. */
   readonly isBroadcastOn: () => boolean;
-  /** Called when the presence changes. While it's unknown who is signed in, the owner counts as not signed in. */
+  /**
+   * Called when the owner signs in or out, and when the broadcast of an absent owner ends. While the app doesn't know
+   * who is signed in, the owner counts as absent.
+   */
   readonly onPresence: (presence: OwnerPresence) => void;
   /** Called when another account signs in while the owner's broadcast goes on. */
   readonly onGuest: () => void;
@@ -22,43 +28,56 @@ export interface AccountWorld {
 }
 
 export interface OwnerChange {
-  /** The id of the account that this PC worked for before. */
+  /** The id of the account that this PC worked for before the change. */
   readonly before: string;
   readonly now: string;
 }
 
 export interface Account {
-  /** Asks the service each time, since another account may have signed in. Null while nobody is signed in. */
+  /**
+   * Asks the service for the id of the signed-in account, each time anew since another account may have signed in.
+   * Resolves to null while nobody is signed in.
+   */
   readonly chatlogAccountId: () => Promise<string | null>;
-  /** The account id that the service named last, for callers that can't wait for an answer. */
+  /** Returns the account id that the service named last, for callers that can't wait for an answer. */
   readonly lastAccountId: () => string | null;
-  /** The channels whose chat the account may archive. The service alone decides that. */
+  /**
+   * Resolves to the channels whose chat the signed-in account may archive on this PC. The service alone decides which.
+   */
   readonly chatlogChannels: () => Promise<readonly unknown[]>;
   /**
-   * Asks the service as the owner. While the owner isn't signed in, a request fails as if the service were out of
-   * reach: an answer for another account is never passed on.
+   * Sends a request to the service as the owner. While the owner isn't signed in, the request fails as if the service
+   * were out of reach, so nobody gets an answer that is meant for another account.
    */
   readonly apiFetch: ApiFetch;
-  /** Like `apiFetch`, but bound to the present owner: its requests fail while this PC works for another account. */
+  /** Returns an `apiFetch` for the present owner alone. Its requests fail while this PC works for another account. */
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
   readonly isOwnerSignedIn: () => boolean;
-  /** True if another account is signed in while the owner's broadcast goes on. */
+  /** Returns true if another account is signed in while the owner's broadcast goes on. */
   readonly isGuestSignedIn: () => boolean;
-  /** Resolves once the service has been asked who is signed in; at once if that is known. */
+  /** Resolves as soon as the app has asked the service who is signed in, or at once if the app already knows. */
   readonly known: () => Promise<void>;
-  /** Call when the streamer has signed out or the service has refused the sign-in. */
+  /**
+   * Makes the app ask the service again who is signed in. Call this after a sign-out, or when the service has refused
+   * the sign-in.
+   */
   readonly signedOut: () => void;
-  /** Call when somebody begins to sign in: requests to the service wait until the next page has loaded. */
+  /** Makes requests to the service wait until the next page has loaded. Call this when somebody begins to sign in. */
   readonly signingIn: () => void;
-  /** Call when a page has loaded, since another account may have signed in with it. */
+  /**
+   * Makes the app ask the service again who is signed in. Call this when a page has loaded, since somebody may have
+   * signed in there.
+   */
   readonly signedIn: () => void;
-  /** Call when the owner's broadcast may have ended. */
+  /**
+   * Checks whether this PC works for another account from now on. Call this when the owner's broadcast may have ended.
+   */
   readonly look: () => void;
 }
 
 const NO_ANSWER: ApiResult = { ok: false, status: 0, data: { error: 'the account of this PC is not signed in' } };
-/** The longest that requests wait for the page that follows a sign-in. */
+/** How long requests to the service wait at most for the page that loads after a sign-in. */
 const SIGN_IN_MS = 15_000;
 
 const NOBODY_ELSE: AccountWorld = {
@@ -69,13 +88,22 @@ const NOBODY_ELSE: AccountWorld = {
   onOwnerChanged: () => {},
 };
 
-/** `apiFetch` sends its requests as the account that is signed in, whether or not that is the owner. */
+/**
+ * Keeps track of who is signed in, and of the account that this PC works for. The given `apiFetch` sends requests as
+ * the signed-in account, even if that account isn't the owner.
+ */
 export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_ELSE): Account {
   let accountId: string | null = null;
   let owner = filledText(world.preferences.readPrefs().ownerId);
-  /** Undefined while unknown: it's cleared whenever another account may have signed in. */
+  /**
+   * The id of the signed-in account. It becomes undefined when another account may have signed in, until the service
+   * has said who it is.
+   */
   let signedInId: string | undefined;
-  /** Counts how often `signedInId` was cleared. An answer to an earlier request may be for another account. */
+  /**
+   * Counts the moments at which another account may have signed in. A request from before such a moment may be answered
+   * for another account.
+   */
   let turn = 0;
   let asking: Promise<unknown> | undefined;
   let signInEnds = new AbortController();
@@ -118,14 +146,14 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     const { ok, status, data } = await apiFetch('/api/account/');
     if (status === 401) accountId = null;
     else if (asked !== turn) return askWhoIsSignedIn();
-    // A failed request says nothing about the account: the service may only be out of reach.
+    // A failed request doesn't mean that nobody is signed in, since the service may only be out of reach.
     if (!ok || !isRecord(data)) return;
     accountId = idText(data.id) ?? null;
     signedInId = accountId ?? undefined;
     look();
   };
 
-  /** Callers that ask at the same time share one request. */
+  /** Asks the service who is signed in. Callers that ask at the same time share one request. */
   const learnWhoIsSignedIn = (): Promise<unknown> => {
     asking ??= askWhoIsSignedIn();
     const mine = asking;
@@ -134,14 +162,18 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     });
   };
 
-  /** `own` is the owner for whom the request is made, undefined while no owner is known. */
+  /**
+   * Sends a request for the account `own`. If `own` is undefined, the request is for the owner whom the service's
+   * answer reveals.
+   */
   const fetchAs = async (own: string | undefined, ...question: Parameters<ApiFetch>): Promise<ApiResult> => {
     if (signedInId === undefined) await learnWhoIsSignedIn();
     if (!isOwnerSignedIn() || (own ?? owner) !== owner) return NO_ANSWER;
     const [asked, asker] = [turn, owner];
     const answer = await apiFetch(...question);
     if (asked === turn) return answer;
-    // A page has loaded meanwhile, perhaps for another account: the answer counts only if the owner is still signed in.
+    // A page has loaded during the request, perhaps for another account. The answer counts only if the owner is still
+    // signed in.
     if (answer.status !== 401 && signedInId === undefined) await learnWhoIsSignedIn();
     return isOwnerSignedIn() && owner === asker ? answer : NO_ANSWER;
   };

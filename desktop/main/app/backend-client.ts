@@ -1,6 +1,6 @@
 /**
- * Sends every request to the service's backend, with the sign-in cookie of the windows. A failure is returned, never
- * thrown.
+ * Sends every request of the app to the service, with the sign-in cookie of the app's windows. If a request fails, the
+ * caller gets the failure as a result and not as an exception.
  */
 import type { ShellSession } from '#platform/shell/shell.ts';
 import { isInTrouble } from '#platform/shell/web-request.ts';
@@ -9,10 +9,16 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
 import { parseJson } from '#shared/outside-data.ts';
 
-/** Without this limit, requests would pile up at a service that accepts them and never answers. */
+/**
+ * How long a request waits while nothing arrives from the service. Without a limit, requests would pile up if the
+ * service accepted them and never answered.
+ */
 const IDLE_LIMIT_MS = 30_000;
 
-/** `onSignedOut` is called when the service answers that nobody is signed in. */
+/**
+ * Makes the function that sends requests to the service. `onSignedOut` is called when the service answers that nobody
+ * is signed in.
+ */
 export function createApiFetch(
   apiBaseUrl: string,
   request: ShellSession['request'],
@@ -29,7 +35,7 @@ export function createApiFetch(
         idleLimitMs: IDLE_LIMIT_MS,
       });
       if (status === 401) onSignedOut();
-      // An error page or an empty body holds no JSON. `data` is then null, and the status alone decides.
+      // An error page or an empty body holds no JSON. The answer's `data` is then null, and only its status counts.
       return { ok: status >= 200 && status <= 299, status, data: parseJson(body) ?? null };
     } catch (error) {
       return { ok: false, status: 0, data: { error: errorText(error) } };
@@ -37,5 +43,7 @@ export function createApiFetch(
   };
 }
 
-/** True if the service has refused the request. An error of a service in trouble is no refusal. */
+/**
+ * Returns true if the service has refused the request. An error because the service itself is in trouble is no refusal.
+ */
 export const isRefusal = ({ status }: ApiResult): boolean => status >= 400 && !isInTrouble(status);

@@ -1,16 +1,19 @@
 /**
- * The id under which the service knows this PC. It survives a reinstall, and the PC's own identifier can't be read from
- * it.
+ * Finds the id under which the service knows this PC. The id survives a reinstall of the app, and nobody can read the
+ * PC's own identifier from it.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 
-/** Must never change: with another salt, every PC would get a new id. */
+/**
+ * The text that is mixed into the PC's identifier to make its id. It must never change, since every PC would then get a
+ * new id.
+ */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 
-/** The returned function never fails and always gives the same id. */
+/** Returns a function that finds this PC's id. The function never fails and always gives the same id. */
 export function createDeviceId(userDataDir: string, readMachineId: () => Promise<string>): () => Promise<string> {
   let deviceId: Promise<string> | undefined;
   const find = async () => {
@@ -30,10 +33,10 @@ async function savedOrNew(path: string): Promise<string> {
     const saved = filledText(recordOf(JSON.parse(await readFile(path, 'utf8'))).deviceId);
     if (saved) return saved;
   } catch {
-    // The file is missing or damaged: a new id takes its place.
+    // The file with the saved id is missing or damaged, so a new id takes its place.
   }
   const deviceId = randomUUID();
-  // An id that can't be saved still holds for this run.
+  // If the new id can't be saved, the app still uses it until the app ends.
   await writeFile(path, `${JSON.stringify({ deviceId })}\n`).catch(() => undefined);
   return deviceId;
 }

@@ -1,4 +1,4 @@
-/** Mirrors every console line into a file, so that a streamer's problem can be read from it afterwards. */
+/** Writes every line of the console also to a log file, so that a streamer's problem can be understood afterwards. */
 import { createWriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';
@@ -9,7 +9,7 @@ const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
   const path = join(roamingFolder(env), 'VeskStream.log');
   const file = createWriteStream(path, { flags: 'a' });
-  // If the file can't be written, the console still works.
+  // An error of the log file is ignored, since the console still shows all log lines.
   file.on('error', () => {});
   for (const name of ['log', 'warn', 'error'] as const) {
     const kept = target[name].bind(target);
@@ -21,16 +21,16 @@ export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = con
   target.log(`[main] file logger started at ${path}`);
 }
 
-/** A log line that fails must not stop the code that writes it. */
+/** Runs `write` and ignores its errors, since a failed log line must not stop the code that logs. */
 function quietly(write: () => void): void {
   try {
     write();
   } catch {
-    // The log itself has failed, so there's nowhere to report that.
+    // The log itself has failed, so there is nowhere to report the error.
   }
 }
 
-/** Only the message of an error is written, without its stack. */
+/** Returns a logged value as text. Of an error, the log file gets only the message, without the stack. */
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
   const { message } = recordOf(value);

@@ -21,7 +21,7 @@ test.each([
     await once(other, 'listening');
     onTestFinished(() => void other.close());
   }
-  /** Refuses the reserved ports with the error that Windows gives for them. */
+  /** Checks whether a port is free, and refuses each reserved port with the error that Windows gives for it. */
   const probe: typeof probeRtmpPort = async (port, host) =>
     reserved.some((step) => port === rtmpListenPort + step)
       ? { code: 'EACCES', message: 'permission denied' }

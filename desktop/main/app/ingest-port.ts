@@ -1,19 +1,22 @@
 /**
- * Chooses the port of the local ingest. Windows reserves ranges of ports for Hyper-V, WSL and Docker, different ranges
- * after each start of the PC, and the usual RTMP port may be in one of them.
+ * Chooses the port on which the ingest listens. Windows reserves ranges of ports for programs such as Hyper-V and
+ * Docker. After some starts of the PC, the usual RTMP port is in such a range.
  */
 import { canConnect } from '#platform/os/can-connect.ts';
 import type { Config } from '#platform/os/config.ts';
 import { probeRtmpPort } from '#platform/os/probe-port.ts';
 
-/** Windows usually reserves 100 ports at a time, so a step of 100 leaves the range. */
+/**
+ * The distance between two ports that the app tries. Windows usually reserves 100 ports at a time, so the next port
+ * that the app tries isn't reserved.
+ */
 const STEP = 100;
 const STEPS = 30;
 const ANSWER_MS = 50;
 
 /**
  * Returns the usual port, or the next port that Windows hasn't reserved. A port that another program uses is returned
- * too: that program may end soon, and may be an earlier run of this app.
+ * too, since that program may end soon: it may be an earlier run of this app.
  */
 export async function chooseIngestPort(
   { rtmpListenHost: host, rtmpListenPort: usual }: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort'>,
@@ -21,7 +24,8 @@ export async function chooseIngestPort(
 ): Promise<number> {
   for (let port = usual; port <= Math.min(usual + STEPS * STEP, 65_535); port += STEP) {
     const isRefused = (await probe(port, host))?.code === 'EACCES';
-    // Windows gives the same error if another program uses the port exclusively.
+    // Windows also answers EACCES if another program uses the port for itself alone. A port is reserved only if nobody
+    // answers there.
     if (isRefused && !(await canConnect(host, port, ANSWER_MS))) continue;
     if (port !== usual) console.log(`[main] Windows has reserved port ${usual}: the ingest uses port ${port}`);
     return port;

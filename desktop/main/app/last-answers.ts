@@ -7,18 +7,21 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { isRefusal } from './backend-client.ts';
 
-/** After this time without a new answer, the last known answer is used. */
+/** How long a read waits for the service before it gets the last known answer. */
 const LIMIT_MS = 2000;
 
 export interface LastAnswers {
   readonly apiFetch: ApiFetch;
-  /** Call when another account is signed in: it must not get the answers for the last account. */
+  /**
+   * Drops all remembered answers. Call this when another account signs in, since it must not get the answers for the
+   * last account.
+   */
   readonly forget: () => void;
 }
 
 /**
- * While the service gives no answer for one of `paths`, a read of it gets the last known answer. All other requests are
- * passed on unchanged.
+ * Makes an `apiFetch` that gives the last known answer while the service doesn't answer a read of one of `paths`. All
+ * other requests are passed on unchanged.
  */
 export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]): LastAnswers {
   let last = new Map<string, ApiResult>();
@@ -42,5 +45,8 @@ export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]):
   };
 }
 
-/** A hotel's login page may answer instead of the service; its answer is no record. */
+/**
+ * Returns true for a real answer of the service. In a hotel, the network's login page may answer instead, and it is no
+ * JSON object.
+ */
 const isAnswer = ({ ok, data }: ApiResult) => ok && isRecord(data);

@@ -33,7 +33,7 @@ test.each(['{"obsWebsocketSecret":"abc', '[1]', 'null', ''])('a damaged file (%j
 
 test('a file that cannot be read now is left as it is', () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();
-  mkdirSync(path); // A folder in the file's place exists but can't be read.
+  mkdirSync(path); // The preferences can't be read, since a folder has the name of their file.
   const { readPrefs, writePref } = createPreferences(folder);
   expect(readPrefs()).toEqual({});
   writePref('obsAtLaunch', true);

@@ -1,11 +1,14 @@
-/** Chooses how Chromium draws the app's pages and runs their timers. Has to be called before Chromium starts. */
+/**
+ * Chooses how Chromium draws the app's pages and runs their timers. The choice has an effect only before Chromium
+ * starts.
+ */
 import { NO_HARDWARE_ACCELERATION, type Flags } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 
 type RenderingApp = Pick<ShellApp, 'appendSwitch' | 'disableHardwareAcceleration'>;
 
 export function chooseRendering(app: RenderingApp, flags: Flags): void {
-  // Hidden pages still steer a broadcast, so Chromium must not slow them down.
+  // Pages in hidden windows still control a broadcast, so Chromium must not slow them down.
   app.appendSwitch('disable-background-timer-throttling');
   app.appendSwitch('disable-renderer-backgrounding');
   if (flags.hardwareAcceleration) {

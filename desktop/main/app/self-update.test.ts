@@ -62,7 +62,7 @@ test('never asks or restarts during a broadcast', async () => {
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(asked.map(({ message }) => message)).toEqual(['Vesk.Stream 1.0.2 is ready to install.']);
 
-  isOnAir = true; // with the question still open
+  isOnAir = true; // The streamer goes live before they answer the question about the update.
   answer(0);
   await settle();
   expect(installs).toBe(0);
@@ -78,7 +78,7 @@ test('after "Later", the question comes again only with the next version', async
   await settle();
   answer(1);
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
-  emit('downloaded', '1.0.1'); // The next check finds the same version again.
+  emit('downloaded', '1.0.1'); // The app's next check finds the version that the streamer has put off.
   await settle();
   expect([asked.length, installs]).toEqual([1, 0]);
   emit('downloaded', '1.0.2');

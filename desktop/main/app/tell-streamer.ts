@@ -1,10 +1,16 @@
-/** Shows notifications to a streamer who looks at the game and not at the app. A click opens Streamer Mode. */
+/**
+ * Shows notifications on the desktop, since a streamer often looks at the game and not at the app. A click on a
+ * notification opens the window "Streamer Mode".
+ */
 import type { DesktopNotification, ShellDesktop } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 
 export type TellStreamer = (news: Omit<DesktopNotification, 'onClick'>) => void;
 
-/** Never fails: the code that reports something goes on even if the notification can't be shown. */
+/**
+ * Makes the function that shows a notification. That function never fails, since the code that calls it must go on even
+ * if nothing can be shown.
+ */
 export function createTellStreamer(notify: ShellDesktop['notify'], openStreamerWindow: () => void): TellStreamer {
   return (news) => {
     try {

@@ -1,4 +1,4 @@
-/** How handlers tell a page that something was not done. */
+/** Builds the answers that tell a page why the app hasn't done what the page asked. */
 import type { Refusal } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
 
@@ -6,7 +6,7 @@ export function refusal(error: string): Refusal {
   return { ok: false, error };
 }
 
-/** Makes a handler answer with its failures instead of throwing them. */
+/** Makes a handler answer the page with an error instead of throwing it. */
 export function answering<Args extends unknown[], Answer>(handler: (...args: Args) => Answer | Promise<Answer>) {
   return async (...args: Args): Promise<Answer | Refusal> => {
     try {

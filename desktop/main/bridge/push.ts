@@ -1,4 +1,4 @@
-/** Pushes an event of the bridge's table to the pages of the windows that the table names. */
+/** Sends events to the pages in the app's windows. The table `EVENTS` names the windows that get each event. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import { EVENTS, type EventChannel, type EventPayload } from '#protocol/bridge.ts';
 import type { Audience } from '#protocol/bridge-rows.ts';

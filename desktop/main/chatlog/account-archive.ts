@@ -1,4 +1,7 @@
-/** The chat archive of one account. A lease keeps another Vesk program from writing into it at the same time. */
+/**
+ * Opens the chat archive of one account. A lock file with a time limit, the lease, keeps other Vesk programs from
+ * writing to the archive at the same time.
+ */
 import * as fs from 'node:fs';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -10,15 +13,20 @@ import type { Account } from '../app/account.ts';
 
 export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly apiFetch: ApiFetch;
-  /** The Windows folder for the data of all programs, which holds the archive. */
+  /** The Windows folder in which all programs keep their data. The chat archive lies there. */
   readonly appDataDir: string;
   readonly now?: () => number;
 }
 
-/** A lease dated further ahead than this doesn't count: the PC's clock has been set back since. */
+/**
+ * How far the time in a lock file may lie ahead of the clock. A later time was written before the PC's clock was set
+ * back, so the app removes that lock file.
+ */
 const MAX_AHEAD_MS = 60_000;
 
-/** Another Vesk program may have the same files open. This thread can wait until they're free. */
+/**
+ * Waits while another Vesk program has a file open. The archive has its own thread, so the wait holds up nothing else.
+ */
 const patientFs = {
   ...fs,
   readFileSync: (path: string, encoding: 'utf8') => whenFree(() => fs.readFileSync(path, encoding)),
@@ -38,7 +46,10 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
   const archive = createArchive({ root: chatlogRoot, fs: patientFs, warn });
   const chatlogLock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
-  /** The lease lapses while the PC sleeps, so another program may have taken it since. */
+  /**
+   * Returns true while this process holds the lease. The lease runs out while the PC sleeps, so another program may
+   * have taken it.
+   */
   const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;
   const keepLease = () => {
     if (!isHolder()) throw new Error('lease_lost');
@@ -49,7 +60,8 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
     keepLease();
     const { ok, status, data } = await apiFetch(path);
     if (!ok && status !== 403) throw new Error(`http_${status}`);
-    // The answer may be for another account, whose chat must not get into this archive.
+    // Somebody else may have signed in while the service answered. The chat of another account must not get into this
+    // archive.
     if ((await chatlogAccountId()) !== accountId) throw new Error('account_changed');
     keepLease();
     if (!ok) throw Object.assign(new Error(`http_${status}`), { status, body: data });

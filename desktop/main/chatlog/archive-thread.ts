@@ -1,4 +1,4 @@
-/** Runs the chat archive in a thread, which is started when it's first needed and again after it has died. */
+/** Runs the chat archive in its own thread. The thread starts when it is first needed, and again if it has died. */
 import { Worker } from 'node:worker_threads';
 import { createLineSplitter } from '#platform/os/line-splitter.ts';
 import type { ApiResult } from '#protocol/api-result.ts';
@@ -27,7 +27,7 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   const start = () => {
     const worker = new Worker(module, { workerData: appDataDir, stdout: true, stderr: true });
     worker.unref();
-    // Only the console of the main thread reaches the log file.
+    // Passes on the thread's log lines, since only the console of the main thread is written to the log file.
     for (const [output, log] of [
       [worker.stdout, console.log],
       [worker.stderr, console.warn],
@@ -57,7 +57,10 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   };
 }
 
-/** Drops rows that are nested too deeply: the thread couldn't receive a page of chat that holds one. */
+/**
+ * Drops chat messages whose data is nested too deeply, since the archive's thread couldn't receive a page of chat that
+ * contains one.
+ */
 function withStorableRows(answer: ApiResult): ApiResult {
   const { data } = answer;
   return isRecord(data) && 'rows' in data ? { ...answer, data: { ...data, rows: storableRows(data.rows) } } : answer;

@@ -1,4 +1,4 @@
-/** Archives the chat of the account that is signed in, and searches it. */
+/** Archives the chat that the signed-in account may keep, and searches it. */
 import type { ChatChannel, ChatlogRun, ChatlogStatus, ChatQuery, FoundChat } from '#protocol/bridge-records.ts';
 import type { Untrusted } from '#protocol/bridge-rows.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -10,21 +10,24 @@ export type RunReason = 'startup' | 'interval' | 'focus' | 'manual';
 export type ArchiverWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
 
 export interface Archiver {
-  /** Pulls the new chat of every channel that the account may archive, unless another run or program is doing so. */
+  /**
+   * Downloads the new chat of every channel that the account may archive. Does nothing while another run or another
+   * Vesk program downloads it.
+   */
   readonly runChatlogSync: (reason: RunReason) => Promise<ChatlogRun>;
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;
   readonly status: (channel: Untrusted<ChatChannel>) => Promise<ChatlogStatus>;
-  /** Gives back the lease of a run that is under way, which ends that run. */
+  /** Ends a download of chat that is under way, so that other Vesk programs can write to the archive. */
   readonly leave: () => void;
 }
 
 export function createArchiver(world: ArchiverWorld): Archiver {
   const { chatlogAccountId, chatlogChannels } = world;
   let opened: AccountArchive | undefined;
-  /** The archive into which a run is pulling chat now. */
+  /** The archive for which the app is downloading chat at the moment. */
   let busy: AccountArchive | undefined;
 
-  /** Undefined while nobody is signed in, or if the archive can't be opened. */
+  /** Opens the archive of an account. Returns undefined if nobody is signed in or if the archive can't be opened. */
   const getChatlogSync = (accountId: string | null): AccountArchive | undefined => {
     if (accountId === null) return undefined;
     if (opened?.accountId === accountId) return opened;

@@ -1,4 +1,4 @@
-/** Joins two threads over a port, so that each can call the methods that the other offers. */
+/** Connects two threads by a message port, so that each thread can call functions of the other. */
 import { TYPES, call, readMessage, reply, type CallMessage } from '#protocol/media-protocol.ts';
 import { RemoteCalls } from '#protocol/remote-calls.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -15,7 +15,7 @@ export interface OtherThread<Theirs extends Methods<keyof Theirs>> {
     name: Name,
     ...args: Parameters<Theirs[Name]>
   ) => Promise<Awaited<ReturnType<Theirs[Name]>>>;
-  /** Fails all open requests, for when the other thread can no longer answer them. */
+  /** Makes all calls fail that still wait for an answer. Used when the other thread has ended. */
   readonly giveUp: (reason: string) => void;
 }
 

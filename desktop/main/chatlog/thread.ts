@@ -1,10 +1,12 @@
-/** The thread of the chat archive. The main thread, which has the signed-in session, asks the service for it. */
+/**
+ * Runs the chat archive in its own thread. Only the main thread is signed in, so it asks the service for this thread.
+ */
 import { parentPort, workerData } from 'node:worker_threads';
 import type { Account } from '../app/account.ts';
 import { joinThreads } from './join-threads.ts';
 import { createArchiver, type ArchiverWorld } from './archiver.ts';
 
-/** The methods of the main thread that this thread calls. */
+/** The functions of the main thread that the archive's thread calls. */
 export type MainThread = Pick<ArchiverWorld, 'apiFetch'> & Pick<Account, 'chatlogAccountId' | 'chatlogChannels'>;
 
 if (!parentPort) throw new Error('the chat archive runs in a thread of the app');

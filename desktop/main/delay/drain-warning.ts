@@ -8,11 +8,11 @@ export interface DrainWarningWorld {
   readonly openStreamerWindow: () => void;
 }
 
-/** The returned function takes every status of the engine. */
+/** Returns a function that takes every status of the media process and shows the warning when it is due. */
 export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWarningWorld) {
   let hasWarned = false;
   return ({ delayDrain }: Pick<StatusEvent, 'delayDrain'>): void => {
-    // With no seconds left to play, closing the app cuts nobody off.
+    // If no seconds of the broadcast are left to play, closing the app cuts nobody off.
     const isNew = delayDrain !== null && delayDrain.secondsLeft > 0 && !hasWarned;
     hasWarned = delayDrain !== null;
     if (!isNew) return;

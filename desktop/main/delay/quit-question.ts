@@ -1,8 +1,11 @@
-/** Asks before quitting while viewers still watch the end of a delayed broadcast. */
+/** Asks the streamer before the app quits while viewers still watch the end of a delayed broadcast. */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 
-/** Resolves to true if the streamer wants to cut the delay, or if the question can't be shown. */
+/**
+ * Asks whether to cut off the delayed ending. Resolves to true if the streamer agrees, or if the question can't be
+ * shown.
+ */
 export async function askToCutDelay(
   messageBox: Shell['desktop']['messageBox'],
   parent: ShellWindow | undefined,
