@@ -1,4 +1,4 @@
-/** The rules of the linter. `boundaries` says for each folder from which other folders its code may import. */
+/** Configures the linter. `boundaries` lists for each folder which other folders its code may import. */
 import { defineConfig } from 'oxlint';
 
 /** @typedef {{ regex: string, message: string } | { group: string[], message: string }} Pattern */
@@ -6,7 +6,7 @@ import { defineConfig } from 'oxlint';
 const ELECTRON = { name: 'electron', message: 'Only desktop/platform/shell/electron/ may import Electron.' };
 
 /**
- * Limits the imports of some files. When several entries name a file, only the last entry counts for this file.
+ * Returns a rule that forbids some files to import others. If several rules name a file, only the last rule counts.
  * @param {string[]} files
  * @param {Pattern[]} patterns
  */
@@ -29,7 +29,10 @@ const fromFeature = (main) => ({
   message: 'Import a feature only through its index.ts. Only files in app/ and bridge/ may be imported directly.',
 });
 
-/** The rooms of managed-obs/. Each room may import only from rooms that stand before it in this list. */
+/**
+ * The subfolders of managed-obs/. Code in a subfolder may import only from subfolders that stand before it in this
+ * list.
+ */
 const MANAGED_OBS = ['install', 'window', 'connection', 'scene-build', 'profile', 'output', 'live', 'launch'];
 const managedObs = MANAGED_OBS.slice(0, -1).map((room, index) =>
   mayNotImport(

@@ -2,8 +2,8 @@ import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /**
- * The longest tests begin first, so that none of them runs alone at the end. The second group begins before the first,
- * because its tests compute while the tests of the first group mostly wait.
+ * The test files that take longest. They start first, so that none of them still runs when all others are done. The
+ * second group starts before the first, because it keeps the processor busy while the first group mostly waits.
  */
 const LONGEST = [
   /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/,
@@ -21,13 +21,13 @@ const setupFiles = 'test/support/remove-folders.ts';
 
 export default defineConfig({
   test: {
-    // The output of a test is shown only when the test fails.
+    // Shows the output of a test only if the test fails.
     silent: 'passed-only',
-    // Keeps compiled modules. Otherwise each project and each run would compile them again.
+    // Stores compiled files on the disk. Otherwise each run would compile them again.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
-    // Most tests wait, but real encoders and browsers need a core each. With more workers, many tests miss their time
-    // limits.
+    // How many test files run at the same time. Most tests only wait, but some need a processor core for an encoder or
+    // a browser. With more workers, many tests would miss their time limits.
     maxWorkers: 9,
     projects: [
       {
@@ -36,7 +36,8 @@ export default defineConfig({
           include: ['{shared,desktop,dev,scripts}/**/*.test.ts'],
           testTimeout: 30_000,
           setupFiles,
-          // Starting a process for each test file would take longer than the tests themselves.
+          // Runs all unit tests in the same processes. To start a process for each file would take longer than the
+          // tests themselves.
           isolate: false,
         },
       },
@@ -55,12 +56,13 @@ export default defineConfig({
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
           setupFiles,
-          // OBS draws without a graphics card here, and smooth scaling would take a quarter of its time.
+          // Turns off smooth scaling in OBS's picture. Without a graphics card it would take a quarter of OBS's time.
           env: { LP_PERF: 'no_linear' },
-          // Far longer than any test needs, so that none fails on a busy machine.
+          // The time limit is far longer than any test needs, so that no test fails because the machine is busy.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          // Encoders, browsers and OBS compete for the machine. In an unattended run a failed test gets a second try.
+          // Repeats a failed test once in an unattended run, because encoders, browsers and OBS may slow each other
+          // down.
           retry: process.env.CI ? 1 : 0,
         },
       },

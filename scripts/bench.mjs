@@ -1,4 +1,7 @@
-/** `npm run bench`: runs all benchmarks of dev/bench one after the other. `npm run bench -- rtmp` runs only `rtmp`. */
+/**
+ * Measures how fast the app is. `npm run bench` runs all benchmarks in dev/bench/ one after the other, and `npm run
+ * bench -- rtmp` runs only the benchmark `rtmp`.
+ */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, setUp } from './setup.mjs';

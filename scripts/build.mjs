@@ -1,4 +1,7 @@
-/** Bundles the program into dist/: one file for each process and each page script, with the data files they read. */
+/**
+ * Bundles the app's source files into dist/: one file for each process and for each script that runs in a window. Also
+ * copies the data files that the app reads.
+ */
 import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -14,7 +17,8 @@ const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: '
 export const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
 
 export async function buildAll() {
-  // Imported here and not above: this file also loads on a fresh machine, before `installNpmPackages` installs esbuild.
+  // Imports esbuild only when it is needed. On a fresh machine this file is loaded before `installNpmPackages` has
+  // installed esbuild.
   const { build } = await import('esbuild');
   await build({
     ...forNode,
@@ -45,12 +49,16 @@ export async function buildAll() {
   await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
   await buildVisionScripts(join(out, 'vision'));
   writeFileSync(join(out, 'pages/splash.html'), splashPage());
-  chmodSync(join(out, 'dev/media-helper.js'), 0o755); // The app starts this file as a program.
+  // Makes the file executable, because the app starts it as a program.
+  chmodSync(join(out, 'dev/media-helper.js'), 0o755);
   cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));
   cpSync(join(root, 'shared/irl/cards/assets'), join(out, 'shared/irl/cards/assets'), { recursive: true });
 }
 
-/** Answers the splash page with the icon inside it, so that the page never shows without its icon. */
+/**
+ * Returns the page that the app shows while it starts. The icon is part of the page, so that the page never appears
+ * without it.
+ */
 function splashPage() {
   const icon = readFileSync(join(root, 'build/icon.svg')).toString('base64');
   const page = readFileSync(join(root, 'desktop/pages/splash/splash.html'), 'utf8');

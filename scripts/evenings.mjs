@@ -1,6 +1,6 @@
 /**
- * `npm run evenings -- 1000 5` plays 1000 random evenings of a streamer, beginning with seed 5. Without numbers it
- * plays 10,000, beginning with seed 1. With `quick` it plays only evenings without media data, 10,000 in a few minutes.
+ * Tests the app with random evenings of a streamer. `npm run evenings -- 1000 5` plays 1000 evenings and begins with
+ * random seed 5. `npm run evenings` plays 10,000, and with `-- quick` it leaves out video and sound to save time.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -16,7 +16,7 @@ const share = Math.ceil(count / players);
 const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
-    // Each player gets a single worker, so that all players together take half of the cores.
+    // Gives each vitest process a single worker, so that all processes together use half of the processor cores.
     const args = ['vitest', 'run', '--project', 'evenings', '--maxWorkers', '1'];
     if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');

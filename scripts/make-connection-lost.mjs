@@ -1,6 +1,6 @@
 /**
- * Draws the Connection Lost card, which viewers also see while a delay fills up: its text must suit both. Run this file
- * after a change to it. It needs ffmpeg, fontconfig and the Liberation fonts.
+ * Draws the picture "The stream will be right back" that viewers see when the connection is lost or while a stream
+ * delay fills up. Run this script after you have changed it. It needs ffmpeg, fontconfig and the Liberation fonts.
  */
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -14,12 +14,12 @@ const { buildSync } = await import('esbuild');
 const CARD = join(root, 'shared/irl/cards/assets/connection-lost.flv');
 
 const TEXT = '0xf4efe9';
-/** The signal's colour: red, green and blue, each from 0 to 255. */
+/** The colour of the drawn radio waves: red, green and blue, each from 0 to 255. */
 const SIGNAL = [255, 180, 92];
 
 /**
- * Draws everything within the middle square of the picture, because an upright program shows only that square. The app
- * may write a countdown below the text.
+ * Returns ffmpeg's instructions for drawing the picture. Everything stands in the middle square, because an upright
+ * stream shows only that square. Below the text there is room for a countdown.
  * @param {import('../shared/irl/cards/card-profile.ts').CardProfile} profile
  * @param {number} seconds
  */
@@ -44,7 +44,7 @@ function text(words, y) {
 }
 
 /**
- * Draws a transmitter whose three waves light up one after the other, again every 2 s.
+ * Returns ffmpeg's instructions for drawing a transmitter. Its three radio waves light up one after the other.
  * @param {string} background
  */
 function signal(background) {
@@ -63,7 +63,7 @@ function signal(background) {
 }
 
 /**
- * Imports a module of the program. It is compiled first, because Node can't read TypeScript.
+ * Imports a TypeScript file of the app. Compiles the file first, because Node can't run TypeScript.
  * @param {string} path
  */
 function load(path) {

@@ -1,4 +1,7 @@
-/** Compiles the `.wat` files below shared/ into modules with their code. Run it after a change to a `.wat` file. */
+/**
+ * Compiles the WebAssembly sources (`.wat`) in shared/ and stores the result in TypeScript files. Run this script after
+ * you have changed a `.wat` file.
+ */
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

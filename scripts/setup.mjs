@@ -1,4 +1,6 @@
-/** Installs the npm packages that are missing on this machine, and on Debian also the missing programs. */
+/**
+ * Installs the npm packages that are missing on this machine. On Debian, also installs missing programs such as ffmpeg.
+ */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
@@ -6,14 +8,15 @@ import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
-// On the older Node.js of Debian 12 some package would crash with a stack trace that doesn't tell the reason.
+// Checks the version of Node.js first. On an older version, such as Debian 12 has, a package would crash without
+// telling the reason.
 const oldest = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines.node.replace('>=', 'v');
 if (process.version.localeCompare(oldest, undefined, { numeric: true }) < 0) {
   console.error(`Node.js ${oldest.slice(1)} or newer is needed, but this is Node.js ${process.version.slice(1)}.`);
   process.exit(1);
 }
 
-/** The needed programs (by name) and files (by path), each with the Debian packages that contain it. */
+/** The programs (by name) and files (by path) that the project needs, each with the Debian packages that contain it. */
 const programs = {
   run: {
     ffmpeg: ['ffmpeg'],
@@ -51,7 +54,7 @@ export function run(command, args) {
 }
 
 /**
- * Runs a program to its end and shows its output. Answers its exit code, which is 0 if all went well.
+ * Runs a program to its end and shows its output. Returns its exit code, which is 0 if the program succeeded.
  * @param {string} command
  * @param {string[]} args
  * @param {import('node:child_process').SpawnSyncOptions} [options]
@@ -84,7 +87,7 @@ export function installNpmPackages() {
 }
 
 /**
- * Installs the wanted programs that are missing. If that fails, it prints the reason and answers false.
+ * Installs those of the given programs that are missing. If that fails, prints the reason and returns false.
  * @param {Record<string, string[]>} wanted
  */
 function installPrograms(wanted) {
@@ -110,7 +113,7 @@ export function setUp(purpose) {
   installNpmPackages();
 }
 
-/** Installs Wine if it is missing, and answers whether Windows programs can run on this machine. */
+/** Installs Wine if it is missing. Returns whether this machine can run Windows programs. */
 export function setUpWine() {
   return process.platform === 'linux' && process.arch === 'x64' && installPrograms(programs.windows);
 }

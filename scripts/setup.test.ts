@@ -15,7 +15,7 @@ function copyScripts(): string {
   return copy;
 }
 
-/** Runs a script with a stand-in for npm, which only prints its first argument and exits with code 7. */
+/** Runs a script with a fake npm, which only prints its first argument and fails with exit code 7. */
 function runScript(script: string, copy = copyScripts(), variables = {}) {
   writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
   const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}`, ...variables };

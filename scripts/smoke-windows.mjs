@@ -1,6 +1,6 @@
 /**
- * `npm run smoke:windows`: runs the tests of `test/windows/main.ts` under Wine, with Node.js and ffmpeg for Windows.
- * On a machine that can't run Wine it tests nothing and still succeeds.
+ * Tests parts of the app with Node.js and ffmpeg for Windows, which run under Wine: `npm run smoke:windows`. On a
+ * machine that can't run Wine, this script tests nothing and still succeeds.
  */
 import { spawnSync } from 'node:child_process';
 import { cpSync, existsSync, openSync, readFileSync, rmSync } from 'node:fs';
@@ -12,7 +12,7 @@ const LIMIT_MS = 180_000;
 
 const folder = join(root, 'dist/windows');
 const programs = join(folder, 'node_modules');
-/** Streamers' folders often have blanks and umlauts in their names, so the tests run in such a folder. */
+/** The folder in which the tests run. Its name has blanks and an umlaut, as folders of streamers often do. */
 const app = join(folder, 'Vesk für Jörg');
 const log = join(folder, 'smoke.log');
 const env = {
@@ -20,15 +20,18 @@ const env = {
   WINEPREFIX: join(folder, 'wine'),
   WINEARCH: 'win64',
   WINEDEBUG: '-all',
-  // `mscoree,mshtml=` keeps Wine from offering to download Mono and Gecko. `taskkill.exe=n` makes Wine run the program
-  // from test/windows/taskkill.c in place of its own.
+  // `mscoree,mshtml=` keeps Wine from offering to download Mono and Gecko. `taskkill.exe=n` makes Wine use the program
+  // built from test/windows/taskkill.c and not its own taskkill.
   WINEDLLOVERRIDES: 'mscoree,mshtml=;taskkill.exe=n',
   WINEPATH: `Z:${join(app, 'vendor')}`,
   HOME: folder,
   DISPLAY: undefined,
 };
 
-/** Runs a Windows program and answers whether it succeeded. Its output goes to a file: it gets lost in a pipe. */
+/**
+ * Runs a Windows program and returns whether it succeeded. Writes the program's output to a file, because Wine loses
+ * output that goes through a pipe.
+ */
 function wine(/** @type {string[]} */ ...args) {
   const output = openSync(log, 'w');
   /** @type {import('node:child_process').SpawnSyncOptions} */
@@ -36,19 +39,19 @@ function wine(/** @type {string[]} */ ...args) {
   return spawnSync('/usr/lib/wine/wine64', args, options).status === 0;
 }
 
-/** Answers whether Node.js and ffmpeg for Windows are installed now. */
+/** Installs Node.js and ffmpeg for Windows if they are missing. Returns false if that fails. */
 function installNodeAndFfmpeg() {
   const isCurrent = Object.entries(PROGRAMS).every(([name, version]) => {
     const about = join(programs, name, 'package.json');
     return existsSync(about) && JSON.parse(readFileSync(about, 'utf8')).version === version;
   });
   const wanted = Object.entries(PROGRAMS).map(([name, version]) => `${name}@${version}`);
-  // Without `--force` npm refuses packages that were made for another system.
+  // `--force` makes npm install packages for Windows on Linux.
   const options = ['--prefix', folder, '--no-save', '--force', '--silent'];
   return isCurrent || attempt('npm', ['install', ...options, ...wanted]) === 0;
 }
 
-/** Puts the media process into a folder as the installer does, with the tests beside it. */
+/** Builds the app's media process and the tests into a folder that looks like the installed app. */
 async function installApp() {
   const { build } = await import('esbuild');
   const { buildAll, forNode } = await import('./build.mjs');
@@ -69,11 +72,11 @@ async function installApp() {
 }
 
 function installWindows() {
-  // Wine writes system.reg at its first shutdown. If the file is missing, Wine has never been set up here.
+  // Sets Wine up if the file system.reg is missing. Wine writes this file when it shuts down for the first time.
   if (!existsSync(join(env.WINEPREFIX, 'system.reg'))) {
     wine('wineboot', '--init');
     wine('reg', 'add', 'HKCU\\Software\\Wine', '/v', 'Version', '/d', 'win10', '/f');
-    // Without this restart the first program would wait 10 s for the Windows desktop.
+    // Restarts Wine. Otherwise the first program would wait 10 s for the Windows desktop.
     shutDownWindows();
   }
   const taskkill = join(env.WINEPREFIX, 'drive_c/windows/system32/taskkill.exe');

@@ -1,6 +1,6 @@
 /**
- * `npm run soak`: plays half an hour of a streamer's evening with the real app, which must not lose the broadcast, send
- * it unasked or need ever more memory. The variables MINUTES and SEED change the evening's length and course.
+ * Plays half an hour of a streamer's evening with the real app: `npm run soak`. The app must not lose the broadcast, go
+ * live unasked or use more and more memory. The variables MINUTES and SEED change the evening's length and course.
  */
 import { root, setUp } from './setup.mjs';
 

@@ -1,4 +1,4 @@
-/** `npm test`: runs all checks that must pass before a change lands. */
+/** Runs all checks that a change must pass: `npm test`. */
 import { run, setUp } from './setup.mjs';
 
 setUp('test');

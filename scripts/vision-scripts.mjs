@@ -1,6 +1,6 @@
 /**
- * Builds the modules of the screen detection as plain scripts, for the service's page and its workers. Each script puts
- * its module into the global `VeskVision`.
+ * Builds the scripts with which a page of the service recognises games' screens. Each script puts its functions into
+ * the global object `VeskVision`.
  */
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,12 +8,15 @@ import { root } from './setup.mjs';
 
 const folder = join(root, 'shared/game-state/vision');
 
-/** Answers the name of a module in `VeskVision`: for `vision-calib-search.ts` it is `calibSearch`. */
+/**
+ * Returns the name under which `VeskVision` contains a module. For the file `vision-calib-search.ts` it is
+ * `calibSearch`.
+ */
 const keyOf = (/** @type {string} */ file) =>
   file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());
 
 /**
- * Makes each script take the other modules from `VeskVision`, in place of a copy of their code.
+ * Makes each script use the functions of the other scripts from `VeskVision`, so that it contains no copy of them.
  * @type {import('esbuild').Plugin}
  */
 const siblings = {

@@ -1,9 +1,12 @@
-/** Stands in for Fortnite, of which the app sees only the log file. Each start renames the old log file. */
+/**
+ * Stands in for Fortnite in tests. The app learns about a match only from Fortnite's log file, which this file writes.
+ * Each start of the game renames the old log file.
+ */
 import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 export interface Fortnite {
-  /** Writes one line to the log: a category and its message. */
+  /** Writes a line to the log. `entry` is a category and a message, such as "LogNet: connected". */
   readonly log: (entry: string) => void;
 }
 
@@ -19,7 +22,7 @@ export function startFortnite(logFile: string): Fortnite {
       .replace('T', '-')
       .replace(/\.(\d+)Z$/, ':$1');
     const line = `[${time}][${String(frame).padStart(3)}]${entry}\r\n`;
-    // The real game also writes a line in pieces, so that the app may read half a line.
+    // Writes the line in two pieces, as the real game sometimes does. The app may therefore read half a line.
     const half = Math.floor(line.length / 2);
     for (const piece of [line.slice(0, half), line.slice(half)]) appendFileSync(logFile, piece);
   };

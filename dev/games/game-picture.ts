@@ -1,6 +1,6 @@
 /**
- * Draws the picture of an invented game. Once a minute the banner "VICTORY" stands over a moving background, and so do
- * six other words in the same font and place. The detection must find "VICTORY" and no other word.
+ * Draws a video of an invented game, in which the banner "VICTORY" appears once a minute. Six other words appear in the
+ * same font and place. The app must recognise only "VICTORY".
  */
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -10,7 +10,7 @@ import type { Template } from '#shared/game-state/vision/picture.ts';
 
 export const PICTURE = { width: 960, height: 540, fps: 5 } as const;
 
-/** Each word, with the second of the minute at which it begins to fade in. */
+/** The words by the second of each minute at which they begin to appear. */
 export const WORDS = {
   3: 'VICTORY',
   12: 'DEFEAT',
@@ -25,7 +25,10 @@ const SHOWN_SEC = 4.1;
 const FADE_SEC = 0.6;
 const FONT = '/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf';
 
-/** The backgrounds, as sources of ffmpeg. They all move, because a word is too easy to find on a still background. */
+/**
+ * The backgrounds, each as ffmpeg's description of a moving picture. On a still background a word would be too easy to
+ * find.
+ */
 const GROUNDS = {
   mandelbrot: 'mandelbrot=s=480x270:rate=5:end_pts=900:start_scale=2:end_scale=0.2:maxiter=400',
   life: 'life=s=240x135:mold=10:rate=5:ratio=0.2:death_color=#303030:life_color=#d0d0d0',
@@ -37,7 +40,10 @@ export type Ground = keyof typeof GROUNDS;
 
 const run = promisify(execFile);
 
-/** Draws one minute of the words on a transparent background. Resolves with the path of the video. */
+/**
+ * Draws a video of one minute in which all words appear on a transparent background. Resolves with the path of the
+ * video.
+ */
 export async function drawWords(folder: string): Promise<string> {
   const file = join(folder, 'words.mov');
   if (existsSync(file)) return file;
@@ -58,11 +64,14 @@ export interface Play {
   readonly words: string;
   readonly ground: Ground;
   readonly seconds: number;
-  /** Height of the words on the streamer's screen, as a share of their drawn height: 0.75 to 1. */
+  /** The height of the words in the video, as a share of the height in which they were drawn: 0.75 to 1. */
   readonly squash: number;
 }
 
-/** ffmpeg's arguments up to the output. The brightness changes, and the words stand a few pixels beside their place. */
+/**
+ * Returns the ffmpeg arguments that put the words on a background. To make the search harder, the brightness changes
+ * and the words stand a few pixels off their place.
+ */
 export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   const { width, height } = PICTURE;
   const filter = [
@@ -74,7 +83,7 @@ export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   return ['-v', 'error', '-nostdin', ...inputs, '-filter_complex', filter, '-t', String(seconds)];
 }
 
-/** Resolves with the banner "VICTORY" as it was drawn, and its place in the picture. */
+/** Cuts the banner "VICTORY" out of the video with the words. Resolves with its picture and its place. */
 export async function cutBanner(words: string): Promise<Template & { x: number; y: number; mask: Uint8Array }> {
   const { width, height } = PICTURE;
   const frame = ['-ss', String(BANNER_AT_SEC + 2), '-i', words, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba'];
@@ -96,7 +105,10 @@ export async function cutBanner(words: string): Promise<Template & { x: number; 
   return { data, mask: cut((at) => ((rgba[at + 3] ?? 0) > 128 ? 1 : 0)), w, h, x, y };
 }
 
-/** The pack that the service would send for this game: it describes the banner, whose picture it contains in base64. */
+/**
+ * Returns the description of the game that the service would send to the app. It contains the banner's picture and
+ * place.
+ */
 export async function drawnPack(words: string) {
   const { x, y, w, h, data, mask } = await cutBanner(words);
   const { height, width, fps } = PICTURE;

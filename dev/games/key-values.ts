@@ -1,4 +1,4 @@
-/** Reads the format of Steam's config files: quoted keys, each with a quoted value or a block in braces. */
+/** Reads Steam's config files. They contain quoted names, each followed by a quoted value or by a block in braces. */
 
 export interface KeyValues {
   readonly [key: string]: string | KeyValues;

@@ -1,6 +1,6 @@
 /**
- * Stands in for the League client, of which the app sees a lockfile and a local API. The API has its own certificate,
- * and tells each new phase of the match once, over a WebSocket.
+ * Stands in for the League of Legends client in tests. The client writes its port and password into a lockfile. At that
+ * port it tells the app the phase of the match over HTTPS, and each new phase once over a WebSocket.
  */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -16,7 +16,10 @@ const TOPIC = 'OnJsonApiEvent_lol-gameflow_v1_gameflow-phase';
 const PHASE_PATH = '/lol-gameflow/v1/gameflow-phase';
 const SUBSCRIBE = 5;
 const EVENT = 8;
-/** The League client first creates an empty lockfile, and this much later writes its port and password into it. */
+/**
+ * How long the lockfile stays empty. The League client creates it first, and writes its port and password into it
+ * later.
+ */
 const EMPTY_LOCKFILE_MS = 50;
 
 export interface Certificate {
@@ -27,14 +30,17 @@ export interface Certificate {
 export interface LeagueClient {
   readonly port: number;
   readonly password: string;
-  /** Method and path of each request that the client has received, the refused requests included. */
+  /** The method and path of each request that the client has received, including requests that it refused. */
   readonly heard: readonly string[];
-  /** Bytes received over the present certificate. Only connections that have ended count. */
+  /**
+   * Returns how many bytes the client has received since it last changed its certificate. Open connections don't count
+   * yet.
+   */
   readonly bytesHeard: () => number;
   readonly subscribers: () => number;
   readonly enter: (phase: string) => void;
   readonly send: (message: string) => void;
-  /** Shows another certificate from now on. */
+  /** Makes the client use another certificate for new connections. */
   readonly showCertificate: (certificate: Certificate) => void;
   readonly dropConnections: () => void;
   readonly close: () => Promise<void>;
@@ -78,7 +84,7 @@ export async function startLeagueClient(
       sockets.delete(socket);
       if (since === shownSince) bytesHeard += socket.bytesRead;
     });
-    // The app breaks the connection off if it refuses the certificate, which is no error here.
+    // Ignores errors of the connection: the app is right to break it off if it refuses the certificate.
     socket.on('error', () => undefined);
   });
   const webSockets = new WebSocketServer({ noServer: true });

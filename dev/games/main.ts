@@ -1,12 +1,12 @@
 /**
- * Runs a stand-in for a game as a program of its own: `games.js cs2 <folder>`. Each message of its parent process is a
- * state for CS2 or Dota 2 to post, a line for Fortnite to log, or a phase for the League client to enter.
+ * Runs a stand-in for a game in a process of its own, for example with `games.js cs2 <folder>`. Each message of the
+ * parent process tells the game what happens next in the match.
  */
 import { startFortnite } from './fortnite.ts';
 import { startLeagueClient } from './league-client.ts';
 import { startSteamGame, type GameBlocks } from './steam-game.ts';
 
-/** Time passes this many times faster for CS2 and Dota 2 than in reality. */
+/** How many times faster than in reality the time passes for CS2 and Dota 2. */
 const SPEED = Number(process.env.VESK_GAME_SPEED) || 1;
 
 const [name = '', place = ''] = process.argv.slice(2);

@@ -1,4 +1,6 @@
-/** Creates a Steam folder whose games, CS2 and Dota 2, are installed in a second library. */
+/**
+ * Creates a folder that looks like Steam's. The games CS2 and Dota 2 are installed in a second folder, as Steam allows.
+ */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -7,7 +9,7 @@ const FOLDERS = {
   dota2: ['dota 2 beta', 'game/dota/cfg/gamestate_integration'],
 } as const;
 
-/** Returns the folder of each game. */
+/** Creates the folders of Steam and of both games. Returns the folder of each game. */
 export function laySteam(steamRoot: string, library: string): Record<keyof typeof FOLDERS, string> {
   mkdirSync(join(steamRoot, 'steamapps'), { recursive: true });
   writeFileSync(

@@ -1,6 +1,6 @@
 /**
- * Stands in for CS2 or Dota 2. At its start it reads the `gamestate_integration_*.cfg` files in its own folder. Then it
- * posts the state of the match to the addresses in these files.
+ * Stands in for CS2 or Dota 2 in tests. At its start the game reads the files `gamestate_integration_*.cfg` in its
+ * folder. From then on it posts the state of the match to the addresses in these files.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { Agent, request } from 'node:http';
@@ -16,18 +16,18 @@ const TITLES = {
 
 export type SteamGameTitle = keyof typeof TITLES;
 
-/** The state of the match in parts, such as `map`. */
+/** The state of the match. Each part has a name, such as `map`. */
 export type GameBlocks = Readonly<Record<string, unknown>>;
 
 export interface SteamGame {
-  /** Replaces the whole state that the game posts. */
+  /** Changes the state of the match. The game posts the new state. */
   readonly play: (blocks: GameBlocks) => void;
-  /** For each post the HTTP status of its answer (0 without an answer), and how long the answer took. */
+  /** The HTTP status with which the app answered each post (0 if it didn't answer), and how long the answer took. */
   readonly answers: readonly { readonly status: number; readonly ms: number }[];
   readonly close: () => void;
 }
 
-/** `speed` shortens the game's pauses: with 10 they are a tenth as long. */
+/** Starts the game in its install folder. With a `speed` of 10, the pauses between its posts are a tenth as long. */
 export function startSteamGame(title: SteamGameTitle, installFolder: string, speed = 1): SteamGame {
   const { appid, name, cfg } = TITLES[title];
   const folder = join(installFolder, cfg);
@@ -50,14 +50,20 @@ export function startSteamGame(title: SteamGameTitle, installFolder: string, spe
   };
 }
 
-/** Posts each new state, never two at once. If nothing changes, it repeats the last state after a while. */
+/**
+ * Posts each new state of the match to one address, and waits for the answer before the next post. If nothing changes,
+ * it repeats the last state after a while.
+ */
 function createPoster(config: KeyValues, speed: number) {
   const uri = new URL(asText(config.uri));
   const ms = (key: string) => (Number(config[key]) * 1000) / speed;
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   const answers: { status: number; ms: number }[] = [];
   let state: GameBlocks = {};
-  /** The state that the listener has received. Undefined after a failed post, so that the state is posted again. */
+  /**
+   * The last state that the app has received. Undefined after a failed post, so that the next post contains the whole
+   * state.
+   */
   let told: GameBlocks | undefined;
   let lastOkAt = -Infinity;
   let isOpen = true;
@@ -95,7 +101,7 @@ function createPoster(config: KeyValues, speed: number) {
 
   return {
     answers,
-    /** Takes a new state, but only the parts that the config file asks for. */
+    /** Sets the state to post. Only parts that the config file asks for are posted. */
     show(blocks: GameBlocks) {
       state = Object.fromEntries(Object.entries(blocks).filter(([key]) => recordOf(config.data)[key] === '1'));
     },

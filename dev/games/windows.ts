@@ -1,6 +1,6 @@
 /**
- * Makes a Linux folder look like a Windows PC on which games run. File names may contain backslashes on Linux, so the
- * app finds files by their Windows paths. A shell script stands in for PowerShell and lists the real processes.
+ * Makes a Linux folder look like a Windows PC on which games run. A shell script stands in for PowerShell and lists the
+ * running processes. Linux allows backslashes in file names, so the app finds files by their Windows paths.
  */
 import { spawn, type ChildProcess } from 'node:child_process';
 import { appendFileSync, writeFileSync } from 'node:fs';
@@ -8,23 +8,29 @@ import { join } from 'node:path';
 
 export interface WindowsPc {
   readonly env: NodeJS.ProcessEnv;
-  /** Where Fortnite writes its log. */
+  /** The path of the log file that Fortnite writes. */
   readonly fortniteLog: string;
-  /** The League client keeps this file while it runs. */
+  /** The path of the file that exists as long as the League of Legends client runs. */
   readonly leagueLockfile: string;
-  /** Starts a process that has the name of a game and does nothing. */
+  /** Starts a process that is named like a game and does nothing. */
   readonly run: (name: string) => ChildProcess;
-  /** Starts a script in a process that has the name of a game and takes messages. */
+  /** Starts a script in a process that is named like a game and receives messages. */
   readonly start: (name: string, module: string, args: readonly string[]) => ChildProcess;
   readonly putInFront: (name: string) => void;
-  /** Makes PowerShell run these shell commands in place of its work. Without commands, PowerShell works again. */
+  /**
+   * Makes the stand-in for PowerShell run the given shell commands in place of its normal work. Without commands, it
+   * works normally again.
+   */
   readonly breakPowershell: (commands?: string) => void;
 }
 
 export function layWindows(folder: string): WindowsPc {
   const powershell = join(folder, 'win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   const inFront = join(folder, 'in-front');
-  /** Lists, one on each line, the files of /proc in which Linux tells the name of a game that runs. */
+  /**
+   * The path of a file that lists the games started by the test. Each line is the path of a file below /proc with the
+   * name of the game's process.
+   */
   const games = join(folder, 'games');
   const listProcesses = `
     printf '%s\\n' System Registry smss csrss wininit services lsass svchost

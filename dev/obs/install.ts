@@ -1,4 +1,7 @@
-/** Puts the real OBS into a folder as `bin/64bit/obs64.exe`, where the app and the tests start it. */
+/**
+ * Installs the real OBS of this Linux machine as `bin/64bit/obs64.exe` in a folder, because the app looks for OBS under
+ * its Windows name.
+ */
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync, statSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -10,7 +13,10 @@ const pluginSource = join(folder, 'stand-ins.c');
 const dist = join(folder, '../../dist');
 const plugin = join(dist, 'obs-stand-ins.so');
 
-/** Compiles OBS's plugin for tests if it is missing or older than its source. Several tests may do this at once. */
+/**
+ * Compiles the OBS plugin that the tests need, if it is missing or older than its source. Several tests may call this
+ * function at once.
+ */
 function buildPlugin(): void {
   if (existsSync(plugin) && statSync(plugin).mtimeMs >= statSync(pluginSource).mtimeMs) return;
   mkdirSync(dist, { recursive: true });
@@ -23,7 +29,7 @@ function buildPlugin(): void {
   renameSync(built, plugin);
 }
 
-/** Installs OBS in the folder `base`, and returns the path of its program. */
+/** Makes OBS available in the folder `base`. Returns the path of OBS's program. */
 export function installObs(base: string): string {
   buildPlugin();
   const program = join(base, 'bin/64bit/obs64.exe');

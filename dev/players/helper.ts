@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
- * Stands in on Linux for the PowerShell script that reaches Windows' media players. It takes the same commands, one at
- * a time, and controls the players and the volume mixer of a Linux desktop.
+ * Controls the music players and the volumes of a Linux desktop. It stands in for the app's PowerShell script that does
+ * so on Windows, and understands the same commands.
  */
 import { createInterface } from 'node:readline';
 import { errorText } from '#shared/error-text.ts';
@@ -15,13 +15,15 @@ import { control, coverOf, listPlayers, seek, sessionOf, snapshotOf, type Player
 
 const pollMs = Math.max(250, Number.parseInt(process.argv.at(-1) ?? '', 10) || 1000);
 let watching = '';
-/** The players that `look` found last. */
+/** The music players that ran when `look` was last called. */
 let players: readonly Player[] = [];
 let currentId = '';
 
 const emit = (frame: LocalMediaHelperFrame) => void process.stdout.write(`${JSON.stringify(frame)}\r\n`);
 
-/** Lists the players anew. As on Windows, the current player is the player that began to play last. */
+/**
+ * Returns all music players that run now. The player that began to play last becomes the current player, as on Windows.
+ */
 function look(): readonly Player[] {
   const playedBefore = players.filter(isPlaying).map(({ id }) => id);
   players = listPlayers();
@@ -55,7 +57,7 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  // Only a snapshot needs fresh data: asking all players takes a while, and a pause must come at once.
+  // Asks all players anew only for a snapshot. It takes a while, and other commands, such as a pause, must be fast.
   if (command.cmd === 'snapshot') look();
   const player = find(command.session);
   if (!player) return 'session_not_found';

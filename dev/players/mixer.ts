@@ -23,7 +23,7 @@ export function listMixer(): (MixerRow & { readonly input: string })[] {
   });
 }
 
-/** Returns false if the process plays no sound. */
+/** Sets the volume of a process, from 0 to 1. Returns false if the process plays no sound. */
 export function setVolume(pid: number, level: number): boolean {
   const rows = listMixer().filter((row) => row.pid === pid);
   for (const { input } of rows) pactl('set-sink-input-volume', input, `${Math.round(level * 100)}%`);

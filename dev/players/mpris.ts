@@ -1,4 +1,4 @@
-/** Reads and controls the media players of a Linux desktop, which answer over D-Bus (in the format MPRIS). */
+/** Reads and controls the music players of a Linux desktop over D-Bus, as the MPRIS standard describes. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
@@ -12,14 +12,14 @@ import type {
 const PREFIX = 'org.mpris.MediaPlayer2.';
 const OBJECT = '/org/mpris/MediaPlayer2';
 const PLAYER = `${PREFIX}Player`;
-/** The helper for Windows also waits this long for a player's answer. */
+/** How long a player may take to answer, in ms. The app's script for Windows waits equally long. */
 const CALL_LIMIT_MS = 4000;
 
 export interface Player {
   readonly id: string;
   readonly busName: string;
   readonly properties: Readonly<Record<string, unknown>>;
-  /** When the player told its properties, in milliseconds since the epoch. */
+  /** When the properties were read from the player, in milliseconds since the epoch. */
   readonly toldAt: number;
 }
 
@@ -33,7 +33,7 @@ function call(busName: string, path: string, member: string, ...args: string[]):
   return listOf(plain(answer ? JSON.parse(answer) : null))[0];
 }
 
-/** Removes the types that D-Bus adds to all values: `{ type: 's', data: 'Song' }` becomes `'Song'`. */
+/** Removes the type names that D-Bus adds to all values: `{ type: 's', data: 'Song' }` becomes `'Song'`. */
 function plain(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(plain);
   if (!isRecord(value)) return value;
@@ -51,14 +51,14 @@ export function listPlayers(): Player[] {
         const properties = recordOf(call(busName, OBJECT, 'org.freedesktop.DBus.Properties.GetAll', 's', PLAYER));
         return [{ id: appId(busName), busName, properties, toldAt: Date.now() }];
       } catch {
-        return []; // The player has ended since the bus listed it.
+        return []; // Skips a player that has ended since D-Bus listed it.
       }
     });
 }
 
 /**
- * On Windows, the app's windows play under the app's own id. The Chromium that shows these windows gets the same id
- * here.
+ * Returns the id by which the app knows a player. Chromium gets the app's own id if it shows the app's windows, because
+ * Windows also reports sound from these windows under the app's id.
  */
 function appId(busName: string): string {
   const [, name = '', pid] = /^(.+?)(?:\.instance(\d+))?$/.exec(busName.slice(PREFIX.length)) ?? [];

@@ -1,18 +1,21 @@
-/** The chat of the streamer's channels, which the service keeps for a while and gives out in pages for the archive. */
+/**
+ * Stands in for the part of the service that keeps the latest chat of the streamer's channels. The app fetches the
+ * messages in pages for its own archive.
+ */
 import type { ChatArchiveRow } from '#shared/chatlog/row.ts';
 import type { RoutedRequest } from './request.ts';
 
 export interface ChatOfChannel {
   readonly platform: string;
   readonly channelId: string;
-  /** Why the account may archive this channel's chat, such as `owner`. */
+  /** Why the account may archive the chat of this channel, for example `owner`. */
   readonly basis: string;
-  /** Oldest first. */
+  /** The messages of the channel, oldest first. */
   readonly rows: readonly ChatArchiveRow[];
 }
 
 export interface Chat {
-  /** The channels whose chat the account may archive. The service refuses all others. */
+  /** The channels whose chat the account may archive. The service refuses requests for all other channels. */
   chat: readonly ChatOfChannel[];
 }
 
@@ -22,7 +25,8 @@ export const chatChannels = ({ chat }: Chat): Response =>
   Response.json({ channels: chat.map(({ platform, channelId, basis }) => ({ platform, channelId, basis })) });
 
 /**
- * Messages of the same millisecond can fall on two pages, so each page begins with the messages of the time `since`.
+ * Answers a page of messages that begins at the time `since`. A page repeats the last millisecond of the page before,
+ * because further messages may have the same time.
  */
 export function exportChat({ chat }: Chat, { query }: RoutedRequest): Response {
   const [platform, channelId] = [query.get('platform'), query.get('channel')];

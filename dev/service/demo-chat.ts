@@ -1,4 +1,4 @@
-/** A week of chat for the demo, so that there is something to find. */
+/** Makes up a week of chat for `npm start`, so that a developer can try the search. */
 import { archiveRow } from '#shared/chatlog/row.ts';
 import { seededRandom } from '#shared/testing/random.ts';
 import type { ChatOfChannel } from './chat.ts';

@@ -1,9 +1,9 @@
-/** The streamer's destinations and their stream keys. */
+/** Stands in for the part of the service that stores the streamer's platforms and the stream key for each. */
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { RoutedRequest } from './request.ts';
 
 export interface Destinations {
-  /** For a destination without a `key`, the service answers that it has none. */
+  /** The streamer's platforms. If a platform has no `key`, the service answers 404 to a request for its key. */
   destinations: (DestinationRecord & { readonly key?: DestinationKey })[];
 }
 

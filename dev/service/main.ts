@@ -1,4 +1,6 @@
-/** Runs the stand-in service for `npm start`, with three sinks as the streamer's platforms. */
+/**
+ * Runs the stand-in for the service after `npm start`, and three local servers that stand in for streaming platforms.
+ */
 import { errorText } from '#shared/error-text.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { startSink } from '../sinks/sink.ts';
@@ -6,7 +8,7 @@ import { demoChat } from './demo-chat.ts';
 import { demoScenes } from './demo-scenes.ts';
 import { startService } from './service.ts';
 
-/** The port that the app expects with `--local`. */
+/** The port on which the app looks for the service if it was started with `--local`. */
 const PORT = 3000;
 
 const platforms = [
@@ -32,12 +34,13 @@ service.state.destinations = await Promise.all(
 service.state.chat = [demoChat(Date.now())];
 service.state.scenes = demoScenes;
 service.state.activeSceneId = 1;
-// The streamer's phone would publish to this server.
+// The server that the app expects to receive the picture of the streamer's phone. After `npm start` no phone sends to
+// it.
 const phone = await startSink();
 service.state.studioKey = { host: '127.0.0.1', rtmpPort: phone.port, studioKey: 'demo-phone' };
 service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
 console.log(`[service] ${service.url}/app`);
 
-/** The studio's state in the app's latest report: "offline", "warm" or "live". */
+/** Returns what the app last reported about its hidden OBS: "offline", "warm" or "live". */
 export const studioState = (): unknown =>
   recordOf(service.requests.findLast(({ path }) => path.endsWith('/desktop-state'))?.body).studioState;

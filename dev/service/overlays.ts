@@ -1,4 +1,7 @@
-/** The streamer's overlays: web pages that open only with their token. */
+/**
+ * Stands in for the part of the service that stores the streamer's overlays. An overlay is a web page that opens only
+ * with its token.
+ */
 
 import type { RoutedRequest } from './request.ts';
 
@@ -13,7 +16,7 @@ export const alertBox = ({ alertToken }: Overlays): Response => Response.json({ 
 
 export const listWidgets = ({ widgets }: Overlays): Response => Response.json({ widgets });
 
-/** Shows an alert that never ends, so that a developer can see it in OBS. */
+/** Answers a page with an alert that never ends, so that a developer can see it in OBS. */
 export function overlayPage({ alertToken }: Overlays, { query }: RoutedRequest): Response {
   if (query.get('t') !== alertToken) return new Response('', { status: 404 });
   const style =

@@ -1,8 +1,11 @@
-/** Packs: each describes how a game's screen shows the state of a match, for the page that watches that screen. */
+/**
+ * Stands in for the part of the service that describes games' screens. With a description, which is called a pack, the
+ * app's hidden window recognises the state of a match in the game's picture.
+ */
 import type { RoutedRequest } from './request.ts';
 
 export interface Packs {
-  /** Packs by the game's short name, such as `apex`. */
+  /** The descriptions by the game's short name, such as `apex`. */
   readonly packs: Map<string, unknown>;
 }
 

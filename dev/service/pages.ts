@@ -1,16 +1,22 @@
-/** The service's pages, read from their files at each request, so that an edit shows on reload. */
+/**
+ * Answers the service's web pages. Each request reads the page's file again, so that a developer sees an edit after a
+ * reload.
+ */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export interface Pages {
-  /** Whether the main page plays the program, which takes as much processor time as OBS needs to compose it. */
+  /**
+   * Whether the main page plays the streamer's video. To play it takes as much processor time as OBS needs to compose
+   * it.
+   */
   isPreviewShown: boolean;
 }
 
 export const newPages = (): Pages => ({ isPreviewShown: false });
 
-/** Finds the project's folder above `folder`: the bundle of this module lies elsewhere than its source. */
+/** Finds the project's folder, which contains package.json, in or above `folder`. */
 function findRoot(folder: string): string {
   return existsSync(join(folder, 'package.json')) ? folder : findRoot(dirname(folder));
 }
@@ -32,7 +38,10 @@ export const scenesScript = script('dev/service/pages/scenes.js');
 export const visionPage = page('dev/service/pages/vision.html', 'text/html; charset=utf-8');
 export const visionScript = script('dev/service/pages/vision.js');
 export const detectorScript = script('dev/service/pages/detector.js');
-/** One module of the screen detection, as scripts/vision-scripts.mjs builds it for the page. */
+/**
+ * Answers a script that recognises games' screens. `npm start` and the tests build these scripts with
+ * scripts/vision-scripts.mjs.
+ */
 export const visionModule = (name: string) => script(`dist/vision/vision-${basename(name)}.js`)();
 export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');
 

@@ -1,4 +1,6 @@
-/** Answers the desktop's requests about the cloud relay. */
+/**
+ * Stands in for the part of the service that manages the relay, a server that can send the broadcast to all platforms.
+ */
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { RoutedRequest } from './request.ts';
@@ -11,18 +13,18 @@ export interface StudioKey {
 
 export interface Relay {
   /**
-   * The answer that the desktop reads every 5 s. If it has `enabled` but no relay's `hostname` and `key`, the PC sends
-   * the program directly to the platforms.
+   * The answer to a request that the app repeats every 5 s. If `enabled` is true but `hostname` and `key` of a relay
+   * are missing, the app sends the broadcast directly to the platforms.
    */
   relayStatus: Readonly<Record<string, unknown>>;
   studioKey: StudioKey | undefined;
-  /** The best server comes first. */
+  /** The relays that the service offers, best first. */
   relayServers: RelayServer[];
-  /** The answer when this PC asks for a cloud studio to which it can send the program. */
+  /** The answer when the app asks for a cloud studio, a server that can also make other sizes of the video. */
   cloudStudio: { readonly status: number; readonly body: object };
-  /** Which sound is heard in which output. Empty until the streamer has chosen something. */
+  /** Which sounds are audible in which output. The object is empty until the streamer has chosen something. */
   audioMatrix: object;
-  /** Summaries of finished broadcasts, by the id of their session. */
+  /** The summaries of finished broadcasts, by the id of the broadcast. */
   summaries: Record<string, RelaySessionSummary>;
 }
 
@@ -40,10 +42,14 @@ const found = (body: unknown) =>
 
 export const relayStatus = (relay: Relay): Response => Response.json(relay.relayStatus);
 
-/** The settings that all of the streamer's devices share stand in the relay status as well. */
+/**
+ * Answers the settings that all of the streamer's devices share. The service stores them as part of the relay's status.
+ */
 export const settings = ({ relayStatus: { shared } }: Relay): Response => Response.json({ shared: recordOf(shared) });
 
-/** Stores the settings that all of the streamer's devices share. Their `cloudEnabled` turns the relay on or off. */
+/**
+ * Stores the settings that all of the streamer's devices share. The setting `cloudEnabled` turns the relay on or off.
+ */
 export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   const { relayStatus } = relay;
   const { cloudEnabled: enabled = relayStatus.enabled } = recordOf(body);
@@ -51,7 +57,10 @@ export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   return Response.json({ ok: true });
 }
 
-/** The app turns the relay on when the streamer goes live through it, and off when that broadcast ends. */
+/**
+ * Turns the relay on or off. The app asks for that when the streamer goes live through the relay, and when that
+ * broadcast ends.
+ */
 export const turnRelay =
   (enabled: boolean) =>
   (relay: Relay): Response => {

@@ -1,4 +1,4 @@
-/** One request to the stand-in service, as its handlers and the tests see it. */
+/** Describes a request to the stand-in for the service. */
 import type { IncomingMessage } from 'node:http';
 
 export interface ServiceRequest {
@@ -6,13 +6,16 @@ export interface ServiceRequest {
   readonly path: string;
   readonly query: URLSearchParams;
   readonly headers: IncomingMessage['headers'];
-  /** The parsed JSON body; undefined if the body was no JSON. */
+  /** The parsed JSON of the request's body. Undefined if the body isn't valid JSON. */
   readonly body: unknown;
-  /** Milliseconds since the epoch. */
+  /** When the request arrived, in milliseconds since the epoch. */
   readonly at: number;
 }
 
-/** A request with the parts of its path that the route names. */
+/**
+ * A request with the variable parts of its path by name: for the route `/scenes/:id` and the path `/scenes/7`,
+ * `parts.id` is "7".
+ */
 export interface RoutedRequest extends ServiceRequest {
   readonly parts: Readonly<Record<string, string>>;
 }

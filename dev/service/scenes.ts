@@ -1,4 +1,7 @@
-/** The streamer's scenes, and the pages that draw the overlays in them. */
+/**
+ * Stands in for the part of the service that stores the streamer's scenes. Also answers the web pages that are shown in
+ * them.
+ */
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { validateScene } from '#shared/scene-schema/validate.ts';
 import type { RoutedRequest } from './request.ts';
@@ -7,7 +10,7 @@ export interface SceneRow {
   readonly id: number | string;
   readonly name?: string;
   readonly scene: object;
-  /** Milliseconds since the epoch. */
+  /** When the scene was last changed, in milliseconds since the epoch. */
   readonly updatedAt?: number;
 }
 
@@ -29,7 +32,7 @@ export function oneScene({ scenes }: Scenes, { parts }: RoutedRequest): Response
   return row ? Response.json(row) : missing('not_found');
 }
 
-/** Stores a scene, as any of the streamer's devices may at any moment. Answers the stored scene. */
+/** Stores a scene as if one of the streamer's devices had sent it. Returns the stored scene. */
 export function writeScene({ scenes }: Pick<Scenes, 'scenes'>, row: SceneRow): SceneRow {
   const index = scenes.findIndex(({ id }) => String(id) === String(row.id));
   const before = scenes[index];
@@ -58,7 +61,7 @@ export function activateScene(state: Scenes, { parts }: RoutedRequest): Response
 export const twitchKey = ({ twitchKey: streamKey }: Scenes): Response =>
   streamKey === undefined ? missing('needs_streaming_scope') : Response.json({ streamKey });
 
-/** The page of a text overlay: the text on its background colour. */
+/** Answers the page of a text overlay: the given text on the given background colour. */
 export function textPage(_scenes: Scenes, { query }: RoutedRequest): Response {
   const escaped = (name: string) => (query.get(name) ?? '').replace(/[^\w #.,:!?-]/g, (c) => `&#${c.codePointAt(0)};`);
   const style = `margin:0;background:${escaped('bg')};color:${escaped('color')};font:48px system-ui;text-align:center`;

@@ -10,7 +10,7 @@ afterEach(() => service.close());
 const ask = (path: string, init: RequestInit = {}) => fetch(service.url + path, { redirect: 'manual', ...init });
 const json = async (path: string, init?: RequestInit): Promise<unknown> => (await ask(path, init)).json();
 
-test('the list of destinations contains no stream keys, and each key is handed out on its own', async () => {
+test('the service lists the streamer’s platforms without stream keys, and answers each key to a request of its own', async () => {
   const key = { serverUrl: 'rtmp://127.0.0.1/live', streamKey: 'secret' };
   service.state.destinations = [{ id: 'a b', platform: 'twitch', key }, { id: 2 }];
   expect(await json('/api/streaming/destinations')).toEqual({
@@ -27,7 +27,7 @@ test('the service offers no relay server that the request excludes', async () =>
   expect((await ask('/api/streaming/relay/region?exclude=one,two')).status).toBe(404);
 });
 
-test('a sign-in made in a browser gives the desktop its cookie, once', async () => {
+test('after the streamer has signed in in a browser, the app can fetch the account’s cookie once', async () => {
   service.state.signInRequired = true;
   expect((await ask('/api/account/')).status).toBe(401);
 
@@ -46,7 +46,7 @@ test('a sign-in made in a browser gives the desktop its cookie, once', async () 
   expect((await ask(poll)).status).toBe(410);
 });
 
-test('a browser with another account signs the desktop in to that account, which has its own answers', async () => {
+test('the app gets the account with which the browser has signed in, and the answers for that account', async () => {
   const other = service.addAccount('other');
   other.relayStatus = { enabled: false };
   const { token } = (await json('/api/desktop-auth/start', { method: 'POST' })) as { token: string };
@@ -59,7 +59,7 @@ test('a browser with another account signs the desktop in to that account, which
   expect(await json('/api/streaming/relay/status')).toEqual({ enabled: true });
 });
 
-test('the service keeps the requests that it gets, and can be slow, failing or silent', async () => {
+test('the stand-in for the service keeps the requests that it gets, and can fail or stay silent', async () => {
   await ask('/api/streaming/relay/desktop-state', { method: 'POST', body: '{"studioState":"warm"}' });
   expect(service.requests).toMatchObject([
     { method: 'POST', path: '/api/streaming/relay/desktop-state', body: { studioState: 'warm' } },

@@ -1,6 +1,6 @@
 /**
- * Stands in for the service on this machine: it answers the app from a state that tests and the demo set. It keeps the
- * requests that it got, and can be slow, failing or silent, as a real service is on its bad days.
+ * Stands in for the service on this machine. It answers the app with data that tests can set, and keeps the requests
+ * for the tests. It can also be slow, fail or stay silent, as a real service sometimes does.
  */
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -11,23 +11,32 @@ import { hasCookieOf, isSignedIn } from './sign-in.ts';
 
 export interface Trouble {
   readonly delayMs?: number;
-  /** The service answers with this HTTP status, and without the wanted data. */
+  /** The HTTP status of an error with which the service answers in place of the wanted data. */
   readonly status?: number;
-  /** The service takes the request and never answers. */
+  /** Whether the service accepts the request but never answers. */
   readonly isSilent?: boolean;
 }
 
 export interface Service {
   readonly port: number;
-  /** Without a trailing slash. */
+  /** The service's address, without a slash at the end. */
   readonly url: string;
-  /** The first account's data. The service uses it for every request without the cookie of another account. */
+  /**
+   * The data of the first account. The service uses it for every request that doesn't have the cookie of another
+   * account.
+   */
   readonly state: ServiceState;
-  /** Adds an account and returns its data. The service uses them for requests with this account's cookie. */
+  /**
+   * Creates another account and returns its data. The service uses the data for requests with the cookie of this
+   * account.
+   */
   readonly addAccount: (id: string) => ServiceState;
-  /** The latest requests, oldest first. Refused requests are among them. */
+  /** The latest requests, oldest first, including those that the service refused. */
   readonly requests: readonly ServiceRequest[];
-  /** Troubles by the path that they hit. "*" hits every path that has no trouble of its own. */
+  /**
+   * The faults that the service simulates, by the path of the request. "*" stands for all paths without an entry of
+   * their own.
+   */
   readonly troubles: Map<string, Trouble>;
   close(): Promise<void>;
 }

@@ -1,26 +1,26 @@
 /**
- * Signing in. The desktop claims a sign-in that the streamer makes in a browser: it starts a claim, opens the sign-in
- * page with the claim's token, asks until the claim is ready, and redeems its secret for the cookie.
+ * Stands in for the service's sign-in. The app opens a sign-in page in the streamer's browser. The page's address
+ * contains a token, with which the app asks until the streamer has signed in. Then the app gets the account's cookie.
  */
 import { randomUUID } from 'node:crypto';
 import { messagePage } from './pages.ts';
 import type { ServiceRequest } from './request.ts';
 
 export interface SignIn {
-  /** While on, requests for the account without its cookie are answered 401. */
+  /** Whether the service refuses requests without the account's cookie (with HTTP status 401). */
   signInRequired: boolean;
-  /** `name=value`, for a test that is signed in from the start. */
+  /** The account's cookie as `name=value`. A test can give it to the app, which is then signed in from the start. */
   readonly cookie: string;
   account: Readonly<Record<string, unknown>>;
   sso: { readonly enabled: boolean; readonly authOrigin?: string };
-  /** Claims by their token. */
+  /** The sign-ins that the app has started, by their token. */
   readonly claims: Map<string, Claim>;
 }
 
-/** The desktop's claim to a sign-in. It can be redeemed once the streamer has signed in. */
+/** A sign-in that the app has started. The app gets the cookie as soon as the streamer has signed in. */
 interface Claim {
   readonly secret: string;
-  /** The account that the browser has signed in with. */
+  /** The account with which the streamer has signed in. Undefined until then. */
   signedIn?: SignIn;
 }
 
@@ -56,7 +56,10 @@ export function startClaim({ claims }: SignIn): Response {
   return Response.json({ token });
 }
 
-/** The browser's sign-in page. It asks nothing, and uses the account of the visitor's cookie, or the first account. */
+/**
+ * Answers the sign-in page in the browser. It asks for no password, and signs in with the account of the browser's
+ * cookie, or with the first account.
+ */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');
   if (token === null) return intoTheApp(state);

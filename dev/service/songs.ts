@@ -1,6 +1,6 @@
 /**
- * Viewers' song requests. The next song starts as soon as no other song plays and the desktop doesn't hold the queue.
- * A hold ends by itself unless the desktop renews it.
+ * Stands in for the part of the service that plays the songs that viewers request. The next song starts when no other
+ * song plays, unless the app holds the queue. A hold ends after 20 s if the app doesn't renew it.
  */
 import { isCount, recordOf } from '#shared/outside-data.ts';
 import type { RoutedRequest } from './request.ts';
@@ -12,17 +12,17 @@ export interface SongRequest {
   readonly seconds: number;
 }
 
-/** Times are in milliseconds since the epoch. */
+/** A song request that has been played or is still playing. Its times are in milliseconds since the epoch. */
 export interface PlayedRequest extends SongRequest {
   readonly startedAt: number;
   readonly endsAt: number;
 }
 
 export interface Songs {
-  /** The streamer chooses these settings on the service's pages. */
+  /** The streamer's settings for music, which the streamer chooses on the service's pages. */
   musicSettings: Readonly<Record<string, unknown>>;
   readonly waitingRequests: SongRequest[];
-  /** Oldest first. The last song may still be playing. */
+  /** The songs that have been played, oldest first. The last song may still be playing. */
   readonly playedRequests: PlayedRequest[];
   queueHeldUntil: number;
 }
@@ -34,7 +34,10 @@ export const newSongs = (): Songs => ({
   queueHeldUntil: 0,
 });
 
-/** Starts the next song if it is due, and answers the song that plays. Each request calls this in place of a timer. */
+/**
+ * Starts the next song if it is time for it. Returns the song that plays now. The service has no timer, and calls this
+ * function at each request.
+ */
 function playNext({ waitingRequests, playedRequests, queueHeldUntil }: Songs): PlayedRequest | undefined {
   const now = Date.now();
   const last = playedRequests.at(-1);

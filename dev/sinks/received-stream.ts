@@ -1,14 +1,16 @@
-/** One publish that a sink has received: how much came, when, and how it ended. */
+/**
+ * Records what the stand-in for a streaming platform has received of one broadcast: how much, when, and how it ended.
+ */
 import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
-/** Counts the pictures or the pieces of sound of a stream. Times are the stream's own timestamps, in ms. */
+/** Counts the pictures or the sound messages of a broadcast. Its times are the timestamps in the broadcast, in ms. */
 export class ReceivedTrack {
   messages = 0;
   firstMs: number | undefined;
   lastMs: number | undefined;
-  /** The largest step from one timestamp to the next. A lost frame doubles it. */
+  /** The longest time between two neighbouring timestamps, in ms. It doubles if a frame is lost. */
   longestStepMs = 0;
 
   add(timestamp: number): void {
@@ -19,14 +21,17 @@ export class ReceivedTrack {
   }
 }
 
-/** False for sequence headers, and for the bare 5-byte header by which a publisher ends its video. */
+/**
+ * Returns false for messages without a picture or sound: the headers of a stream, and the 5 bytes with which a
+ * publisher ends its video.
+ */
 function hasContent({ kind, payload, headerName }: MediaMessage): boolean {
   return headerName === undefined && (kind !== 'video' || payload.length > 5);
 }
 
 export interface StreamEnd {
   readonly at: number;
-  /** `unpublished` if the publisher announced the end, `dropped` if its connection broke without a word. */
+  /** Whether the app announced the end of the broadcast (`unpublished`), or the connection broke (`dropped`). */
   readonly how: 'unpublished' | 'dropped';
 }
 
@@ -35,7 +40,7 @@ export class ReceivedStream {
   readonly video = new ReceivedTrack();
   readonly audio = new ReceivedTrack();
   keyFrames = 0;
-  /** When each picture arrived, in ms of the wall clock. */
+  /** When each picture arrived, in milliseconds since the epoch. */
   readonly pictureTimes: number[] = [];
   bytes = 0;
   end: StreamEnd | undefined;
@@ -44,9 +49,12 @@ export class ReceivedStream {
   readonly #recording: number | undefined;
 
   constructor(
-    /** `/app/key` */
+    /** The path to which the app published the broadcast, as `/app/key`. */
     readonly path: string,
-    /** Path of the FLV recording, which is complete as soon as the stream has ended. */
+    /**
+     * The path of the file to which the broadcast is recorded, in FLV format. It is complete when the broadcast has
+     * ended.
+     */
     readonly file?: string,
   ) {
     if (!file) return;
@@ -54,7 +62,7 @@ export class ReceivedStream {
     writeSync(this.#recording, encodeFlvHeader(true, true));
   }
 
-  /** The longest time in which nothing arrived, in ms. While the stream runs, the present silence counts too. */
+  /** The longest time in which nothing arrived, in ms. It includes the time since the last message. */
   get longestSilenceMs(): number {
     return Math.max(this.#longestSilenceMs, (this.end?.at ?? Date.now()) - this.#lastAt);
   }

@@ -27,7 +27,7 @@ function publish(sink: Sink, key: string): RtmpPushClient {
 
 const received = (sink: Sink, index: number) => vi.waitUntil(() => sink.streams[index]?.video.messages);
 
-test('a sink counts what arrives, and tells an announced end from a lost connection', async () => {
+test('the stand-in for a platform counts what arrives, and tells an announced end from a lost connection', async () => {
   const sink = await start();
   const polite = publish(sink, 'polite');
   await received(sink, 0);
@@ -53,7 +53,7 @@ test('a sink counts what arrives, and tells an announced end from a lost connect
   await received(sink, 2);
 });
 
-test('a refusing sink takes no publish, and a stalled sink reads nothing until its mood changes', async () => {
+test('the stand-in for a platform can refuse a broadcast, or stop reading it for a while', async () => {
   const sink = await start();
   sink.setMood('refusing');
   publish(sink, 'refused');

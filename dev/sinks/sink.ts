@@ -1,6 +1,6 @@
 /**
- * An RTMP server that stands in for a streaming platform. It accepts any app and key, and tells what it received. It
- * can also misbehave as platforms do: refuse a broadcast, stop reading it, or go away and come back.
+ * Stands in for a streaming platform in tests: an RTMP server that accepts every stream key and counts what it
+ * receives. Like a real platform it can also refuse a broadcast, stop reading it, or go away and come back.
  */
 import { join } from 'node:path';
 import { type PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
@@ -10,28 +10,34 @@ import { ReceivedStream, type StreamEnd } from './received-stream.ts';
 export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 
 export interface SinkOptions {
-  /** Any address of this machine. */
+  /** The address of this machine on which the server listens. */
   readonly host?: string;
-  /** If no port is given, it's one that the system gives to no program, so that `restart` finds it free. */
+  /**
+   * The port on which the server listens. The default is a port that the system gives to no other program, so that
+   * `restart` can open it again.
+   */
   readonly port?: number;
-  /** Records each stream to an FLV file in this folder. */
+  /** The folder in which the server records each broadcast as an FLV file. */
   readonly recordTo?: string;
 }
 
 export interface Sink {
   readonly port: number;
-  /** All streams since the sink's start, running and ended, oldest first. */
+  /** All broadcasts that the server has received since its start, oldest first. */
   readonly streams: readonly ReceivedStream[];
   readonly latest: ReceivedStream | undefined;
-  /** True while a broadcast runs whose first picture has arrived. */
+  /** Whether a broadcast is running and its first picture has arrived. */
   readonly isReceiving: boolean;
-  /** How many publishes the sink has refused. */
+  /** How many broadcasts the server has refused. */
   readonly refusals: number;
-  /** `refusing` refuses new publishes. `stalled` reads nothing from old and new publishes until the mood changes. */
+  /**
+   * Makes the server misbehave: `refusing` refuses new broadcasts, and `stalled` reads nothing more from any broadcast
+   * until the next call.
+   */
   setMood(mood: SinkMood): void;
-  /** Drops every connection and closes the port. */
+  /** Breaks all connections and closes the port, as if the platform had failed. */
   kill(): Promise<void>;
-  /** Opens the same port again. */
+  /** Opens the port again after `kill`. */
   restart(): Promise<void>;
 }
 
@@ -61,7 +67,7 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
   };
 
   const listen = async (port: number) => {
-    // The server must not give up a publisher whom the mood `stalled` keeps waiting.
+    // Sets a long time limit, because the server must not drop a publisher from which it reads nothing (`stalled`).
     const server = new RtmpServer({ host, port, timeoutMs: 3_600_000 });
     server.on('prePublish', (id) => {
       const session = server.getSession(id);

@@ -1,6 +1,6 @@
 /**
- * Measures the chat archive with a million messages: how fast it searches (beside ripgrep), how long its first addition
- * takes, and how long the app's pages wait for other answers while the archive is busy.
+ * Measures how fast the app searches an archive of a million chat messages, compared with ripgrep. Also measures how
+ * long the archive needs to add the first messages, and how long the app's pages wait while it is busy.
  */
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -17,7 +17,10 @@ import { message, writeMonth } from './month.ts';
 const MESSAGES = 1_000_000;
 const ACCOUNT = 'bench';
 const CHANNEL = { platform: 'twitch', channelId: 'bench' };
-/** Words that nobody has said. "textbook" begins like the field `text` of every line, which slows ripgrep down. */
+/**
+ * The words to search for. No message contains them. "textbook" begins like the name `text` in every line of the
+ * archive, which slows ripgrep down.
+ */
 const WORDS = ['zebrafish', 'kangaroo', 'helicopter', 'textbook', 'небылица', '無い言葉'];
 const ROUNDS = 9;
 const ASK_EVERY_MS = 5;
@@ -26,7 +29,7 @@ const ASK_FOR_MS = 5000;
 const TITLE_LENGTH = 34;
 
 const print = (line: string) => process.stdout.write(`${line}\n`);
-// Silences the logs of the measured code.
+// Silences the logs of the archive, so that the terminal shows only the results.
 for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
 
 interface FirstAppend {
@@ -48,7 +51,10 @@ async function measure(): Promise<void> {
   await measurePages(folder);
 }
 
-/** Prints how long each search took. Returns how long ripgrep took for a word on average, in ms. */
+/**
+ * Searches the archive for each word with the app's code and with ripgrep, and prints both times. Returns ripgrep's
+ * average time in ms.
+ */
 function compareSearches(root: string, month: string): number {
   const archive = createArchive({ root, fs });
   const hasRipgrep = !spawnSync('rg', ['--version']).error;
@@ -83,7 +89,7 @@ function printBeside(title: string, ms: number, ripgrepMs: number): void {
   print(title.padEnd(TITLE_LENGTH) + ms.toFixed(0) + beside);
 }
 
-/** Measures an addition of 1000 messages in a process that has just started, and still has to read the archive. */
+/** Measures how long the archive needs to add 1000 messages in a new process, which first has to read the archive. */
 function appendFirst(root: string): void {
   const archive = createArchive({ root, fs });
   const rows = Array.from({ length: 1000 }, (_, at) => ({ ...message(at), messageId: `${process.pid}-${at}` }));
@@ -92,7 +98,10 @@ function appendFirst(root: string): void {
   process.send!({ ms, megabytes: peakMegabytes() - before } satisfies FirstAppend);
 }
 
-/** Measures how long a page waits for an answer of this thread while the archive's thread searches and adds nonstop. */
+/**
+ * Measures how long a page waits for an answer of the app while the app's archive thread searches and adds messages
+ * without a pause.
+ */
 async function measurePages(appDataDir: string): Promise<void> {
   const thread = createArchiveThread({
     module: fileURLToPath(new URL('chatlog-thread.js', import.meta.url)),
@@ -120,7 +129,7 @@ async function measurePages(appDataDir: string): Promise<void> {
   await stop(page);
 }
 
-/** Reports how long each answer took, in ms. */
+/** Plays the role of a page: asks the app again and again, and reports how long each answer took, in ms. */
 async function askAndWait(): Promise<void> {
   const waits: number[] = [];
   for (const end = performance.now() + ASK_FOR_MS; performance.now() < end;) {
@@ -139,10 +148,13 @@ function timed(run: () => unknown): number {
   return performance.now() - begin;
 }
 
-/** The fastest round counts, because other programs can only slow a round down. Infinity without a round. */
+/**
+ * Returns the shortest time, because other programs can only slow a measurement down. Returns Infinity for an empty
+ * list.
+ */
 const fastest = (values: readonly number[]) => Math.min(...values);
 
-/** The most memory that this process has had. */
+/** Returns the most memory that this process has used at any time so far. */
 const peakMegabytes = () => Number(/VmHWM:\s+(\d+)/.exec(fs.readFileSync('/proc/self/status', 'utf8'))?.[1]) / 1024;
 
 await playRole({ 'first append': appendFirst, page: askAndWait }, measure);

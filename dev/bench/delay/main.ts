@@ -1,6 +1,6 @@
 /**
- * Compares a broadcast that is delayed by an hour with the same broadcast without delay. Also measures how long all
- * frames have to wait while the delay is cut to one minute or removed.
+ * Compares the processor time and memory of a broadcast that is delayed by an hour with those of a broadcast without
+ * delay. Also measures how long the stream stands still while the delay is shortened to one minute or removed.
  */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';

@@ -1,4 +1,7 @@
-/** Measures the processor time of the app's watch for games: without a game, and while CS2, Fortnite or Apex runs. */
+/**
+ * Measures how much processor time the app needs to watch for games: without a game, and while CS2, Fortnite or Apex
+ * runs.
+ */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -22,7 +25,7 @@ const LOG_BYTES_PER_SECOND = 60_000;
 
 await playRole({ idle, watch }, measure);
 
-/** Runs the watch for games in a process of its own, which answers each message with its status. */
+/** Watches for games in a process of its own, as the app does. Answers each message with what it has found. */
 async function watch(folder: string, port: string): Promise<void> {
   console.log = () => undefined;
   const env = { ...layWindows(folder).env, ProgramFiles: folder };
@@ -105,7 +108,10 @@ function statusOf(child: ChildProcess): Promise<GameStateStatus> {
   return status;
 }
 
-/** Lines that Fortnite logs in a match. The app needs none of them, but some resemble the lines that it needs. */
+/**
+ * Returns log lines as Fortnite writes them during a match. The app ignores them all, but some resemble lines that it
+ * needs.
+ */
 function pieceOfLog(bytes: number): string {
   const lines = [
     'LogNet: Verbose: UNetConnection::Tick: Received packet 48213 with 1 bunches',

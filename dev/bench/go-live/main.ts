@@ -1,6 +1,6 @@
 /**
- * Measures how long the first picture takes from Go Live to a platform, with a warm studio. For comparison, a bare
- * ffmpeg starts to copy the same program at the same moment.
+ * Measures how long it takes from the streamer's press of Go Live until a platform gets the first picture. For
+ * comparison, a plain ffmpeg starts to send the same picture and sound at the same moment.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -21,7 +21,7 @@ import { median } from '../support/measure.ts';
 import { playRole, start, stop } from '../support/processes.ts';
 
 const ROUNDS = 15;
-/** Pause between two rounds, in which the last broadcast ends completely. */
+/** The pause between two measurements, in which the last broadcast ends completely. */
 const PAUSE_MS = 2000;
 const KEY_FRAMES_MS = 2000;
 
@@ -32,7 +32,10 @@ interface Outside {
 
 await playRole({ outside }, measure);
 
-/** Runs the service, the platform, and a server for the bare ffmpeg. Reports the first picture of each broadcast. */
+/**
+ * Runs the stand-ins for the service and for the platform, and a server for the plain ffmpeg. Reports when the first
+ * picture of each broadcast arrives.
+ */
 async function outside(): Promise<void> {
   const [service, platform, bare] = [await startService(), await startSink(), await startSink()];
   Object.assign(service.state, {
@@ -87,7 +90,8 @@ async function measure(): Promise<void> {
   }
   const rounds: Times[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    // Each round presses Go Live at another moment between two key frames.
+    // Presses Go Live at a different moment between two key frames in each round, because a broadcast can only begin
+    // with a key frame.
     await sleep(PAUSE_MS + (round / ROUNDS) * KEY_FRAMES_MS);
     const begin = Date.now();
     const times: Record<string, number> = {};

@@ -1,6 +1,6 @@
 /**
- * Counts the frames that OBS draws late while the app asks it for the place of every overlay. Also measures how soon
- * a hotkey shows a scene, beside the same request of a bare client.
+ * Counts the frames that OBS draws late while the app asks it where each overlay stands. Also measures how soon a
+ * hotkey of the app shows a scene, compared with a client that asks OBS directly.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createPreferences } from '../../../desktop/main/app/preferences.ts';
@@ -37,7 +37,7 @@ const lateDuring = async (act: () => Promise<unknown>) => {
   return (await lateFrames()) - before;
 };
 
-await sleep(5000); // By then OBS has loaded everything.
+await sleep(5000); // Waits until OBS has loaded all pages of the scenes.
 let [total, lateAsked, lateLeftAlone] = [0, 0, 0];
 for (let read = 0; read < READS; read++) {
   const begin = performance.now();
@@ -47,8 +47,8 @@ for (let read = 0; read < READS; read++) {
   });
   const time = performance.now() - begin;
   total += time;
-  // Right after each reading, OBS is left alone for the same time, so that other load on this machine affects both
-  // alike.
+  // Counts the late frames for the same time without a request, so that other programs on this machine affect both
+  // counts alike.
   lateLeftAlone += await lateDuring(() => sleep(time));
 }
 say(`${SCENES} scenes with ${SCENES * PAGES_IN_EACH} pages are read in ${(total / READS).toFixed(0)} ms`);
@@ -68,7 +68,7 @@ for (const [index, sceneName] of names.entries()) {
 let onShown: () => void = () => undefined;
 bare.onEvent(({ eventType }) => eventType === 'CurrentProgramSceneChanged' && onShown());
 
-/** Resolves with the median time in ms until OBS reports that it shows the scene. */
+/** Switches between two scenes many times. Resolves with the median time in ms until OBS reports the new scene. */
 async function timeSwitches(show: (index: number) => unknown): Promise<number> {
   const waits: number[] = [];
   for (let press = 0; press < PRESSES; press++) {

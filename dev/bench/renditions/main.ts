@@ -1,6 +1,6 @@
 /**
- * Measures processor time and memory for sending a 1080p60 program to six destinations in three sizes: with one encode
- * for each size, and with one encode for each destination.
+ * Measures the processor time and memory for sending a video to six platforms in three sizes. Compares one encoder for
+ * each size, as in the app, with one encoder for each platform.
  */
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -26,11 +26,11 @@ const WARM_UP_MS = 4000;
 const MEASURE_MS = 8000;
 
 const print = (line: string) => process.stdout.write(`${line}\n`);
-// Silences the logs of the measured code.
+// Silences the logs of the app's code, so that the terminal shows only the results.
 for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
 
 const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
-/** How many pictures have arrived, by the path of their stream. */
+/** The number of pictures that the server has received, by the path of their stream. */
 const frames = new Map<string, number>();
 server.on('prePublish', (id, path) => {
   server.getSession(id)?.tap(({ kind }) => kind === 'video' && frames.set(path, (frames.get(path) ?? 0) + 1));
@@ -39,7 +39,7 @@ await server.listen();
 const address = (path: string) => `rtmp://127.0.0.1:${server.port}${path}`;
 const masterUrl = address('/mixed/1');
 
-/** Process ids of the ffmpegs that are being measured, by the path that each publishes to. */
+/** The process ids of the running ffmpegs, by the path to which each ffmpeg publishes. */
 const running = new Map<string, number>();
 function start(options: FfmpegOptions): Ffmpeg {
   const path = new URL(options.args.at(-1) ?? '').pathname;
@@ -54,7 +54,7 @@ function start(options: FfmpegOptions): Ffmpeg {
   return ffmpeg;
 }
 
-/** Encodes ten seconds once and publishes them in a loop, which takes hardly any processor time. */
+/** Encodes ten seconds of video once and publishes them in a loop, which takes hardly any processor time. */
 async function publishProgram(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-bench-'));
   process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
@@ -72,7 +72,7 @@ async function publishProgram(): Promise<void> {
 const onExit = () => {};
 const endAll = (ffmpegs: readonly Ffmpeg[]) => ffmpegs.forEach((ffmpeg) => ffmpeg.quit({ killAfterMs: 800 }));
 
-/** Encodes each size once for all destinations that want it, as the app does. */
+/** Encodes the video once for each size, and sends each copy to all platforms that want this size, as the app does. */
 function shareCopies(): () => void {
   const renditions = createRenditions({ setLastError: () => {}, emitStatus: () => {}, startFfmpeg: start });
   const resolvedKey = { serverUrl: '', streamKey: '' };
@@ -98,7 +98,7 @@ function encodeForEach(): () => void {
 }
 
 interface Cost {
-  /** How many cores are busy while everything runs in real time. */
+  /** How many processor cores are busy if each frame is encoded in time. */
   readonly cores: number;
   readonly megabytes: number;
 }
@@ -109,7 +109,7 @@ async function measure(begin: () => () => void): Promise<Cost> {
   const used = () => [...running].map(([path, pid]) => ({ path, cpu: cpuSeconds(pid), frames: frames.get(path) ?? 0 }));
   const before = new Map(used().map((row) => [row.path, row]));
   await sleep(MEASURE_MS);
-  // Counted by frame: a machine that can't keep up makes fewer frames, but each frame takes the same processor time.
+  // Calculates the processor time per frame. A busy machine encodes fewer frames, but needs the same time for each.
   const cores = used().map(({ path, cpu, frames: count }) => {
     const first = before.get(path);
     return first ? ((cpu - first.cpu) * FPS) / (count - first.frames) : NaN;

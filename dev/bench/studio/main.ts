@@ -1,6 +1,7 @@
 /**
- * Measures how long the studio takes from its start to the first picture at the ingest, beside a bare OBS with the same
- * profile and scenes. Also measures how long a start blocks the app, and how much processor time an idle studio takes.
+ * Measures how long the app's hidden OBS takes from its start to the first picture, compared with an OBS that starts
+ * without the app. Also measures how long the start blocks the app, and how much processor time the app needs while OBS
+ * idles.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -24,7 +25,10 @@ import { idle, next, playRole, start, stop } from '../support/processes.ts';
 const ROUNDS = 9;
 const SETTLE_MS = 20_000;
 const IDLE_MS = 40_000;
-/** The files of OBS's profile and scenes, which a bare OBS needs to stream. OBS creates its other files anew. */
+/**
+ * The files with OBS's settings and scenes. An OBS that starts without the app needs them to stream, and creates all
+ * others anew.
+ */
 const PROFILE = ['basic', 'global.ini', 'user.ini'];
 
 interface Outside {
@@ -34,7 +38,10 @@ interface Outside {
 
 await playRole({ outside, idle }, measure);
 
-/** Runs the service and the ingest. Reports the first picture of each start. */
+/**
+ * Runs the stand-in for the service, and the server to which OBS sends its picture. Reports when the first picture
+ * after each start arrives.
+ */
 async function outside(): Promise<void> {
   const [service, sink] = [await startService(), await startSink()];
   service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: 'bench' };
@@ -101,8 +108,8 @@ async function measure(): Promise<void> {
 }
 
 /**
- * Resolves with the share of a core that this process uses with an idle studio, and the share that an idle process
- * uses. Measured first, because later this process also cleans up the memory of the other measurements.
+ * Resolves with the share of a processor core that the app uses while its hidden OBS idles, and the share of a program
+ * that does nothing. Must run before the other measurements, because Node cleans up their memory later.
  */
 async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);
@@ -122,7 +129,8 @@ function inputsOf({ serviceUrl, publishUrl }: Outside) {
 }
 
 async function timeStudio(ingest: ChildProcess, report: Outside, world: LaunchWorld) {
-  const loop = monitorEventLoopDelay({ resolution: 10 }); // A finer resolution would itself slow the start down.
+  // Checks every 10 ms whether the app is blocked. More frequent checks would slow the start down.
+  const loop = monitorEventLoopDelay({ resolution: 10 });
   loop.enable();
   const begin = performance.now();
   const picture = next(ingest).then(() => performance.now() - begin);

@@ -1,10 +1,13 @@
-/** Puts an RTMP server under load: a publisher numbers and dates its messages, and readers check both. */
+/**
+ * Puts an RTMP server under load. A publisher writes a number and the time into each message, and readers use them to
+ * find out what is lost or late.
+ */
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import { play } from '#platform/rtmp/testing/player.ts';
 import { videoHeader } from '#shared/irl/testing/tags.ts';
 import { type Roles, next, start, stop } from './processes.ts';
 
-/** The roles of the load's own processes. */
+/** The functions that run in processes of their own, by the name of their role. */
 export const LOAD_ROLES: Roles = { publisher: runPublisher, readers: runReaders };
 
 const SECONDS_PER_GROUP = 2;
@@ -16,20 +19,20 @@ const NUMBER_AT = TIME_AT + 8;
 const READERS_PER_PROCESS = 13;
 
 export interface LoadOptions {
-  /** Where on the server the stream is published. */
+  /** The path on the server to which the stream is published. */
   readonly path: string;
-  /** Where the stream is played, when that is not `path`. */
+  /** The path on the server from which the readers play the stream, if it differs from `path`. */
   readonly playPath?: string;
-  /** Where the stream is published a second time, without readers. */
+  /** The path of a second stream, which nobody reads. */
   readonly unplayedPath?: string;
   readonly megabits: number;
   readonly framesPerSecond: number;
   readonly readers: number;
 }
 
-/** The messages that arrived since the readers were last asked. */
+/** What the readers have received since they were last asked. */
 export interface Received {
-  /** The age in ms of each message when it arrived. */
+  /** How long each message was on its way to the reader, in ms. */
   readonly ages: readonly number[];
   readonly lost: number;
 }
@@ -39,7 +42,7 @@ export interface Load {
   stop(): Promise<void>;
 }
 
-/** Resolves when every reader has a picture. */
+/** Starts the publisher and the readers. Resolves when every reader has received a picture. */
 export async function startLoad(port: number, options: LoadOptions): Promise<Load> {
   const { path, playPath = path, unplayedPath, megabits, framesPerSecond, readers } = options;
   const publish = (to: string) => start('publisher', port, to, megabits, framesPerSecond);
@@ -63,7 +66,7 @@ export async function startLoad(port: number, options: LoadOptions): Promise<Loa
   };
 }
 
-/** Returns a payload with the mark by which the readers recognise it. */
+/** Returns a media message with a mark by which the readers tell it from other messages. */
 export function markedPayload(bytes: number, firstByte: number): Buffer {
   const payload = Buffer.alloc(bytes, 0x55);
   payload[0] = firstByte;
@@ -72,7 +75,7 @@ export function markedPayload(bytes: number, firstByte: number): Buffer {
   return payload;
 }
 
-/** Publishes until the process ends. As from an encoder, the sound goes out with the pictures. */
+/** Publishes pictures and sound until this process ends. */
 function runPublisher(port: string, path: string, megabits: string, fps: string): void {
   const framesPerSecond = Number(fps);
   const client = new RtmpPushClient(`rtmp://127.0.0.1:${port}${path}`);
@@ -100,7 +103,10 @@ function runPublisher(port: string, path: string, megabits: string, fps: string)
   process.send!('publishing');
 }
 
-/** Plays the stream with `count` readers. Reports when all have a picture, and whenever asked what they received. */
+/**
+ * Plays the stream with `count` readers. Reports once when all readers have a picture. Answers each message with what
+ * the readers have received.
+ */
 function runReaders(port: string, path: string, count: string): void {
   let ages: number[] = [];
   let lost = 0;
@@ -109,7 +115,8 @@ function runReaders(port: string, path: string, count: string): void {
     let last: number | undefined;
     play(Number(port), path, ({ kind, payload }) => {
       if (payload.toString('latin1', 5, TIME_AT) !== MARK) return;
-      if (last === undefined && kind !== 'video') return; // nginx sends sound alone until the next key frame
+      // Skips sound before the first picture: nginx sends a new reader only sound until the next key frame.
+      if (last === undefined && kind !== 'video') return;
       const number = payload.readUInt32BE(NUMBER_AT);
       ages.push(Number(process.hrtime.bigint() - payload.readBigUInt64BE(TIME_AT)) / 1e6);
       if (last !== undefined) lost += number - last - 1;

@@ -1,4 +1,7 @@
-/** Measures what a process costs under load, and how late and how completely the load arrives. */
+/**
+ * Measures how much processor time and memory a server needs under load, and how late and how completely its readers
+ * get the stream.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Load, Received } from './load.ts';
 import { cpuSeconds, residentMegabytes } from './process-cost.ts';
@@ -13,7 +16,7 @@ interface Sample {
 }
 
 export interface Figures {
-  /** Share of one core. */
+  /** The used processor time, in percent of one core. */
   readonly cpuPercent: number;
   readonly memoryMb: number;
   readonly medianMs: number;
@@ -32,7 +35,10 @@ export async function sample(pid: number, load: Load, measureMs: number): Promis
   return { cpu, seconds, memoryMb: residentMegabytes(pid), received: await load.collect() };
 }
 
-/** Samples each subject twice, in the order A B B A, so that other load on the machine affects both alike. */
+/**
+ * Measures each subject twice, in the order A B B A, so that other programs on this machine slow all subjects down
+ * alike.
+ */
 export async function measureInTurn<Subject>(
   subjects: readonly Subject[],
   sampleOf: (subject: Subject) => Promise<Sample>,
@@ -61,7 +67,7 @@ export function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0);
 }
 
-/** The headings above `figureCells`. */
+/** The headings of the table whose rows `figureCells` returns. */
 export const FIGURE_TITLES = cells(
   'CPU, % of a core',
   'memory, MB',
@@ -70,7 +76,7 @@ export const FIGURE_TITLES = cells(
   'messages lost',
 );
 
-/** Returns one line of a table. With `other`, each cell shows both figures and their ratio. */
+/** Returns a row of the results table. If `other` is given, each cell shows both values and their ratio. */
 export function figureCells(figures: Figures, other: Figures | undefined): string {
   const compared = (['cpuPercent', 'memoryMb', 'medianMs', 'p99Ms'] as const).map((name) => {
     const value = figures[name].toFixed(1);

@@ -1,7 +1,7 @@
-/** Reads what a running process costs. */
+/** Reads how much processor time and memory a running process uses. */
 import { readFileSync, readdirSync } from 'node:fs';
 
-/** Processor time used so far, in seconds, to the nanosecond. */
+/** Returns the processor time that a process has used since its start, in seconds. */
 export function cpuSeconds(pid: number): number {
   const threads = readdirSync(`/proc/${pid}/task`);
   const times = threads.map((thread) =>

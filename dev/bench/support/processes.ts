@@ -1,4 +1,4 @@
-/** Starts the parts of the benchmark as processes of their own. */
+/** Starts the parts of a benchmark, such as a server and its readers, in processes of their own. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { ownPublisherEnv } from '#platform/rtmp/index.ts';
@@ -8,37 +8,40 @@ process.on('exit', () => {
   for (const child of children) child.kill('SIGKILL');
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
-process.on('disconnect', () => process.exit()); // The process that started this process has ended.
+process.on('disconnect', () => process.exit()); // Ends this process when its parent process has ended.
 
-/** Ends the child when this process exits. */
+/** Makes sure that the child process ends when this process ends. */
 export function own<T extends ChildProcess>(child: T): T {
   children.add(child);
   child.on('exit', () => children.delete(child));
   return child;
 }
 
-/** The roles that a process of the benchmark can play, by name. */
+/** The functions that a benchmark runs in processes of their own, by the name of their role. */
 export type Roles = Readonly<Record<string, (...args: string[]) => unknown>>;
 
-/** Plays the role that this process was started in, or runs `main` when it was started by hand. */
+/** Runs the function whose role the command line names. Runs `main` if the command line names no role. */
 export async function playRole(roles: Roles, main: () => Promise<void>): Promise<void> {
   const [role = '', ...args] = process.argv.slice(2);
   await (roles[role] ?? main)(...args);
 }
 
-/** The role of a program that does nothing, to compare with. */
+/** Does nothing. Benchmarks compare the app with a process that runs only this function. */
 export function idle(): void {
   setInterval(() => undefined, 60_000);
   process.send!('idle');
 }
 
-/** Starts this program again in one of its roles. The role can clean up its memory with `globalThis.gc`. */
+/**
+ * Starts this program again, in a new process with the given role. `--expose-gc` lets the new process free its memory
+ * at once.
+ */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
   const env = { ...process.env, ...ownPublisherEnv };
   return own(fork(process.argv[1]!, [role, ...args.map(String)], { env, execArgv: ['--expose-gc'] }));
 }
 
-/** Starts a role and resolves with its first report. */
+/** Starts a process with the given role. Resolves when the process has sent its first message. */
 export async function start<T>(
   role: string,
   ...args: (string | number)[]
@@ -47,7 +50,7 @@ export async function start<T>(
   return { child, report: await next<T>(child) };
 }
 
-/** The next message of a child process. */
+/** Resolves with the next message of a child process. Rejects if the process ends before. */
 export function next<T>(child: ChildProcess): Promise<T> {
   return new Promise((resolve, reject) => {
     const fail = (): void => reject(new Error('a process of the benchmark has ended early'));

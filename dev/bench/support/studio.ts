@@ -1,4 +1,7 @@
-/** Starts the studio with a real OBS, a service with the given scenes, and a bare client to compare the app with. */
+/**
+ * Starts the app's hidden OBS with the given scenes for a benchmark, and also a client that asks OBS directly, without
+ * the app.
+ */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -30,7 +33,7 @@ export async function startStudioWith(scenes: readonly SceneRow[]) {
     handle,
     bare,
     connect,
-    /** Frames that OBS drew or encoded too late, since its start. */
+    /** Resolves with the number of frames that OBS has drawn or encoded too late since its start. */
     lateFrames: async () => {
       const { renderSkippedFrames, outputSkippedFrames } = await bare.request('GetStats');
       return Number(renderSkippedFrames) + Number(outputSkippedFrames);

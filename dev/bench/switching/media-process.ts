@@ -1,4 +1,4 @@
-/** Starts the media process as it ships, with an ingest of its own and without destinations. */
+/** Starts the app's media process for a benchmark, with a port of its own and without platforms to send to. */
 import { fileURLToPath } from 'node:url';
 import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 import { startUtilityProcess } from '#platform/shell/chromium/utility-process.ts';
@@ -37,7 +37,8 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   });
   streaming.attach(child.port);
   child.onStart(child.handOverPort);
-  // Otherwise the reconnect card would play after each measurement, and distort the next measurement.
+  // Turns off the picture that viewers see when a source is lost. It would play after each measurement and distort the
+  // next.
   streaming.setReconnectCardConfig(false);
   const started = await streaming.start();
   const pid = child.pid();

@@ -1,4 +1,7 @@
-/** Measures how well the screen detection tells a game's banner from other words, and how fast it searches. */
+/**
+ * Measures how reliably the app finds the word "VICTORY" in a game's picture among other words, and how fast it
+ * searches.
+ */
 import { measureQuality } from './quality.ts';
 import { measureSpeed } from './speed.ts';
 

@@ -1,4 +1,6 @@
-/** Plays an hour of a game on four backgrounds: the detection must report every "VICTORY" and no other word. */
+/**
+ * Plays videos of an invented game on four backgrounds. The app must report each banner "VICTORY" and no other word.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -26,7 +28,7 @@ import {
 import { createDetector } from '../../service/pages/detector.js';
 
 const VISION = { calibSearch, calibrate, confidence, confirm, gate, pack: packs, roi, zncc };
-/** Each background, with the height of the words on it as a share of their drawn height. */
+/** The backgrounds. The number tells how high the words appear, as a share of the height in which they were drawn. */
 const GROUNDS: readonly [Ground, number][] = [
   ['mandelbrot', 0.75],
   ['life', 0.85],
@@ -37,14 +39,14 @@ const LATEST_SEC = 1.5;
 
 interface Played {
   readonly ground: Ground;
-  /** How many seconds after its first faint frame each banner was reported. */
+  /** For each reported banner, how many seconds after its appearance the report came. */
   readonly delays: readonly number[];
-  /** Reports at any other time, in seconds from the start. */
+  /** When the app reported a banner that wasn't in the picture, in seconds from the start of the video. */
   readonly wrong: readonly number[];
   readonly msPerFrame: number;
 }
 
-/** Cuts a rectangle out of a gray frame. */
+/** Returns a function that cuts a rectangle out of a gray picture. */
 const crop = (frame: Uint8Array) => (rect: PixelRect) => {
   const data = new Uint8Array(rect.w * rect.h);
   for (let y = 0; y < rect.h; y++) {

@@ -1,10 +1,12 @@
-/** Runs in a page of Chromium, and compares the speed of our search for a template with that of OpenCV. */
+/**
+ * Runs in a page of Chromium. Compares how fast the app's code and OpenCV find a small picture within a larger picture.
+ */
 import { plainWideScan } from '#shared/game-state/vision/testing/plain-search.ts';
 import type { Template } from '#shared/game-state/vision/picture.ts';
 import { wideScan, type WideScanResult } from '#shared/game-state/vision/vision-calib-search.ts';
 import { znccScan } from '#shared/game-state/vision/vision-zncc.ts';
 
-/** The part of OpenCV that is used here. */
+/** The functions of OpenCV that this benchmark uses. */
 interface OpenCv {
   readonly Mat: new () => Mat;
   readonly matFromArray: (rows: number, columns: number, type: number, data: ArrayLike<number>) => Mat;
@@ -26,12 +28,15 @@ export interface Compared {
 }
 
 const BLOCK = 5;
-/** Rounds before the measurement, in which the browser optimises the code, as it does in a page that runs for hours. */
+/** How often each search runs before the measurement, so that the browser has optimised the code by then. */
 const WARM_UP_ROUNDS = 30;
 
 let state = 1;
 
-/** Draws blocks of random gray, which are still recognisable when the picture is scaled. */
+/**
+ * Returns a picture of random gray blocks. The blocks are so large that the picture can still be recognised after
+ * scaling.
+ */
 function texture(w: number, h: number): Uint8Array {
   const data = new Uint8Array(w * h);
   for (let at = 0; at < data.length; at++) {
@@ -42,7 +47,7 @@ function texture(w: number, h: number): Uint8Array {
   return data;
 }
 
-/** Draws a random picture with the template at `place`. */
+/** Returns a random picture that contains the template at `place`. */
 function scene(w: number, h: number, place: { x: number; y: number }, template: Template): Template {
   const data = texture(w, h);
   for (let y = 0; y < template.h; y++) {
@@ -57,7 +62,10 @@ function sought(w: number, h: number): Template & { mask: Uint8Array } {
   return { data, w, h, mask: texture(w, h).map((level) => Number(level > 110)) };
 }
 
-/** Returns the median time of each function. They run by turns, so that other load on the machine slows both. */
+/**
+ * Runs both functions alternately, so that other programs on this machine slow both down. Returns the median time of
+ * each.
+ */
 function race(rounds: number, warmUp: number, ours: () => void, other: () => void): { ourMs: number; otherMs: number } {
   const time = (run: () => void) => {
     const start = performance.now();
@@ -103,7 +111,7 @@ function besidePlainPasses(w: number, h: number, across: number, down: number): 
     () => (results[0] = wideScan(picture, template)),
     () => (results[1] = plainWideScan(picture, template)),
   );
-  // Rounded, because the two searches add their numbers in another order.
+  // Rounds the results before they are compared, because the two searches add up their numbers in different orders.
   const [ours, other] = results.map((result) =>
     Object.entries(result)
       .map(([name, value]) => `${name} ${Number(value).toFixed(9)}`)

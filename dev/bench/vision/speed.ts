@@ -1,4 +1,7 @@
-/** Measures how long the search for a template takes in Chromium, where the service's page runs it. */
+/**
+ * Measures in Chromium how long the app's code needs to find a small picture, such as a game's banner, in a larger
+ * picture.
+ */
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -9,7 +12,10 @@ import { build } from 'esbuild';
 import { createChromiumShell } from '../../../desktop/platform/shell/chromium/shell.ts';
 import type { Compared } from './speed-page.ts';
 
-/** For each comparison in speed-page.ts: the longest time for our search, as a share of the other search's time. */
+/**
+ * The longest time that the app's search may take in each comparison of speed-page.ts, as a share of the time of the
+ * search beside it.
+ */
 const LIMITS = [0.4, 2, 3, 1 / 8, 1 / 8];
 
 export async function measureSpeed(): Promise<boolean> {
@@ -39,7 +45,7 @@ export async function measureSpeed(): Promise<boolean> {
     const loaded = new Promise<void>((resolve) => page.on('load', resolve));
     page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
     await loaded;
-    // After the page has loaded, OpenCV is still being compiled for a while.
+    // Waits for OpenCV, which the browser still compiles for a while after the page has loaded.
     const script = `new Promise((done) => {
       const look = () => (globalThis.cv?.Mat ? done(compare(cv)) : setTimeout(look, 50));
       look();
