@@ -1,4 +1,7 @@
-/** The bridge script of the splash. Its page hears how far the start has come and can't ask for anything. */
+/**
+ * Connects the page of the splash screen with the app. The page is told how far the app's start has come, and can ask
+ * the app for nothing.
+ */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { withoutErrors } from './without-errors.ts';
 

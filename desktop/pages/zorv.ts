@@ -1,7 +1,4 @@
-/**
- * The bridge script of every window that shows a page of the service. It gives the page the object `zorv`, the page's
- * only way to this PC.
- */
+/** Gives the service's pages the object `zorv`, which is their only way to ask this PC for anything. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { EVENTS, OVERLAY_KINDS, RENAMED_MEMBERS, REQUESTS } from '#protocol/bridge.ts';
 import type { Sent } from '#protocol/bridge-rows.ts';
@@ -9,19 +6,22 @@ import { recordOf } from '#shared/outside-data.ts';
 import { withoutErrors } from './without-errors.ts';
 
 /**
- * Global variables of the page, each with the launch argument that holds its value. Only the vision window has such
- * arguments.
+ * The global variables that the page gets, each with the launch argument that holds its value. Only the hidden window
+ * that watches games has these arguments.
  */
 const LAUNCH_VALUES = { VESK_USER_ID: '--vesk-user-id=', VESK_ACTIVE_SLUG: '--vesk-active-slug=' };
 
-/** Listeners of these events may raise errors in the page. Errors of all other listeners are ignored. */
+/**
+ * If a page's listener for one of these events raises an error, the page sees the error. Errors of all other listeners
+ * are ignored.
+ */
 const THROWING_EVENTS = ['streaming:status', 'delay:drain'];
 
 export function installBridge(host: BridgeHost): void {
   host.publish('zorv', buildZorv(host));
   for (const [name, prefix] of Object.entries(LAUNCH_VALUES)) {
     const value = host.launchArgs.find((arg) => arg.startsWith(prefix))?.slice(prefix.length);
-    // An empty text creates no variable, because the page could take it for an account.
+    // An empty text creates no variable, because the page could take the empty text for the id of an account.
     if (value) host.publish(name, value);
   }
 }

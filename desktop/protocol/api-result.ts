@@ -1,21 +1,24 @@
-/** The service backend's answer to a request. A failed request is an answer as well, never an exception. */
+/** The service's answer to a request. If the request fails, the caller also gets such a record, never an exception. */
 export interface ApiResult {
-  /** The HTTP status lies between 200 and 299. */
+  /** Whether the HTTP status lies between 200 and 299. */
   readonly ok: boolean;
-  /** 0 when no response arrived. */
+  /** The HTTP status, or 0 if no response arrived. */
   readonly status: number;
-  /** The parsed JSON body, null when there is none; `{error}` with the transport's message when no response arrived. */
+  /**
+   * The response's parsed JSON, or null if the response was empty. If no response arrived, a record `{error}` with the
+   * reason.
+   */
   readonly data: unknown;
   /**
-   * Only set on an earlier answer that is used again because the service gives no new answer: the time at which the
-   * earlier answer was asked for, by `performance.now`.
+   * The time at which the service was asked, by `performance.now`. Only set if the service didn't answer again and its
+   * earlier answer is used once more.
    */
   readonly askedAt?: number;
 }
 
 export interface ApiRequest {
   readonly method?: string;
-  /** Sent as JSON whenever the key is present, null included. */
+  /** The data to send as JSON. Null is sent too; only a missing `body` sends nothing. */
   readonly body?: unknown;
 }
 

@@ -1,10 +1,16 @@
-/** The functions that a window gives its bridge script, which runs isolated from the page. Only plain data crosses. */
+/**
+ * The functions with which the app's script in a page reaches the main process and the page. They accept only plain
+ * data.
+ */
 export interface BridgeHost {
   readonly launchArgs: readonly string[];
-  /** Asks the main process. Rejects with the message of the handler's error. */
+  /**
+   * Sends a request to the main process and resolves with the answer. Rejects with the error's message if the request
+   * fails.
+   */
   readonly request: (channel: string, argument?: unknown) => Promise<unknown>;
-  /** Returns the function that unsubscribes just this listener. */
+  /** Calls `listener` for each event on a channel. Returns a function that removes this listener. */
   readonly subscribe: (channel: string, listener: (payload: unknown) => void) => () => void;
-  /** Creates a global variable of the page: a text, or a tree of functions and plain data. */
+  /** Creates a global variable in the page. Its value is a text, or a record of functions and plain data. */
   readonly publish: (name: string, value: unknown) => void;
 }

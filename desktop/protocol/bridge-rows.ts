@@ -1,20 +1,24 @@
 /**
- * Functions that write the rows of the bridge's table, and the types that the page and the main process get from a row.
+ * Creates the rows of a table that lists all requests and events of pages. TypeScript derives the types of both sides
+ * from a row.
  */
 
 /**
- * The arguments of a page's call that reach the main process: none, the first, or all as fields of one record. A
- * missing argument becomes an empty record with "or {}". Only "anything" reaches the handler unchecked.
+ * Which arguments of a page's call are sent to the main process: none, the first, or all as fields of one record. "or
+ * {}" sends an empty record if the page gives no argument. Only "anything" is sent without a check of its type.
  */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 
-/** `types` never has a value: only the compiler reads it. */
+/** Describes a request that pages can make. `types` never has a value, because only the compiler reads it. */
 export interface Row<Parameters extends unknown[], Received, Answer> {
   readonly sends: Sent;
   readonly types?: { readonly parameters: Parameters; readonly received: Received; readonly answer: Answer };
 }
 
-/** Data from a page can't be trusted: only its outermost shape has been checked. */
+/**
+ * A record that came from a page. Each field can be missing or have any type, because nobody has checked the fields
+ * yet.
+ */
 export type Untrusted<Fields> = { readonly [Field in keyof Fields]?: unknown };
 
 export function nothing<Answer>(): Row<[], undefined, Answer> {
@@ -29,17 +33,17 @@ export function record<Fields, Answer>(): Row<[fields: Fields], Untrusted<Fields
   return { sends: 'record' };
 }
 
-/** For members that pages may call without any argument. */
+/** Describes a request whose only argument is a record. The page may leave the record out. */
 export function recordOrEmpty<Fields, Answer>(): Row<[fields?: Fields], Untrusted<Fields>, Answer> {
   return { sends: 'record or {}' };
 }
 
-/** For handlers that check the argument themselves, to tell the page what is wrong with it. */
+/** Describes a request whose handler checks the argument itself, so that it can tell the page what is wrong with it. */
 export function anythingOrEmpty<Fields, Answer>(): Row<[fields?: Fields], unknown, Answer> {
   return { sends: 'anything or {}' };
 }
 
-/** For members with a parameter for each field. */
+/** Describes a request with several arguments, which reach the handler as the named fields of one record. */
 export function fields<Parameters extends unknown[], Answer>(
   ...names: readonly string[]
 ): Row<Parameters, Readonly<Record<string, unknown>>, Answer> {
@@ -48,7 +52,7 @@ export function fields<Parameters extends unknown[], Answer>(
 
 export type Audience = 'every window' | 'main window' | 'vision window';
 
-/** `payload` never has a value: only the compiler reads its type. */
+/** Describes an event that is sent to pages. `payload` never has a value, because only the compiler reads its type. */
 export interface EventRow<Member extends string, Payload> {
   readonly member: Member;
   readonly to: Audience;
@@ -56,7 +60,8 @@ export interface EventRow<Member extends string, Payload> {
 }
 
 /**
- * Needs two calls, `event<Payload>()(…)`, because TypeScript can't take one type and infer another in the same call.
+ * Creates a row for an event. Two calls are needed, `event<Payload>()(…)`, because TypeScript can't be told one type
+ * and find out another in the same call.
  */
 export function event<Payload>() {
   return <Member extends string>(member: Member, to: Audience): EventRow<Member, Payload> => ({ member, to });
@@ -64,7 +69,7 @@ export function event<Payload>() {
 
 export type PayloadOf<AnyRow> = AnyRow extends EventRow<string, infer Payload> ? Payload : never;
 
-/** The sender of a request: the window whose page asks. */
+/** The window whose page has sent a request. */
 export interface Asker {
   readonly window: { readonly id: number };
 }
@@ -79,7 +84,9 @@ export type MemberOf<AnyRow> =
     ? (...args: Parameters) => Promise<Answer>
     : never;
 
-/** Turns names with dots, such as `studio.start`, into nested records. */
+/**
+ * Turns a flat list of names with dots, such as `studio.start`, into nested records, such as `{ studio: { start } }`.
+ */
 export type Tree<Leaves> = {
   [Path in keyof Leaves as Path extends `${infer Head}.${string}` ? Head : Path]: Path extends `${infer Head}.${string}`
     ? Tree<{ [Inner in keyof Leaves as Inner extends `${Head}.${infer Rest}` ? Rest : never]: Leaves[Inner] }>

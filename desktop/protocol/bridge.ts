@@ -1,6 +1,6 @@
 /**
- * Every request that a page can make of the main process, and every event that pages get. Never remove a member: pages
- * see from the members of their object `zorv` what this version of the app can do.
+ * Lists every request that a page can send to the app, and every event that pages get. Never remove a request: pages
+ * look at the functions of their object `zorv` to find out what this version of the app can do.
  */
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
@@ -82,7 +82,9 @@ import type {
 import type { Refusal, Result } from './result.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
-/** Each request by its channel, with the arguments that pages pass and the answer that they get. */
+/**
+ * All requests that pages can send through their object `zorv`, each with the types of its arguments and its answer.
+ */
 export const REQUESTS = {
   'app.version': nothing<string>(),
   'shell.openExternal': text<[url: string], { ok: boolean }>(),
@@ -235,12 +237,12 @@ export const REQUESTS = {
   'gameState.status': nothing<GameStateStatus | Refusal | null>(),
 };
 
-/** Requests that have a handler, but no member of `zorv`. */
+/** The requests that the app answers although the pages' object `zorv` has no function for them. */
 export const MEMBERLESS_REQUESTS = {
   'gameState.arm': text<[game: string], { ok: boolean; reason?: string }>(),
 };
 
-/** Members of `zorv` whose name differs from their channel's. */
+/** The functions of the pages' object `zorv` that are named differently from the request that they send. */
 export const RENAMED_MEMBERS = {
   'app.version': 'appVersion',
   'shell.openExternal': 'openExternal',
@@ -249,7 +251,10 @@ export const RENAMED_MEMBERS = {
   'vision:reading': 'vision.report',
 } as const satisfies { [Channel in RequestChannel]?: string };
 
-/** Each event that is pushed to pages, with the member that subscribes to it and the windows that get it. */
+/**
+ * All events that the app sends to pages, each with the function of `zorv` that adds a listener and the windows that
+ * get the event.
+ */
 export const EVENTS = {
   'streaming:status': event<StatusEvent>()('streaming.onStatus', 'every window'),
   'delay:drain': event<DrainNotice | null>()('delay.onDrain', 'every window'),
@@ -265,14 +270,17 @@ export type EventChannel = keyof typeof EVENTS;
 
 export type EventPayload<Channel extends EventChannel> = PayloadOf<(typeof EVENTS)[Channel]>;
 
-/** The overlays that `obs.overlay.add` of this build accepts. */
+/** The kinds of overlay that this version of the app can add to a scene. */
 export const OVERLAY_KINDS = ['alert', 'widget', 'tts'] as const;
 
 export type RequestChannel = keyof typeof REQUESTS;
 
 type HandledRequests = typeof REQUESTS & typeof MEMBERLESS_REQUESTS;
 
-/** One handler for each channel. A feature gives its own handlers the type `Pick<BridgeHandlers, …>`. */
+/**
+ * The functions that answer the requests of pages. Each feature of the app provides some of them, with the type
+ * `Pick<BridgeHandlers, …>`.
+ */
 export type BridgeHandlers = { readonly [Channel in keyof HandledRequests]: HandlerOf<HandledRequests[Channel]> };
 
 type MemberPath<Channel> = Channel extends keyof typeof RENAMED_MEMBERS ? (typeof RENAMED_MEMBERS)[Channel] : Channel;
@@ -283,5 +291,5 @@ type Members = { [Channel in RequestChannel as MemberPath<Channel>]: MemberOf<(t
   ) => () => void;
 } & { 'obs.overlay.kinds': typeof OVERLAY_KINDS };
 
-/** The global `zorv` of the service's pages. */
+/** The type of the global object `zorv`, through which the service's pages use the app. */
 export type Zorv = Tree<Members>;

@@ -1,11 +1,11 @@
-/** The service's answers to the engine about its cloud relays. */
+/** The service's answers to the app's questions about its relays, which send a broadcast to all platforms. */
 
 export interface RelayServer {
   readonly hostname: string;
   readonly region?: string;
 }
 
-/** The relay's own totals of a finished session, one row for each platform. */
+/** What a relay has sent during a finished broadcast, with one entry for each platform. */
 export interface RelaySessionSummary {
   readonly dests: readonly {
     platform: string;

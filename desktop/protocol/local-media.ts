@@ -1,8 +1,8 @@
-/** Records about the media players on this PC, for pages and for the features that follow the streamer's music. */
+/** The records in which the app describes the music players on this PC. */
 
 export type MediaStatus = 'closed' | 'opened' | 'changing' | 'stopped' | 'playing' | 'paused' | 'unknown';
 
-/** The controls that a player offers to other programs. */
+/** Tells which buttons of a music player the app can press. */
 export interface MediaCapabilities {
   readonly play: boolean;
   readonly pause: boolean;
@@ -11,50 +11,52 @@ export interface MediaCapabilities {
   readonly seek: boolean;
 }
 
-/** One line of the list that the streamer picks a player from. */
+/** One music player in the list from which the streamer picks. */
 export interface LocalMediaSessionRow {
-  /** The player's application id, as Windows knows it. */
+  /** The id under which Windows knows the player's program. */
   readonly id: string;
   readonly appName: string;
   readonly status: MediaStatus;
-  /** Windows calls this player current. */
+  /**
+   * Whether Windows calls this player the current one. Windows passes the keyboard's media keys to the current player.
+   */
   readonly isCurrent: boolean;
   readonly can: MediaCapabilities;
 }
 
-/** The track in a player, and how far it has played. */
+/** The track that a music player plays, and how far it has played. */
 export interface LocalMediaSnapshot {
   readonly sessionId: string;
   readonly appName: string;
   readonly status: MediaStatus;
-  /** Title, artist and album are empty when the player doesn't tell them. */
+  /** The track's title. Title, artist and album are empty if the player doesn't tell them. */
   readonly title: string;
   readonly artist: string;
   readonly album: string;
-  /** There is a cover; its bytes are asked for separately. */
+  /** Whether the track has a cover picture. The picture itself must be asked for separately. */
   readonly hasArt: boolean;
-  /** Seconds; null when the player doesn't tell. */
+  /** How far the track has played, in seconds. Null if the player doesn't tell. */
   readonly position: number | null;
-  /** Seconds; null for a live stream. */
+  /** The length of the track in seconds. Null if the track is a live stream. */
   readonly duration: number | null;
   readonly can: MediaCapabilities;
-  /** When `position` was right, in milliseconds since the epoch. */
+  /** The time at which `position` was measured, in milliseconds since 1970. */
   readonly updatedAt: number;
   readonly artBase64?: string;
   readonly artMime?: string;
 }
 
-/** `ts` is in milliseconds since the epoch. */
+/** Tells pages what has changed in the music players. `ts` is the time of the change, in milliseconds since 1970. */
 export type LocalMediaEvent = { readonly ts: number } & (
   | {
       readonly type: 'sessions-change';
       readonly sessions: readonly LocalMediaSessionRow[];
-      /** Empty when Windows calls no player current. */
+      /** The id of the player that Windows calls current. Empty if there is none. */
       readonly currentId: string;
     }
   | {
       readonly type: 'track-change';
-      /** Null when the watched player is gone. */
+      /** The new track, or null if the player that the app watches has closed. */
       readonly snapshot: LocalMediaSnapshot | null;
     }
   | {
@@ -68,13 +70,13 @@ export type LocalMediaEvent = { readonly ts: number } & (
 
 export interface MediaHelperStatus {
   readonly running: boolean;
-  /** The helper program can reach Windows' media sessions. */
+  /** Whether the helper program can reach the music players through Windows. */
   readonly ready: boolean;
-  /** The watched player; empty for the player that Windows calls current. */
+  /** The id of the player that the app watches. Empty if the app watches the player that Windows calls current. */
   readonly watching: string;
-  /** Empty while all is well. */
+  /** The last error of the helper program. Empty if all is well. */
   readonly lastError: string;
-  /** Restarts of the helper program since it was last ready. */
+  /** How many times the helper program was restarted since it last worked. */
   readonly attempt: number;
 }
 
@@ -85,44 +87,51 @@ export interface LocalMediaStatus extends Omit<MediaHelperStatus, 'attempt'> {
   readonly attempt?: number;
 }
 
-/** Whether the app tells the service which track plays in the player `sessionId`. */
+/** Whether the app tells the service which track the player with the id `sessionId` plays. */
 export interface NowPlayingPush {
   readonly enabled: boolean;
   readonly sessionId: string;
 }
 
-/** How the streamer's music gives way to viewers' song requests. */
+/** What happens to the streamer's own music when a song plays that viewers have requested. */
 export type MediaPolicy = 'finish-current-first' | 'duck' | 'pause-immediately' | 'manual';
 
-/** The music that plays when no song request is left. */
+/**
+ * What plays when no song requested by viewers is left: a playlist of the service or the streamer's own music player.
+ */
 export type MusicBackup = 'playlist' | 'local-media';
 
 export interface MediaPolicyState {
-  /** The app pauses the chosen player, or makes it quieter, whenever viewers' song requests play. */
+  /**
+   * Whether the app pauses the streamer's music player, or makes it quieter, while a song requested by viewers plays.
+   */
   readonly armed: boolean;
   readonly policy: MediaPolicy;
   readonly sessionId: string;
-  /** The app has told the service to wait with song requests. */
+  /** Whether the app has asked the service to wait before it plays the next song that viewers have requested. */
   readonly holding: boolean;
-  /** The player's music has given way to song requests. */
+  /** Whether the streamer's music is paused or quieter now, because a song requested by viewers plays. */
   readonly yielded: boolean;
   readonly ducked: boolean;
-  /** The player can't be made quieter, so it is paused. */
+  /** Whether the music player gets paused because the app can't make it quieter. */
   readonly duckDegraded: boolean;
   readonly queued: number;
   readonly queuePlaying: boolean;
   readonly backupMode: MusicBackup;
   readonly resumesLocalOnDrain: boolean;
-  /** Why song requests are held back. "unbounded": the player's song has no known end. */
+  /**
+   * Why songs requested by viewers have to wait. "unbounded" means that nobody knows when the song in the streamer's
+   * own player ends.
+   */
   readonly holdReason: '' | 'idle' | 'unbounded' | 'waiting-for-boundary';
-  /** Time until the player's song ends; null when that is unknown. */
+  /** The time until the song in the streamer's own player ends, in milliseconds. Null if it is unknown. */
   readonly remainingMs: number | null;
 }
 
-/** The state with the settings that led to it, for pages. */
+/** Tells pages how the streamer's music gives way to viewers' song requests, together with the streamer's settings. */
 export interface MediaPolicyView extends MediaPolicyState {
   readonly mode: 'auto' | 'manual';
-  /** The streamer has accepted the feature. */
+  /** Whether the streamer has agreed that the app may control their music player. */
   readonly ack: boolean;
   readonly autoTarget: string;
 }

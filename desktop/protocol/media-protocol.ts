@@ -1,6 +1,6 @@
 /**
- * The messages between the main process and the media process. Only control calls, their answers and status cross;
- * media data never does.
+ * Defines the messages between the main process and the media process. They carry calls, answers and status, never
+ * picture or sound.
  */
 import { errorText } from '#shared/error-text.ts';
 
@@ -12,7 +12,7 @@ export const TYPES = Object.freeze({
   HOSTREPLY: 'hostReply',
 } as const);
 
-/** A call without `reqId` is never answered. */
+/** Asks the other process to run a method. A call without `reqId` gets no answer. */
 export interface CallMessage {
   readonly t: typeof TYPES.CALL | typeof TYPES.HOSTCALL;
   readonly method: string;
@@ -35,9 +35,9 @@ export interface EventMessage {
 
 export type MediaMessage = CallMessage | ReplyMessage | EventMessage;
 
-/** One end of the connection between the two processes. */
+/** The connection of one process to the other. */
 export interface MediaPort {
-  /** Throws when the message cannot be sent. */
+  /** Sends a message. Throws if the message can't be sent. */
   post(message: MediaMessage): void;
   onMessage(listener: (message: unknown) => void): void;
 }
@@ -67,7 +67,7 @@ export function event(name: string, payload: unknown): EventMessage {
   return { t: TYPES.EVENT, name, payload };
 }
 
-/** Checks a value that arrived on a port. Returns undefined unless it is one of the messages above. */
+/** Checks a value that the other process has sent. Returns undefined if the value isn't a valid message. */
 export function readMessage(value: unknown): MediaMessage | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { t, method, args, reqId, name } = value as Record<string, unknown>;

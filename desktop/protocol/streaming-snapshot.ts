@@ -1,4 +1,4 @@
-/** The media process's whole state as one record, sent with every change. */
+/** The whole state of the media process, which the main process gets after every change. */
 import type { DelayState } from '#shared/irl/delay/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
 import type { SwitchEvent } from '#shared/irl/irl-session.ts';
@@ -16,7 +16,7 @@ export interface DestinationRow {
   readonly status: DestinationStatus;
   readonly startedAt: number | null;
   readonly bytes: number;
-  /** kbit/s as ffmpeg prints it. */
+  /** The bitrate in kbit/s, as a text of ffmpeg. */
   readonly bitrate: string | null;
   readonly fps: string | null;
   readonly drops: number;
@@ -31,7 +31,10 @@ export interface SkippedDestination {
   readonly reason: string;
 }
 
-/** Totals over all destinations. Rates are the highest of any destination; bytes and drops are sums. */
+/**
+ * Sums up the numbers of all destinations. `bytes` and `drops` are sums; `bitrate`, `fps` and `speed` are the highest
+ * of any destination.
+ */
 export interface ProgressTotals {
   readonly time: string | null;
   readonly bitrate: string | null;
@@ -68,37 +71,42 @@ export interface SummaryRow {
   readonly lastError: string | null;
 }
 
-/** The state that the main process needs at once, without asking the media process. */
+/** The part of the media process's state that the main process must always know, without having to ask. */
 export interface ShadowState {
   /**
-   * The engine's real state. It can still be "live" after the streamer's Stop, when `effectiveState` is already
-   * "listening".
+   * What the media process really does. After the streamer's Stop, `state` can still be "live" while `effectiveState`
+   * is already "listening".
    */
   readonly state: EngineState;
   readonly effectiveState: EngineState;
-  /** The relay's settings without its stream keys, because this record reaches pages. */
+  /** The settings of the relay, without its stream keys, because pages can read this record. */
   readonly cloudRelay: CloudRelayConfig;
   readonly activeStreamPath: string | null;
   readonly runsLocalSwitcher: boolean;
   readonly irlWanted: boolean;
   readonly delayDraining: boolean;
-  /** The stream delay that the streamer has set for every broadcast. */
+  /** The stream delay that the streamer has set for all broadcasts, in seconds. */
   readonly delayTargetSec: number;
   readonly isGoLiveOrdered: boolean;
   /**
-   * The next Go Live puts the streamer's own OBS on air again. The studio must not start, or it would take OBS's place.
+   * Whether the next Go Live puts the streamer's own OBS on air again. The studio must not start in this case, or
+   * viewers would see the studio in place of that OBS.
    */
   readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObsState;
-  /** The streamer's OBS sends its picture now, on air or not. */
+  /** Whether the streamer's OBS sends its picture to the app now, on air or not. */
   readonly isObsSending: boolean;
   /**
-   * Tells the streamer why their OBS is not on air, although OBS itself says LIVE. Null when there is nothing to tell.
+   * A text that tells the streamer why viewers don't see their OBS, although OBS itself says that it is live. Null if
+   * there is nothing to tell.
    */
   readonly obsHeldBecause: string | null;
 }
 
-/** An OBS that has lost its connection counts as publishing for as long as it may come back by itself. */
+/**
+ * Whether the streamer's OBS sends its stream to the app. After a lost connection, the OBS counts as "publishing" for
+ * as long as it may connect again by itself.
+ */
 export type StreamerObsState = 'absent' | 'publishing' | 'stopped';
 
 export interface StreamingSnapshot {
@@ -106,7 +114,7 @@ export interface StreamingSnapshot {
   readonly userRequestedStop: boolean;
   readonly listenAddress: string;
   readonly streamKey: string;
-  /** The source that the program shows, on air or not: "A", "B", or "FB" for the Connection Lost card. */
+  /** The source that the program shows, on air or not: "A", "B", or "FB" for the card with "Connection Lost". */
   readonly shownSource: string | null;
   readonly destinations: readonly DestinationRow[];
   readonly skippedDestinations: readonly SkippedDestination[];
@@ -122,7 +130,7 @@ export interface StreamingSnapshot {
   readonly _shadow: ShadowState;
 }
 
-/** The reason for a status, with its details. */
+/** The reason why the state of the broadcast has changed, with its details. */
 export type StatusMeta =
   | {
       reason:

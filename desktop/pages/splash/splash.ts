@@ -1,4 +1,4 @@
-/** The script of the splash page. */
+/** Shows a changing line of text on the splash screen until the app is ready. */
 import { startStatusLine } from './status-line.ts';
 
 interface SplashBridge {
@@ -7,5 +7,5 @@ interface SplashBridge {
 
 const line = document.querySelector('#status');
 const setStatus = startStatusLine((text) => line && (line.textContent = text));
-// Opened in a plain browser, the page has no bridge.
+// If a developer opens the page in an ordinary browser, the object `__zorvSplash` is missing.
 (Reflect.get(window, '__zorvSplash') as SplashBridge | undefined)?.onStatus(setStatus);

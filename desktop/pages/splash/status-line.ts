@@ -1,4 +1,4 @@
-/** The splash's one line of text: it keeps changing, so that a long start doesn't look like a frozen one. */
+/** Chooses the line of text on the splash screen. The text keeps changing, so that a slow start doesn't look frozen. */
 const FIRST = 'Starting up…';
 const POOL = [
   'Warming the embers…',
@@ -23,8 +23,9 @@ const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
 /**
- * Shows the first line at once, and another line every few seconds. The returned function takes the status of the
- * start: a status with "ready" is shown and ends the changes, any other status is ignored.
+ * Shows the first line at once, and another line every few seconds. Returns a function that takes the status of the
+ * app's start: it shows a status with the word "ready" and then changes the line no more. It ignores every other
+ * status.
  */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];

@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /**
- * Returns the full path of a shipped file, at a place where other programs can read it too. `path` starts at the app's
- * folder.
+ * Returns the full path of a file that ships with the app, where other programs can read it too. `path` is relative to
+ * the app's folder.
  */
 export function shippedFile(path: string, codeFolder?: string): string | undefined {
   return appFolders(codeFolder)
@@ -12,22 +12,22 @@ export function shippedFile(path: string, codeFolder?: string): string | undefin
     .find(existsSync);
 }
 
-/** Returns the full path of a data file from `shared/`. `path` starts below that folder. */
+/** Returns the full path of a data file in the folder `shared/`. `path` is relative to that folder. */
 export function sharedFile(...path: string[]): string {
   const found = shippedFile(join('shared', ...path));
   if (!found) throw new Error(`shared file ${path.join('/')} is missing`);
   return found;
 }
 
-/** Returns the folder of the running code and its parent folders, up to the app's own folder. */
+/** Returns the folder of the running code and all its parent folders, up to the app's own folder. */
 function appFolders(codeFolder: string = import.meta.dirname): string[] {
   const isTop = existsSync(join(codeFolder, 'package.json')) || codeFolder === dirname(codeFolder);
   return isTop ? [codeFolder] : [codeFolder, ...appFolders(dirname(codeFolder))];
 }
 
 /**
- * Other programs can't read the app's packed archive. The files named under `asarUnpack` in `electron-builder.json`
- * therefore lie unpacked in a second folder beside it.
+ * Returns the path at which other programs can read a file: they can't look into the app's packed archive. The files
+ * named under `asarUnpack` in `electron-builder.json` also lie unpacked in a folder beside it.
  */
 function unpacked(folder: string): string {
   return folder.replace(/\.asar(?=[\\/]|$)/, '.asar.unpacked');

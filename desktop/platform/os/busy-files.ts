@@ -7,16 +7,15 @@ import { recordOf } from '#shared/outside-data.ts';
 import { sleep } from './sleep.ts';
 
 /**
- * Errors that Windows gives for a file in use. A file without access rights gives the same errors, so the retries must
- * end.
+ * Windows gives these errors for a file that another program has open, but also for a file that the app has no right to
+ * change. The retries therefore need a time limit.
  */
 const REFUSALS: readonly unknown[] = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM'];
 const PATIENCE_MS = 1000;
 const PAUSE_MS = 20;
 
 /**
- * Runs `act`, again and again for up to 1 s while another program has the file open. This process stands still
- * meanwhile.
+ * Runs `act`, and retries for up to 1 s while another program has the file open. Blocks this process during that time.
  */
 export function whenFree<Answer>(act: () => Answer): Answer {
   const end = performance.now() + PATIENCE_MS;
@@ -30,9 +29,7 @@ export function whenFree<Answer>(act: () => Answer): Answer {
   }
 }
 
-/**
- * Runs `act`, again and again for up to 1 s while another program has the file open. This process goes on meanwhile.
- */
+/** Runs `act`, and retries for up to 1 s while another program has the file open. Doesn't block this process. */
 export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
   const end = performance.now() + PATIENCE_MS;
   for (;;) {
@@ -47,11 +44,11 @@ export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
 
 const isBusy = (error: unknown) => process.platform === 'win32' && REFUSALS.includes(recordOf(error).code);
 
-/** Removes a file or folder that nobody needs any more. */
+/** Removes a file or folder that nobody needs any more. Never throws: what can't be removed stays. */
 export function discard(path: string): void {
   try {
     whenFree(() => rmSync(path, { recursive: true, force: true }));
   } catch {
-    // The file stays, and the caller goes on without an error.
+    // The app can go on although the file is still there, so the error is ignored.
   }
 }

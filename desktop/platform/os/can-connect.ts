@@ -11,7 +11,8 @@ export function canConnect(host: string, port: number, limitMs: number): Promise
       socket.destroy();
       resolve(isOpen);
     };
-    // If this process was busy, the answer may be waiting behind this timer. `setImmediate` lets the answer come first.
+    // If this process was busy, the other program's answer may have arrived although the time limit is over.
+    // `setImmediate` lets Node read the answer before the port counts as closed.
     const limit = setTimeout(() => setImmediate(finish, false), limitMs);
     socket.once('close', () => clearTimeout(limit));
     socket.once('connect', () => finish(true));

@@ -1,4 +1,4 @@
-/** Which service backend the app talks to and where the local ingest listens, resolved once for each process. */
+/** Finds out to which service the app connects, and on which address and port the app receives streams. */
 import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { ENVIRONMENTS } from './environments.ts';
@@ -11,7 +11,10 @@ export interface Config {
   readonly rtmpListenHost: string;
   readonly rtmpListenPort: number;
   readonly rtmpAppPath: string;
-  /** The stream name under which the streamer's OBS publishes. It is no secret: every install has the same name. */
+  /**
+   * The stream name under which the streamer's OBS sends its stream to the app. It is no secret: every install uses the
+   * same name.
+   */
   readonly rtmpStreamKey: string;
   readonly flvPort: number;
 }
@@ -54,7 +57,10 @@ export function parseLaunchArgs(argv: readonly string[]): { envName?: string; ap
   return found;
 }
 
-/** An address wins over the name of an environment, and `RERUDUDI_API_BASE_URL` wins over `--api-base-url`. */
+/**
+ * Finds the service to which the app connects. A given address counts more than the name of an environment, and the
+ * variable `RERUDUDI_API_BASE_URL` counts more than the argument `--api-base-url`.
+ */
 export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
   const flags = parseLaunchArgs(argv);
   const explicitUrl = env.RERUDUDI_API_BASE_URL || flags.apiBaseUrl;
@@ -67,7 +73,10 @@ export function resolveEnvironment(argv: readonly string[], env: Variables): Env
   return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
 }
 
-/** The end of every window title. It names a test environment, so that nobody takes it for the real service. */
+/**
+ * Returns the end of every window's title. It names a test environment, so that nobody mistakes the test service for
+ * the real service.
+ */
 export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {
   return isDefaultEnv ? '' : ` — ${envLabel}`;
 }
@@ -80,7 +89,7 @@ export function withoutTrailingSlash(url: string): string {
   return url.replace(/\/$/, '');
 }
 
-/** The address at which the cloud relay serves the phone's picture. Its last part is secret. */
+/** Returns the address at which the cloud relay serves the phone's picture. The last part of the address is secret. */
 export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string): string {
   if (!host) throw new Error('studioPlayUrl: host required');
   if (!studioKey) throw new Error('studioPlayUrl: key required');

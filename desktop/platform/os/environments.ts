@@ -1,6 +1,6 @@
 /**
- * The service's addresses, to be filled in by its owner. Until then they stand under a domain that is reserved for
- * examples, so that no request reaches a stranger's server.
+ * The service's addresses, which the service's owner still has to fill in. The domain is reserved for examples, so that
+ * no request reaches a stranger's server.
  */
 export const ENVIRONMENTS = {
   prod: { apiBaseUrl: 'https://vesk.example', label: 'Production' },

@@ -1,13 +1,16 @@
-/** Notices when this process stood still, and tells for how long. */
+/** Notices when this process has stood still, because it was busy or because the PC slept, and tells for how long. */
 import { every } from './every.ts';
 
 const TICK_MS = 500;
 /**
- * A process that stood still for this long has slept with the whole PC. After a shorter standstill it was only busy.
+ * If this process stood still for at least this long, the whole PC slept. After a shorter standstill the process was
+ * only busy.
  */
 export const SHORTEST_SLEEP_MS = 30_000;
 
-/** A button press that arrives this soon after the PC woke was made before the PC slept. */
+/**
+ * If a button press arrives less than this long after the PC woke up, the user pressed the button before the PC slept.
+ */
 export const JUST_AWAKE_MS = 3000;
 
 /** Calls `onStall` when this process has stood still for `limitMs` or longer. */

@@ -1,4 +1,7 @@
-/** Repeats a function. A failed run costs only one line in the log, and the timer doesn't keep the process running. */
+/**
+ * Repeats a function at a fixed interval. If a run fails, the log gets a line and the next run comes as usual. The
+ * timer doesn't keep the process running.
+ */
 import { errorText } from '#shared/error-text.ts';
 
 /** Calls `run` every `ms` milliseconds until `until` is aborted. The first call comes after `ms`. */

@@ -5,11 +5,13 @@ import { shippedFile } from './app-folders.ts';
 interface Place {
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly platform: NodeJS.Platform;
-  /** The folder of the running code. */
   readonly codeFolder: string | undefined;
 }
 
-/** `VESK_FFMPEG` comes first, then the ffmpeg that ships with the app, then the ffmpeg on the search path. */
+/**
+ * Returns the path of the ffmpeg to run: the path in the variable `VESK_FFMPEG`, else the ffmpeg that ships with the
+ * app, else the name `ffmpeg`, which the system looks up on its search path.
+ */
 export function ffmpegPath(place: Partial<Place> = {}): string {
   const { env = process.env, platform = process.platform, codeFolder } = place;
   const name = platform === 'win32' ? 'ffmpeg.exe' : 'ffmpeg';

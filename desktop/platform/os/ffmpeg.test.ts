@@ -9,7 +9,7 @@ interface Run {
   exits: FfmpegExit[];
 }
 
-/** Runs a script in place of ffmpeg. */
+/** Runs a JavaScript text with Node.js in place of ffmpeg, and collects its messages and its exit. */
 function run(script: string, options: Partial<FfmpegOptions> = {}): Run {
   const lines: string[] = [];
   const exits: FfmpegExit[] = [];
@@ -74,7 +74,7 @@ test('a program that ignores "q" is interrupted, then killed, and a "q" after it
   await isReady(started);
   started.ffmpeg.quit({ interruptAfterMs: 300, killAfterMs: 1500 });
   await hasExited(started);
-  // Windows has no interrupt.
+  // On Windows the program gets no interrupt, because an interrupt there would kill it.
   expect(started.lines).toEqual(['ready', 'read q', ...(isWindows ? [] : ['interrupted'])]);
   expect(started.exits).toEqual([{ code: null, signal: 'SIGKILL', launchError: null }]);
   started.ffmpeg.quit({ killAfterMs: 0 });

@@ -1,6 +1,6 @@
 /**
- * Starts and ends ffmpeg for the whole app: its messages are masked, its end is reported once, and it gets time to
- * finish.
+ * Starts and ends ffmpeg for the whole app. Masks stream keys in ffmpeg's messages, and gives it time to finish its
+ * output.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
@@ -14,31 +14,33 @@ import { sleep } from './sleep.ts';
 
 export interface FfmpegOptions {
   readonly args: readonly string[];
-  /** Stream keys to mask in ffmpeg's messages, where ffmpeg and the platforms' servers repeat them. */
+  /** The stream keys to mask in ffmpeg's messages. ffmpeg and the platforms' servers repeat the keys there. */
   readonly secrets?: readonly string[];
   /**
-   * Makes ffmpeg's standard output available as `output`, which the caller must read. Otherwise the output is
+   * Whether the caller gets ffmpeg's standard output as `output`, and then must read it. Otherwise the output is
    * discarded.
    */
   readonly pipeOutput?: boolean;
   readonly program?: string;
   readonly cwd?: string | undefined;
-  /** Runs ffmpeg with a lower priority than the broadcast. */
+  /** Whether ffmpeg runs with a lower priority than the broadcast. */
   readonly isBackground?: boolean | undefined;
-  /** Gets each line that ffmpeg writes to standard error, trimmed and masked. Blank lines are left out. */
+  /**
+   * Gets each line that ffmpeg writes to standard error, trimmed and with masked stream keys. Blank lines are left out.
+   */
   readonly onLine?: ((line: string) => void) | undefined;
-  /** Called exactly once, after ffmpeg's last line, and never before `startFfmpeg` has returned. */
+  /** Is called exactly once: after ffmpeg's last message, and never before `startFfmpeg` has returned. */
   readonly onExit: (exit: FfmpegExit) => void;
 }
 
 export interface FfmpegExit {
   readonly code: number | null;
   /**
-   * The signal that ended ffmpeg. If ffmpeg caught our signal and left with an exit code, this is the signal that we
-   * sent.
+   * The signal that ended ffmpeg. If the app sent ffmpeg a signal and ffmpeg then exited by itself with an exit code,
+   * the signal that the app sent.
    */
   readonly signal: NodeJS.Signals | null;
-  /** The reason why ffmpeg could not be started. */
+  /** The reason why ffmpeg could not be started, or null if it started. */
   readonly launchError: string | null;
 }
 
@@ -46,18 +48,18 @@ export interface Ffmpeg {
   readonly pid: number | undefined;
   readonly output: Readable | null;
   /**
-   * Lets ffmpeg complete its output, so that viewers see an orderly end, and kills it after `killAfterMs`. On Windows
-   * `interruptAfterMs` is ignored, because an interrupt there kills at once.
+   * Asks ffmpeg to finish its output, so that viewers see an orderly end, and kills ffmpeg after `killAfterMs`. Also
+   * interrupts it after `interruptAfterMs`, but not on Windows, where an interrupt kills at once.
    */
   quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
   interrupt(patience: { killAfterMs: number }): void;
   kill(): void;
 }
 
-/** Longest wait for ffmpeg's last messages after its process has ended. */
+/** The longest wait for ffmpeg's last messages after its process has ended. */
 const LAST_LINES_MS = 1000;
 
-/** The type of `startFfmpeg`, for code that can be given a replacement. */
+/** The type of `startFfmpeg`, for code that gets the function as an argument, so that tests can replace it. */
 export type StartFfmpeg = (options: FfmpegOptions) => Ffmpeg;
 
 export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
@@ -82,7 +84,8 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     if (isBackground) lowerPriority(child.pid);
     const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
     child.on('error', (error) => {
-      // Node raises this event also when a signal couldn't be delivered.
+      // Node also raises this event when a signal couldn't be delivered. Only a process without an id has failed to
+      // start.
       if (child?.pid === undefined) failLaunch(error);
     });
     child.once('exit', (code, signal) => {
@@ -92,7 +95,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     });
     letGo(child);
   } catch (error) {
-    // Node reports most failed starts with an event, but throws for some, such as a damaged program.
+    // Node reports most failed starts with an event. For some, such as a damaged program file, it throws an error.
     setImmediate(failLaunch, error);
   }
 
@@ -120,7 +123,7 @@ function lowerPriority(pid: number | undefined): void {
   }
 }
 
-/** Resolves when `onLine` has got the last line. */
+/** Calls `onLine` with each line that ffmpeg writes, and resolves after the last line. */
 async function readLines({ stderr }: ChildProcess, onLine: (line: string) => void): Promise<void> {
   if (!stderr) return;
   const lines = createLineSplitter(onLine);
@@ -130,8 +133,8 @@ async function readLines({ stderr }: ChildProcess, onLine: (line: string) => voi
 }
 
 /**
- * Lets this process end while ffmpeg still runs. Errors of ffmpeg's pipes are ignored: they only mean that ffmpeg has
- * ended.
+ * Allows this process to end while ffmpeg still runs. Ignores errors of ffmpeg's pipes, because they only mean that
+ * ffmpeg has ended.
  */
 function letGo(child: ChildProcess): void {
   child.unref();

@@ -1,15 +1,20 @@
-/** Puts text that arrives in pieces back together into whole lines. */
+/** Joins text that arrives in pieces, and splits it into whole lines. */
 
-/** Limits the memory for text without a line end. The messages of real programs are far shorter. */
+/**
+ * Longer lines are dropped, so that text without a line end can't fill the memory. Real programs write far shorter
+ * lines.
+ */
 const MAX_LINE_LENGTH = 16_384;
 
 export interface LineSplitter {
   write(text: string): void;
-  /** Hands out the last line, even if its line end is missing. */
+  /** Passes on the last line, even if the text doesn't end with a line end. */
   end(): void;
 }
 
-/** Calls `onLine` with each line, trimmed. Blank lines and lines that are too long are left out. */
+/**
+ * Returns a splitter that calls `onLine` with each line, trimmed. Leaves out blank lines and lines that are too long.
+ */
 export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
   let line = '';
   let isTooLong = false;
@@ -23,10 +28,12 @@ export function createLineSplitter(onLine: (line: string) => void): LineSplitter
 
   return {
     write(text) {
-      // A carriage return alone ends a line too: ffmpeg rewrites its status line that way.
+      // A carriage return also counts as the end of a line, because ffmpeg writes one before it repeats its status
+      // line.
       for (const [index, piece] of text.split(/[\r\n]/).entries()) {
         if (index > 0) end();
-        // The whole line is dropped: a shortened line could end in half a stream key, which no mask would recognise.
+        // A line that is too long is dropped as a whole. If it were cut off, its end could be half a stream key, which
+        // nothing would mask.
         isTooLong ||= line.length + piece.length > MAX_LINE_LENGTH;
         line = isTooLong ? '' : line + piece;
       }

@@ -4,17 +4,21 @@ const MASK = '***';
 
 const STREAM_ADDRESS = /\b((?:rtmp[a-z]*|rtsps?|srt|rist):\/\/)([^\s'"/?#]*)(\/[^\s'"/?#]*)?([^\s'"]*)/gi;
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
-/** Paths of the app's own streams on this PC. They hold no secret, because they are the same on every PC. */
+/**
+ * Matches the paths of the streams that the app sends within this PC. These paths are the same on every PC, so they
+ * hold no secret.
+ */
 const OWN_STREAM = /^\/(?:live\/rerududi:?$|(?:irl|mixed|preview|portrait|delayed)(?:\/|$))/;
 
 /**
- * Secrets of at least this length are masked inside words too. A shorter secret would match ordinary words and figures.
+ * Secrets of at least this length are masked even inside a word. Shorter secrets are masked only as whole words,
+ * because they could be part of an ordinary word.
  */
 const DISTINCTIVE_LENGTH = 8;
 
 /**
- * Masks the given secrets, and the login and the key in every stream address. An address of the app's own ingest loses
- * only its query: the query can hold the secret word that lets a program publish there.
+ * Masks the given secrets, and the login and the key in every stream address. In addresses of the app's own streams it
+ * removes only the part after the question mark, which can hold a password.
  */
 export function maskSecrets(text: string, secrets: readonly string[] = []): string {
   const patterns = secrets.flatMap(patternsOf);
@@ -22,7 +26,10 @@ export function maskSecrets(text: string, secrets: readonly string[] = []): stri
   return known.replace(STREAM_ADDRESS, maskAddress);
 }
 
-/** Masks the address to which OBS streams, so that it can be shown. Any part of a web address (WHIP) may be the key. */
+/**
+ * Masks the address to which OBS streams, so that the address can be shown. In a web address, any part after the host
+ * may be the stream key.
+ */
 export function maskServer(address: string): string {
   return maskSecrets(address).replace(/^(https?:\/\/)(?:[^/?#]*@)?([^/?#]*)[/?#].+/i, `$1$2/${MASK}`);
 }
@@ -34,7 +41,10 @@ function maskAddress(address: string, scheme: string, host: string, app = '', re
   return scheme + host.replace(/^.*@/, `${MASK}@`) + app + (key ? `/${MASK}${colon}` : rest);
 }
 
-/** Covers a secret and its longer parts, because servers that refuse a stream often repeat only a part of the key. */
+/**
+ * Returns patterns that find a secret and its longer parts. A server that refuses a stream often repeats only a part of
+ * the key.
+ */
 function patternsOf(secret: string): string[] {
   const parts = secret.split(/[/?&=]/).filter((part) => part.length >= DISTINCTIVE_LENGTH);
   if (secret.length >= DISTINCTIVE_LENGTH) return [secret, ...parts].map(anyEncoding);

@@ -1,4 +1,4 @@
-/** The service's word for the operating system of this PC. */
+/** The names that the service uses for the operating systems. */
 export type PlatformWord = 'win' | 'mac' | 'linux';
 
 const WORDS: Partial<Record<NodeJS.Platform, PlatformWord>> = { win32: 'win', darwin: 'mac', linux: 'linux' };

@@ -1,4 +1,4 @@
-/** Tells whether this process could listen on a port, by listening on it for a moment. */
+/** Tells whether this process could receive connections on a port, by trying it for a moment. */
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 

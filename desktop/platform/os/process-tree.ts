@@ -4,8 +4,8 @@ import { recordOf } from '#shared/outside-data.ts';
 import { windowsProgram } from './windows-program.ts';
 
 /**
- * Kills a process and all processes that it started, even frozen processes. Except on Windows, the process must have
- * been started detached: otherwise the processes that it started go on.
+ * Kills a process and all processes that it started, even if they are frozen. Outside Windows, the process must have
+ * been started with the option `detached`. Otherwise the processes that it started go on.
  */
 export async function killProcessTree(pid: number): Promise<void> {
   if (process.platform !== 'win32') {
@@ -23,14 +23,14 @@ function killGroup(pid: number): void {
       process.kill(target, 'SIGKILL');
       return;
     } catch {
-      // The process leads no group, or has already ended.
+      // The process has already ended, or it was not started as the head of a group.
     }
   }
 }
 
 const LOOK_EVERY_MS = 500;
 
-/** Calls `listener` when this process's parent has ended, even if the parent was killed. */
+/** Calls `listener` when the process that started this process has ended, even if it was killed. */
 export function onParentGone(listener: () => void): void {
   const parent = process.ppid;
   const timer = setInterval(() => {

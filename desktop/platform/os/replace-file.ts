@@ -1,4 +1,4 @@
-/** Replaces files safely: whatever fails, each file holds either its whole old content or its whole new content. */
+/** Replaces files safely. Whatever fails, each file holds either its whole old content or its whole new content. */
 import { renameSync, writeFileSync } from 'node:fs';
 import { discard, whenFree } from './busy-files.ts';
 
@@ -11,12 +11,13 @@ export function replaceFile(path: string, content: NewContent['content']): void 
   replaceFiles([{ path, content }]);
 }
 
-/** Replaces no file before the new content of all files is on the disk. */
+/** Writes the new content of all files to the disk before it replaces the first file. */
 export function replaceFiles(files: readonly NewContent[]): void {
   const unfinished = files.map(({ path }) => `${path}.new`);
   try {
     for (const { path, content } of files) {
-      discard(`${path}.new`); // an old file of this name could be a link to another file
+      // An old file of this name could be a link, and the new content would then overwrite another file.
+      discard(`${path}.new`);
       writeFileSync(`${path}.new`, content, { flush: true, flag: 'wx' });
     }
     for (const { path } of files) whenFree(() => renameSync(`${path}.new`, path));

@@ -1,4 +1,7 @@
-/** The folder where programs keep their files for this user. Windows can take it along to the user's other PCs. */
+/**
+ * Finds the folder in which programs keep their files for this user. Windows can copy the folder to the user's other
+ * PCs.
+ */
 import { homedir } from 'node:os';
 
 export function roamingFolder(env: NodeJS.ProcessEnv = process.env): string {

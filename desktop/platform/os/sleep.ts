@@ -1,6 +1,6 @@
-/** Waits without keeping the process running. */
+/** Waits for a while without keeping the process running. */
 
-/** Waits for `ms` milliseconds, or until `until` is aborted. Never rejects. */
+/** Resolves after `ms` milliseconds, or as soon as `until` is aborted. Never rejects. */
 export function sleep(ms: number, until?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (until?.aborted) return resolve();

@@ -1,8 +1,8 @@
-/** A clock that ignores corrections of the PC's clock, and timers that don't keep the process running. */
+/** Provides a clock that ignores corrections of the PC's clock, and a timer that doesn't keep the process running. */
 
 /**
- * Milliseconds since the epoch, as if nobody had set the PC's clock since the process began. A jump of the clock would
- * look like a lost source.
+ * Returns the milliseconds since 1970, as if nobody had set the PC's clock since this process began. After a jump of
+ * the clock, the app would think that a source had stopped sending.
  */
 export function steadyNow(): number {
   return Math.round(performance.timeOrigin + performance.now());

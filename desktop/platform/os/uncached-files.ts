@@ -1,28 +1,26 @@
 /**
- * Reads and writes large files without the system's cache, where they would displace the files of other programs.
- * Drives then accept only whole sectors, in memory that begins at a page boundary.
+ * Reads and writes large files past the system's file cache, so that they don't push other programs' files out of the
+ * cache. Drives then accept only whole sectors, in memory that begins at a page boundary.
  */
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 
 const SECTOR_BYTES = 4096;
 const WASM_PAGE_BYTES = 65_536;
-/**
- * The flag that opens a file without the cache. Node has no name for it on Windows, where this is the number that Node
- * expects.
- */
+/** The flag that opens a file past the system's cache. Node has no name for it on Windows, but accepts this number. */
 const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
 /**
- * Returns memory that begins at a page boundary, as the functions below need. Node's own buffers can begin anywhere.
- * Pages that are never written take no memory.
+ * Returns memory that begins at a page boundary, which the functions in this file need. Node's own buffers can begin
+ * anywhere. The system provides a page of this memory only when something is written there.
  */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);
 }
 
 /**
- * Writes bytes that stand at the beginning of memory from `wholePages`. The file's last sector is filled up with zeros.
+ * Writes bytes to a file. The bytes must stand at the beginning of memory from `wholePages`. The end of the file is
+ * filled up with zeros to a whole sector.
  */
 export async function writeUncached(file: string, { buffer, length }: Uint8Array): Promise<void> {
   const sectors = new Uint8Array(buffer, 0, Math.ceil(length / SECTOR_BYTES) * SECTOR_BYTES);
@@ -36,11 +34,12 @@ export async function writeUncached(file: string, { buffer, length }: Uint8Array
   }
 }
 
-/** Reads a whole file into `memory`, and resolves with the part of the memory that the file fills. */
+/** Reads a whole file into `memory`, and resolves with the part of `memory` that the file fills. */
 export async function readUncached(file: string, memory: Uint8Array): Promise<Uint8Array> {
   const handle = await openUncached(file, constants.O_RDONLY);
   try {
-    const { size } = await handle.stat(); // a longer read would claim all of the memory
+    // Only as much as the file holds is read. For a longer read, the system would provide all of the memory.
+    const { size } = await handle.stat();
     const { bytesRead } = await handle.read(memory, 0, size, 0);
     return memory.subarray(0, bytesRead);
   } finally {
@@ -48,7 +47,7 @@ export async function readUncached(file: string, memory: Uint8Array): Promise<Ui
   }
 }
 
-/** Does the same as `readUncached`, but this process stands still until the drive has answered. */
+/** Does the same as `readUncached`, but blocks this process until the drive has answered. */
 export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   const handle = openUncachedNow(file);
   try {
@@ -58,7 +57,8 @@ export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   }
 }
 
-// Some file systems can't open a file without the cache. There the file is opened as usual.
+// Some file systems can't open a file past the system's cache. On these, the two functions below open the file as
+// usual.
 
 function openUncached(file: string, flags: number): Promise<FileHandle> {
   return open(file, flags | UNCACHED).catch(() => open(file, flags));

@@ -1,9 +1,10 @@
 /**
- * Finds a program that comes with Windows by its full path: the search path could lead to another program of that name.
+ * Finds programs that come with Windows by their full path. With the name alone, Windows could start another program of
+ * that name.
  */
 import { win32 } from 'node:path';
 
-/** `path` starts below the folder `System32`. */
+/** Returns the full path of a program in Windows' folder `System32`. `path` is relative to that folder. */
 export function windowsProgram(path: string): string {
   return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', path);
 }

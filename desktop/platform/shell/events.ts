@@ -1,4 +1,4 @@
-/** Typed events. Adding a listener returns the function that removes it. */
+/** Creates an emitter of typed events. Adding a listener returns a function that removes the listener. */
 import type { Off } from './shell.ts';
 
 type Listener<Args extends unknown[]> = (...args: Args) => void;

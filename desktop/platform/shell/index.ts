@@ -1,11 +1,14 @@
-/** Picks who provides the desktop: Electron on users' PCs, and an installed Chromium wherever Electron doesn't run. */
+/**
+ * Provides windows and the rest of the desktop: with Electron on users' PCs, and with an installed Chromium wherever
+ * Electron doesn't run.
+ */
 import { createChromiumShell, type ChromiumOptions } from './chromium/shell.ts';
 import { createElectronShell } from './electron/shell.ts';
 import type { Shell } from './shell.ts';
 
 export type * from './shell.ts';
 
-/** Only Chromium needs the options. Electron knows their values by itself. */
+/** Creates the desktop's functions for the app. Only Chromium uses the options. */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
   return process.versions.electron ? createElectronShell() : createChromiumShell(options);
 }

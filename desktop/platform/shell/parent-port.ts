@@ -1,9 +1,9 @@
-/** The connection from a utility process to the main process, with Electron and without it. */
+/** Connects a child process to the app's main process, with Electron or without it. */
 import type { Port } from './shell.ts';
 
 /**
- * The part of Electron's ports that is used here. Electron's own types can't be imported, because this module also runs
- * without Electron.
+ * The functions of Electron's message ports that this file uses. Electron's own types can't be imported, because this
+ * file also runs without Electron.
  */
 interface ElectronPort {
   postMessage(message: unknown): void;
@@ -17,7 +17,10 @@ interface ElectronMessage {
   readonly ports: readonly ElectronPort[];
 }
 
-/** Calls `onPort` once, when the main process has handed the port over. Returns false without a main process. */
+/**
+ * Calls `onPort` once the main process has opened the connection. Returns false if no main process has started this
+ * process.
+ */
 export function receiveParentPort(onPort: (port: Port) => void): boolean {
   const { parentPort } = process as { parentPort?: ElectronPort };
   if (parentPort) {
@@ -27,7 +30,8 @@ export function receiveParentPort(onPort: (port: Port) => void): boolean {
   if (!process.send) return false;
   process.once('message', () => {
     onPort({
-      // Without a callback, a message to a main process that has ended would raise an error and end this process too.
+      // The last argument catches the error of a message to a main process that has ended. The error would end this
+      // process too.
       post: (message) => void process.send?.(message, undefined, undefined, () => undefined),
       onMessage: (listener) => void process.on('message', listener),
     });

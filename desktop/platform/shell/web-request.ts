@@ -1,12 +1,17 @@
-/** Sends a request and reads the response as text. Gives up when the server falls silent or sends too much. */
+/**
+ * Sends a request and reads the response as text. Gives up if the server sends nothing for too long, or sends too much.
+ */
 import type { WebRequest, WebResponse } from './shell.ts';
 
-/** Limits the unpacked response: a few compressed KB can hold gigabytes, which would freeze the program. */
+/**
+ * The largest response that is accepted, after unpacking. A few compressed kilobytes can unpack to gigabytes, which
+ * would freeze the program.
+ */
 const MAX_BYTES = 32 * 1024 * 1024;
 
 /**
- * Whether the status means that the server is in trouble, perhaps only for now. It then says nothing about the
- * requested page.
+ * Whether the HTTP status means that the server itself is in trouble. Such a status says nothing about the requested
+ * page.
  */
 export const isInTrouble = (status: number): boolean => status >= 500 || status === 408 || status === 429;
 

@@ -1,4 +1,7 @@
-/** The main process's end of the bridge. Each channel has one handler, and only the app's own pages get answers. */
+/**
+ * Answers the requests that pages send to the main process. Each kind of request has one handler, and only the app's
+ * own pages get answers.
+ */
 import { errorText } from '#shared/error-text.ts';
 import type { BridgeOptions, RequestHandler, Sender } from '../shell.ts';
 import type { BridgeAnswer, BridgeRequest } from './messages.ts';
@@ -6,7 +9,10 @@ import { originOf } from './origin.ts';
 
 export interface MainEnd {
   readonly handle: (channel: string, handler: RequestHandler) => void;
-  /** Resolves with undefined for a page of a foreign origin, which gets no answer. */
+  /**
+   * Resolves with the answer to a page's request, or with undefined for a page of a foreign website, which must get no
+   * answer.
+   */
   readonly answer: (sent: unknown, from: Sender, bridge: BridgeOptions) => Promise<BridgeAnswer | undefined>;
 }
 

@@ -1,4 +1,4 @@
-/** The messages between the two ends of the page bridge. */
+/** The messages that pages and the main process send to each other. */
 
 /** A request from a page to the main process. */
 export interface BridgeRequest {

@@ -1,6 +1,6 @@
 /**
- * The origin of an address, which decides who gets the bridge and permissions. All files of this PC share `file://`.
- * Pages get this function as text, so it may use nothing from outside itself.
+ * Returns the origin of a page's address, which decides what the page may ask of the app. All files of this PC have the
+ * origin `file://`. The function's source text runs inside pages, so it can't use anything outside itself.
  */
 export function originOf(url: string): string {
   if (!URL.canParse(url)) return 'null';

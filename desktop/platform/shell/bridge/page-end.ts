@@ -1,6 +1,6 @@
 /**
- * The page's end of the bridge, which gives a bridge script its functions. Pages get `createPageEnd` as text, so it may
- * use nothing from outside itself, except for types.
+ * Gives a page the functions with which it sends requests to the main process. The source text of `createPageEnd` runs
+ * inside pages, so the function can't use anything outside itself except types.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import type { BridgeMessage, BridgeRequest } from './messages.ts';
@@ -9,7 +9,7 @@ export interface PageEndOptions {
   readonly launchArgs: readonly string[];
   readonly post: (request: BridgeRequest) => void;
   readonly publish: (name: string, value: unknown) => void;
-  /** Hands an error to the page's own error handling. */
+  /** Raises an error in the page, as if the page's own script had failed. */
   readonly reportError: (message: string) => void;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Opens real windows without tabs and address bar. Chromium opens such windows only for an extension, so it loads a
- * small extension of our own.
+ * Opens real windows without tabs and address bar. Chromium opens such windows only for an extension, so the app loads
+ * a small extension of its own into Chromium.
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ import { evaluate } from './evaluate.ts';
 export interface NewFrame {
   readonly title: string;
   readonly bounds: Rectangle;
-  /** "#rrggbb", shown until the page paints itself. */
+  /** The colour that the window shows until its page has painted, such as "#141110". */
   readonly backgroundColor: string;
 }
 
@@ -30,13 +30,14 @@ const MANIFEST = {
   background: { service_worker: WORKER },
 };
 
-/** Loads the extension, whose files are written into `folder`. */
+/** Writes the extension's files into `folder`, and loads the extension into Chromium. */
 export async function createAppWindows(devtools: DevTools, folder: string): Promise<AppWindows> {
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
   writeFileSync(join(folder, WORKER), '');
   const worker = startWorker(devtools);
-  await devtools.send('Storage.getCookies', {}); // Makes Chromium load the profile: before that it loads no extension.
+  // The command makes Chromium load the user's profile. Chromium can load no extension before that.
+  await devtools.send('Storage.getCookies', {});
   await devtools.send('Extensions.loadUnpacked', { path: folder });
   const extension = await worker;
 
@@ -51,7 +52,7 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
       const page = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
       const url = `data:text/html,${encodeURIComponent(page)}`;
       const window = { url, type: 'popup', ...size };
-      // Chromium refuses a position at which less than half of the window can be seen. The window then opens without a
+      // Chromium refuses to open a window of which less than half would be visible. The window is then opened without a
       // position.
       const targetId = await evaluate(
         extension,
@@ -67,7 +68,7 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
   };
 }
 
-/** Attaches to the extension's worker as soon as it starts, and resolves once the worker can run scripts. */
+/** Resolves with a connection to the extension's background script, once the script can run commands. */
 function startWorker(devtools: DevTools): Promise<DevToolsSession> {
   devtools.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'service_worker' }] });
   return new Promise((resolve, reject) => {

@@ -1,4 +1,4 @@
-/** The app's life without Electron: the lock against a second instance, start, quit and relaunch. */
+/** Starts, quits and relaunches the app on a PC without Electron, and keeps it from running twice. */
 import { spawn } from 'node:child_process';
 import { createEvents } from '../events.ts';
 import type { ShellApp, ShellWindow } from '../shell.ts';
@@ -49,7 +49,7 @@ export function createApp({ version, isPackaged, userDataDir, start, stop, endPr
       });
       if (isHeld) return;
       for (const window of windows()) window.close();
-      // A window that its `close` listener kept open keeps the app running.
+      // The app goes on if one of its windows has refused to close.
       if (windows().length === 0) void end();
     },
     exit: () => void end(),

@@ -1,4 +1,4 @@
-/** Puts the bridge script into a page's top frame, and carries messages between the script and the main process. */
+/** Runs the app's bridge script in a page's top frame, and carries messages between the script and the main process. */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { isTrusted } from '../bridge/main-end.ts';
@@ -21,8 +21,8 @@ export async function linkBridge(
 ): Promise<BridgeLink> {
   let url = '';
   /**
-   * The context in which the bridge script of the present document runs. Contexts are compared as objects, because
-   * Chromium uses their ids again.
+   * The place in which the bridge script of the current document runs. The object itself is compared, because Chromium
+   * uses the ids again.
    */
   let world: { readonly contextId: number } | undefined;
 

@@ -1,4 +1,7 @@
-/** The Chromium process. It ends by itself when this process does, because its pipe then closes. */
+/**
+ * Starts and ends the Chromium process. If the app dies, Chromium also ends, because its connection to the app then
+ * closes.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
@@ -19,11 +22,11 @@ export interface BrowserOptions {
 
 const UNWANTED = [
   'SpareRendererForSitePerProcess',
-  // Chromium would load two pages with suggestions for an address bar, which no window has. That doubles the time to
-  // start.
+  // Chromium would load two pages with suggestions for an address bar, although no window has an address bar. Chromium
+  // would then take twice as long to start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-  // This feature would make the app's own pages count as a music player of the streamer.
+  // With this feature, Chromium would count the app's own pages as a music player of the streamer.
   'HardwareMediaKeyHandling',
 ];
 
@@ -37,15 +40,16 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--disable-sync',
   '--password-store=basic',
-  '--autoplay-policy=no-user-gesture-required', // as in Electron
+  // As in Electron, pages may play sound before the user has clicked in them.
+  '--autoplay-policy=no-user-gesture-required',
   '--use-fake-device-for-media-stream',
-  // Chromium runs the network and the drawing in its main process: processes of their own would slow down the start.
+  // Chromium runs the network and the drawing in its main process, because extra processes would slow down its start.
   '--enable-features=NetworkServiceInProcess2',
   '--in-process-gpu',
   `--disable-features=${UNWANTED.join(',')}`,
 ];
 
-/** Lets `app-windows.ts` load its extension. */
+/** With this flag, Chromium accepts the extension that opens the app's windows. */
 const REAL_WINDOWS = ['--enable-unsafe-extension-debugging'];
 
 const CLOSE_LIMIT_MS = 5000;
@@ -56,17 +60,17 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
     ...FLAGS,
     `--user-data-dir=${dataDir}`,
     ...(isHeadless ? ['--disable-extensions', `--screen-info=${screens.join('')}`] : REAL_WINDOWS),
-    // `--test-type` spares the window a warning about `--no-sandbox`.
+    // With `--test-type`, Chromium shows no warning about `--no-sandbox` in its windows.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
   ];
-  // Without real windows a smaller Chromium is enough, which starts with half the work.
+  // A smaller Chromium is enough when no real windows are needed. It starts with half the work.
   const program = isHeadless ? 'chromium-headless-shell' : 'chromium';
-  // Detached, so that Ctrl-C in a terminal reaches only the app, which then closes the browser itself.
+  // `detached` makes sure that Ctrl-C in a terminal reaches only the app. The app then closes the browser itself.
   const child = spawn(program, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     detached: true,
-    env: { GTK_THEME: 'Adwaita:dark', ...process.env }, // With a light theme, each new window would flash white.
+    env: { GTK_THEME: 'Adwaita:dark', ...process.env }, // A dark theme keeps new windows from flashing white.
   });
   await once(child, 'spawn');
   const [, , , input, output] = child.stdio;

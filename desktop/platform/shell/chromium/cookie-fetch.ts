@@ -1,4 +1,4 @@
-/** `fetch` with the cookies of Chromium's windows, on every step of a redirect. */
+/** Sends requests with the cookies of Chromium's windows, and does so again at every step of a redirect. */
 import { cookieHeader, readSetCookie } from './cookies.ts';
 import type { DevTools } from './devtools.ts';
 

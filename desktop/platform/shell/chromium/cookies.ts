@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 
 type StoredCookie = Pick<Protocol.Network.Cookie, 'name' | 'value' | 'domain' | 'path' | 'secure'>;
 
-/** The `cookie` header for a request to `url`. Empty when no cookie belongs there. */
+/** Returns the `cookie` header for a request to `url`. Returns an empty text if no cookie belongs to that address. */
 export function cookieHeader(cookies: readonly StoredCookie[], url: string): string {
   return cookies
     .filter((cookie) => appliesTo(cookie, new URL(url)))
@@ -18,7 +18,7 @@ function appliesTo({ domain, path, secure }: StoredCookie, { protocol, hostname,
   return isHost && `${pathname}/`.startsWith(folder) && (isSafe || !secure);
 }
 
-/** Reads one `set-cookie` header from a response of `url`. */
+/** Reads one `set-cookie` header of a response that came from `url`. */
 export function readSetCookie(line: string, url: string, now: number): Protocol.Network.CookieParam {
   const [pair = '', ...attributes] = line.split(';').map((part) => splitOnce(part));
   const found = new Map(attributes.map(([name, value]) => [name.toLowerCase(), value]));

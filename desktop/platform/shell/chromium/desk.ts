@@ -1,6 +1,6 @@
 /**
- * Stands in for the tray, the menus and the dialogs of a real desktop. Tests read them as plain records, press their
- * buttons and give the user's answers.
+ * Stands in for the tray, the menus and the dialogs of a real desktop. Tests look at them, press their buttons and give
+ * the user's answers.
  */
 import { createEvents } from '../events.ts';
 import type { DesktopNotification, MenuItem, MessageBox, PathPicker, Rectangle, ShellDesktop, Tray } from '../shell.ts';
@@ -18,14 +18,19 @@ export interface Desk {
   appMenu: readonly MenuItem[] | null;
   readonly notifications: DesktopNotification[];
   readonly messageBoxes: MessageBox[];
-  /** Returns the index of the pressed button. Dismisses every box unless a test replaces this function. */
+  /**
+   * Chooses the button that the user presses in a message box. Presses the cancel button unless a test replaces this
+   * function.
+   */
   answerMessageBox: (box: MessageBox) => number | Promise<number>;
   answerPathPicker: (picker: PathPicker) => string | null;
   readonly openedInBrowser: string[];
-  /** The registered shortcuts, each with the function that it calls. */
+  /** The registered keyboard shortcuts, each with the function that it calls. */
   readonly shortcuts: Map<string, () => void>;
   readonly shortcutsOfOthers: Set<string>;
-  /** The arguments with which the app starts at login. Null when it doesn't start then. */
+  /**
+   * The arguments with which the app starts when the user signs in to the PC. Null if it doesn't start at that time.
+   */
   loginItem: readonly string[] | null;
 }
 
@@ -44,7 +49,7 @@ export function createDesk(): Desk {
   };
 }
 
-/** Clicks the item with this label, in the menu itself or in a submenu. */
+/** Clicks the menu item with this label, in the menu itself or in a submenu. */
 export function pressMenuItem(menu: readonly MenuItem[], label: string): void {
   const item = findItem(menu, label);
   if (!item || item.isEnabled === false) throw new Error(`No item to press: ${label}`);

@@ -1,6 +1,6 @@
 /**
- * Speaks Chromium's DevTools protocol over the pipe of `--remote-debugging-pipe`, in JSON texts that each end with a
- * NUL. The pipe carries one session for the browser and one session for each page.
+ * Sends commands to Chromium over its DevTools protocol. Each message is a JSON text that ends with a NUL character.
+ * One connection carries a session for the browser and a session for each page.
  */
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
@@ -14,8 +14,8 @@ export interface DevToolsSession {
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
   /**
-   * Sends a command without waiting for its result. It fails only when the page is gone, and then nobody needs the
-   * result.
+   * Sends a command without waiting for its result. The command fails only if the page is gone, and nobody needs the
+   * result after that.
    */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
@@ -24,11 +24,14 @@ export interface DevToolsSession {
 }
 
 export interface DevTools extends DevToolsSession {
-  /** The session of a page. If the page is gone, its session has already ended. */
+  /** Returns the session of a page. If the page is gone, the returned session has already ended. */
   session(id: string): DevToolsSession;
 }
 
-/** `result` and `params` are `never`, because only the command's sender or the event's listener knows their types. */
+/**
+ * A message of Chromium. `result` and `params` have the type `never`, because only the command's sender or the event's
+ * listener knows what they hold.
+ */
 interface Message {
   readonly id?: number;
   readonly result: never;
@@ -77,15 +80,16 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
   input.on('close', () => {
     for (const line of lines.values()) line.end();
   });
-  // A broken pipe also closes, which is handled above.
+  // The errors need no handling, because a broken connection also closes, and the listener above then ends all
+  // sessions.
   for (const end of [output, input]) end.on('error', () => undefined);
 
   return { ...browser, session: (id) => lines.get(id) ?? createEndedLine() };
 }
 
 /**
- * `write` sends a command and returns its id. Ids are unique among all sessions, because the browser's session reports
- * some errors of pages.
+ * Creates a session, which sends its commands through `write`. `write` returns the command's id, which no other session
+ * uses, because Chromium reports some errors of a page to the browser's session.
  */
 function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();

@@ -1,6 +1,9 @@
 import type { DevToolsSession } from './devtools.ts';
 
-/** Runs an expression in a page, as if after a click, and returns its value or what its promise resolves to. */
+/**
+ * Runs a JavaScript expression in a page, as if the user had just clicked there, and returns its value. Waits if the
+ * value is a promise.
+ */
 export async function evaluate({ send }: Pick<DevToolsSession, 'send'>, expression: string): Promise<unknown> {
   const how = { awaitPromise: true, returnByValue: true, userGesture: true };
   const { result, exceptionDetails } = await send('Runtime.evaluate', { expression, ...how });

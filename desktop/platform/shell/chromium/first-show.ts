@@ -1,11 +1,13 @@
 /**
- * Opens a real window only when the app shows it, because Chromium can't open a hidden window. Until then the page is
- * reported as loaded, because the app may wait for that before it shows the window.
+ * Opens a real window only when the app shows it, because Chromium can't open a hidden window. Until then, tells the
+ * app that the page has loaded, because the app may wait for the page before it shows the window.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';
 
-/** Wait before a splash is shown. A splash that closes again at once would only flicker. */
+/**
+ * How long to wait before a splash screen is shown. If the splash screen closed again at once, it would only flicker.
+ */
 const SPLASH_AFTER_MS = 500;
 
 export interface FirstShow {

@@ -1,4 +1,4 @@
-/** A window's place on the desktop, and whether it can be seen. */
+/** Keeps a window's place on the desktop, and whether the window is visible, minimized or maximized. */
 import type { Events } from '../events.ts';
 import type { Rectangle, ShellWindow, WindowEvents } from '../shell.ts';
 
@@ -11,7 +11,7 @@ export interface Frame extends Pick<ShellWindow, FrameMembers> {
   readonly moveTo: (bounds: Rectangle) => void;
 }
 
-/** Commands to the browser's window. */
+/** The commands that move, resize and minimize the browser's real window. */
 export interface FrameControl {
   readonly setState: (state: 'normal' | 'minimized' | 'maximized') => void;
   readonly setBounds: (bounds: Rectangle) => void;
@@ -24,12 +24,16 @@ export function createFrame(firstBounds: Rectangle, control: FrameControl, emit:
   let isMinimized = false;
   let isMaximized = false;
 
-  /** Does nothing while the window is hidden: a window that was never shown must go on painting, as in Electron. */
+  /**
+   * Passes the window's state on to Chromium, but only once the window is shown: a window that was never shown must go
+   * on painting, as it does in Electron.
+   */
   const applyState = () => {
     if (!isVisible) return;
     if (isMinimized) return control.setState('minimized');
     control.setState('normal');
-    if (isMaximized) control.setState('maximized'); // Chromium maximizes only a window in the normal state.
+    // Chromium can't maximize a minimized window, so the window becomes normal first.
+    if (isMaximized) control.setState('maximized');
   };
 
   const frame: Frame = {

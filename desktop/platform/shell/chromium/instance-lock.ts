@@ -1,13 +1,17 @@
 /**
- * Allows one running app for each data folder. The running app listens on a socket, and later launches connect to it.
+ * Makes sure that only one app runs for each data folder. The running app listens on a socket, and a second app that
+ * starts finds it by connecting to that socket.
  */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { connect, createServer } from 'node:net';
 
-/** Resolves with a function that gives the lock back, or with undefined when another instance has the lock. */
+/**
+ * Resolves with a function that lets another instance of the app start, or with undefined if another instance already
+ * runs.
+ */
 export async function takeInstanceLock(dataDir: string, onKnock: () => void): Promise<(() => void) | undefined> {
-  // A leading NUL makes a socket without a file. The socket disappears together with its process.
+  // The socket's name begins with NUL, so that it needs no file and disappears together with its process.
   const path = `\0vesk-stream-${createHash('sha256').update(dataDir).digest('hex')}`;
   const server = createServer((knock) => {
     knock.destroy();
@@ -16,7 +20,8 @@ export async function takeInstanceLock(dataDir: string, onKnock: () => void): Pr
   try {
     await once(server.listen(path), 'listening');
   } catch {
-    // Another instance has the lock. The connection tells that instance of this launch, unless it is just ending.
+    // Another instance of the app is running. The connection tells that instance about the new start, unless it is just
+    // ending.
     const knock = connect(path).on('error', () => undefined);
     await once(knock, 'close');
     return undefined;

@@ -1,9 +1,10 @@
 /**
- * Holds every page that a window is about to load, until the app has said whether it may load and with which headers.
+ * Stops every page that a window is about to load, until the app has decided whether the page may load and with which
+ * headers.
  */
 import type { DevToolsSession } from './devtools.ts';
 
-/** Loads a page on behalf of the app. Resolves with the error's text when the page could not be loaded. */
+/** Loads a page for the app. Resolves with the error's text if the page could not be loaded, else with undefined. */
 export type LoadPage = (url: string, headers: Readonly<Record<string, string>>) => Promise<string | undefined>;
 
 export async function watchNavigation(
@@ -31,8 +32,8 @@ export async function watchNavigation(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
-    // Pages from a service worker can't be held, so service workers are bypassed. That works only after
-    // `Network.enable`.
+    // Chromium doesn't report pages that a service worker provides, so service workers are switched off. That works
+    // only after `Network.enable`.
     page.send('Network.enable', {}),
     page.send('Network.setBypassServiceWorker', { bypass: true }),
   ]);

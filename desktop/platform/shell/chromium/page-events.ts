@@ -9,7 +9,10 @@ export async function watchPage(
   topFrameId: string,
   emit: Events<WindowEvents>['emit'],
 ): Promise<void> {
-  /** False for the blank page that every window starts with and for the browser's error page. */
+  /**
+   * Whether a page of the app is shown, and not the blank page with which every window starts or the browser's error
+   * page.
+   */
   let isRealPage = false;
   let hasPainted = false;
 
@@ -26,7 +29,7 @@ export async function watchPage(
   page.on('Page.domContentEventFired', () => isRealPage && emit('dom-ready'));
   page.on('Page.loadEventFired', () => {
     if (!isRealPage) return;
-    paint(); // A minimized window has no first paint.
+    paint(); // Chromium reports no first paint for a minimized window, so the loaded page counts as painted.
     emit('load');
   });
   page.on('Network.responseReceived', ({ type, frameId, response: { status } }) => {

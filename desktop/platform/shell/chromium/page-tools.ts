@@ -1,10 +1,10 @@
-/** Tools that only tests use in a page. */
+/** Lets tests run scripts in a page, take its picture and crash it. */
 import type { DevToolsSession } from './devtools.ts';
 import { evaluate } from './evaluate.ts';
 
 export interface PageTools {
   readonly evaluate: (expression: string) => Promise<unknown>;
-  /** A PNG of the page. */
+  /** Resolves with the page's picture in the PNG format. */
   readonly screenshot: () => Promise<Buffer>;
   readonly crashPage: () => Promise<void>;
 }

@@ -1,4 +1,4 @@
-/** Opens a page in a window of its own, and sets it up before anything loads in it. */
+/** Opens a page in a window of its own, and prepares the page before anything loads in it. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import type { Events } from '../events.ts';
 import type { BridgeOptions, WindowEvents } from '../shell.ts';
@@ -11,7 +11,7 @@ import { watchPage } from './page-events.ts';
 export interface PageOptions {
   readonly frame: NewFrame;
   readonly userAgent: string;
-  /** Opens real windows. Undefined without a display. */
+  /** Opens real windows. Undefined on a PC without a display. */
   readonly appWindows: AppWindows | undefined;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];
@@ -40,7 +40,8 @@ export async function openPage(devtools: DevTools, options: PageOptions): Promis
 
   const session = devtools.session(sessionId);
   session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
-  // A page stands still until somebody answers its dialog. Without a display nobody sees the dialog, so it is accepted.
+  // A page stands still until somebody answers its message box. Without a display nobody can see the box, so the app
+  // accepts it.
   const answerDialog = () => session.tell('Page.handleJavaScriptDialog', { accept: true });
   if (!appWindows) session.on('Page.javascriptDialogOpening', answerDialog);
   const [load, link] = await Promise.all([

@@ -1,6 +1,6 @@
 /**
- * All permissions that a page can get, by their names in the DevTools protocol. Opening other programs is not among
- * them.
+ * All permissions that a page can get, named as in Chromium's DevTools protocol. A page can't get the permission to
+ * open other programs.
  */
 import type { Protocol } from 'devtools-protocol';
 

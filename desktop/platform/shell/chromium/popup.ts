@@ -1,14 +1,12 @@
-/**
- * Closes the page that Chromium makes when another page asks for a new window: the app itself decides about windows.
- */
+/** Closes each window that Chromium opens for a page, because the app itself decides which windows open. */
 import type { DevTools } from './devtools.ts';
 
-/** Longest wait for the new page's first request: an empty page makes none. */
+/** The longest wait for the new window's first request. An empty page sends no request. */
 const REQUEST_LIMIT_MS = 1000;
 
 /**
- * The page that asked stands still until the new page runs, and merely closing the new page would let its first request
- * go out. So the new page runs, its request is refused, and then the page is closed.
+ * Closes a window that a page has opened. The page stands still until the new window runs, so the window can't be
+ * closed before that. Its first request is refused, so that nothing leaves this PC.
  */
 export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {
   const popup = devtools.session(sessionId);

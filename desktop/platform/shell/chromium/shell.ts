@@ -1,4 +1,4 @@
-/** The desktop shell over an installed Chromium, for development and tests. */
+/** Provides windows, cookies and the rest of a desktop with an installed Chromium, for development and tests. */
 import { join } from 'node:path';
 import { createMainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, Shell } from '../shell.ts';
@@ -16,11 +16,11 @@ export interface ChromiumOptions {
   readonly userDataDir: string;
   readonly version: string;
   readonly isPackaged?: boolean;
-  /** Opens real windows, if there is a display to show them on. */
+  /** Whether to open real windows if the PC has a display. */
   readonly wantsRealWindows?: boolean;
-  /** The area of each display without its taskbar. Only used without real windows. */
+  /** The area of each display that no taskbar covers. Only used if no real windows are opened. */
   readonly workAreas?: readonly Rectangle[];
-  /** Called when the app has quit, to end this Node process. */
+  /** Is called after the app has quit, to end this Node process. */
   readonly endProcess?: () => void;
 }
 

@@ -1,9 +1,9 @@
-/** Starts a child process with Node. Node's own channel to the child process serves as the port. */
+/** Starts a child process with Node.js, and exchanges messages with it over Node's own channel. */
 import { fork } from 'node:child_process';
 import type { Port, UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 
 export function startUtilityProcess({ module, env }: UtilityProcessOptions): UtilityProcess {
-  // Detached, so that Ctrl-C in a terminal reaches only the app, which then ends its children itself.
+  // `detached` makes sure that Ctrl-C in a terminal reaches only the app. The app then ends its child processes itself.
   const child = fork(module, [], { env, silent: true, serialization: 'advanced', detached: true });
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a child process without output');
@@ -11,7 +11,7 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
   let isHandedOver = false;
   const kept: unknown[] = [];
   const send = (message: unknown) => {
-    // Messages to a child process that has exited are dropped.
+    // If the child process has exited, the message is dropped.
     if (child.connected) child.send(message as object, () => undefined);
   };
   const port: Port = {
@@ -26,7 +26,7 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
     port,
     handOverPort() {
       isHandedOver = true;
-      // The first message only tells the child process that it may use the port. All later messages belong to the port.
+      // The first message, null, only tells the child process that it may start to use the connection.
       for (const message of [null, ...kept.splice(0)]) send(message);
     },
     onStart: (listener) => void child.once('spawn', listener),

@@ -1,4 +1,4 @@
-/** One window: a page of Chromium, and the frame around it. */
+/** Combines a page of Chromium with its real window, so that the app can use both as a single window. */
 import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
@@ -10,7 +10,7 @@ import { createFrame, type Frame, type FrameControl } from './frame.ts';
 import { createPageTools, type PageTools } from './page-tools.ts';
 import { openPage, type Page } from './page.ts';
 
-/** A window that a test can use as a person would. */
+/** A window that a test can also move, minimize and run scripts in, as a user would. */
 export interface ChromiumWindow extends ShellWindow, Frame, PageTools {
   readonly clearHttpCache: () => Promise<void>;
 }
@@ -20,11 +20,11 @@ export interface WindowSetup {
   readonly options: WindowOptions;
   readonly bounds: Rectangle;
   readonly userAgent: string;
-  /** Opens real windows. Undefined without a display. */
+  /** Opens real windows. Undefined on a PC without a display. */
   readonly appWindows: AppWindows | undefined;
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
-  /** Opens the window for which the page of `opener` has asked. */
+  /** Opens the window that the page of `opener` has asked for. */
   readonly openFor: (opener: ShellWindow, url: string) => ShellWindow;
 }
 
@@ -35,7 +35,7 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const OTHER_ERROR = -2;
 
-/** The background colour of a window until its page paints. */
+/** The background colour that a window has until its page has painted. */
 const GROUND = '#141110';
 
 export function createWindow(setup: WindowSetup): ChromiumWindow {
@@ -75,7 +75,8 @@ export function createWindow(setup: WindowSetup): ChromiumWindow {
   );
 
   /**
-   * Calls `act` once the page is open. Chromium keeps the order of commands, so none has to wait for the one before.
+   * Calls `act` as soon as the page is open. `act` needn't wait for earlier commands, because Chromium runs commands in
+   * the order in which they were sent.
    */
   const onPage = (act: (page: Page) => void) => void opened.then(act, () => undefined);
   const control = controlFrame(devtools, onPage);

@@ -1,4 +1,4 @@
-/** All windows of the app, including windows that pages have asked for. */
+/** Keeps all windows of the app, including windows that pages have opened. */
 import type { MainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, WindowOptions } from '../shell.ts';
 import type { AppWindows } from './app-windows.ts';
@@ -9,16 +9,19 @@ import { createWindow, type ChromiumWindow } from './window.ts';
 export interface ChromiumWindows {
   readonly create: (options: WindowOptions) => ChromiumWindow;
   readonly all: () => ChromiumWindow[];
-  /** Clears the cache that all windows share. Chromium lets only a page do that, so this fails without a window. */
+  /**
+   * Empties the cache that all windows share. Chromium can do that only through a window's page, so the function fails
+   * if no window is open.
+   */
   readonly clearHttpCache: () => Promise<void>;
 }
 
 export interface WindowsSetup {
   readonly devtools: DevTools;
   readonly userAgent: string;
-  /** Opens real windows. Undefined without a display. */
+  /** Opens real windows. Undefined on a PC without a display. */
   readonly appWindows: AppWindows | undefined;
-  /** The area in which windows without a position are centred. */
+  /** The area in whose centre a window opens if it has no position. */
   readonly workArea: Rectangle;
   readonly answer: MainEnd['answer'];
 }
@@ -62,7 +65,7 @@ export async function createWindows(setup: WindowsSetup): Promise<ChromiumWindow
     if (openerId) closePopup(devtools, targetId, sessionId);
     else devtools.session(sessionId).tell('Runtime.runIfWaitingForDebugger');
   });
-  // Every new page is held until it is clear whether the app or another page has opened it.
+  // Chromium must not run a new page before the app knows whether the app itself or another page has opened it.
   await devtools.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,

@@ -1,6 +1,6 @@
 /**
- * Code that runs inside a page, where the bridge script is isolated from the page's own scripts. Chromium gets these
- * functions as text, so they may use nothing from outside themselves, except for types.
+ * Holds code that runs inside pages and connects a page's own scripts with the app's bridge script. The functions'
+ * source text is sent to Chromium, so they can't use anything outside themselves except types.
  */
 import { originOf } from '../bridge/origin.ts';
 import { createPageEnd } from '../bridge/page-end.ts';
@@ -9,8 +9,8 @@ import type { BridgeOptions, BridgeScript } from '../shell.ts';
 type Callable = (...args: unknown[]) => unknown;
 
 /**
- * A value on its way between the page and the bridge script. Functions and promises can't cross, so a number stands for
- * them.
+ * A value that is sent between a page and the app's bridge script. Functions and promises can't be sent, so a number
+ * stands for them.
  */
 type Parcel =
   | { readonly value: unknown }
@@ -29,14 +29,14 @@ interface BridgeModule {
   exports: { installBridge?: BridgeScript };
 }
 
-/** Sends a text to the main process. Chromium adds this function where the bridge script runs. */
+/** Sends a text to the main process. Chromium adds this function to the place in which the app's bridge script runs. */
 declare function toMain(text: string): void;
 
 const tools = { openPassage, createPageEnd, originOf };
 
 /**
- * Returns the scripts for the two sides of a page. `page` must run first, because it waits for `bridge` to open the
- * passage.
+ * Returns two scripts: `page` runs among the page's own scripts, `bridge` runs isolated from them. `page` must run
+ * first, because it waits for a message from `bridge`.
  */
 export function worldScripts(key: string, { origins, launchArgs = [] }: BridgeOptions, bridgeScript: string) {
   const toolTexts = Object.entries(tools).map(([name, tool]) => `${name}: ${String(tool)}`);
@@ -68,7 +68,7 @@ function bridgeWorld(
 ): void {
   if (window !== window.top || !origins.includes(originOf(location.href))) return;
   const line = new EventTarget();
-  // Only a mouse event can carry an object across to the page's side.
+  // The object `line` is sent with a mouse event, because no other event can carry an object to the page's own scripts.
   window.dispatchEvent(new MouseEvent(key, { relatedTarget: line }));
   const page = openPassage(line, 'bridge', 'page')() as PageWorld;
 
@@ -80,8 +80,8 @@ function bridgeWorld(
 }
 
 /**
- * Opens one end of the passage between the page and the bridge script, where calls travel as events on `line`. Returns
- * a function that calls the `offer` of the other end.
+ * Connects a page's own scripts with the app's isolated bridge script, or the other way round. Their calls travel as
+ * events on `line`. Returns a function that calls the other side's `offer`.
  */
 function openPassage(line: EventTarget, here: string, there: string, offer: Callable = () => undefined): Callable {
   const kept = new Map([[0, offer]]);
@@ -131,7 +131,7 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // Events are synchronous: the other end has already run the call and set `outcome`.
+    // The event has already run the call on the other side, and its result is in `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

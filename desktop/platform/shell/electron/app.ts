@@ -1,4 +1,4 @@
-/** The app's life under Electron: start, quit and relaunch. */
+/** Starts, quits and relaunches the app with Electron. */
 import { createEvents } from '../events.ts';
 import type { ShellApp } from '../shell.ts';
 import type { Electron } from './electron.ts';
@@ -14,8 +14,8 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
   }>();
   app.on('second-instance', () => emit('second-instance'));
   app.on('activate', () => emit('activate'));
-  // Electron tells only windows that the PC shuts down or the user signs out. The main window always exists, even if it
-  // is hidden.
+  // Electron reports only to windows that the PC shuts down or that the user signs out. The main window always exists,
+  // even if it is hidden.
   app.on('browser-window-created', (_event, window) => window.on('session-end', () => emit('session-end')));
   app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
   // Without this listener, Electron would quit when the last window closes.
@@ -38,9 +38,9 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
     quit: () => app.quit(),
     exit: () => app.exit(),
     relaunch(args) {
-      // Electron itself is the program of a development build, and needs the path of the app.
+      // In a development build, the running program is Electron itself, which needs the path of the app as an argument.
       app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...args] });
-      // An exit with code 0 would start the installer of a waiting update, which would end the new instance.
+      // After an exit with code 0, the installer of a waiting update would start and end the relaunched app.
       app.exit(RELAUNCHED);
     },
   };

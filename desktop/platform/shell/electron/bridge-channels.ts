@@ -1,9 +1,15 @@
-/** Names that the preload script and the main process share. */
+/** The names that the script in each page and the main process both use to reach each other. */
 
-/** Pages send a `BridgeRequest` on this channel and get a `BridgeAnswer`. Foreign pages get nothing. */
+/**
+ * Pages send their requests to the main process on this channel, and get the answers there. Pages of foreign websites
+ * get no answer.
+ */
 export const REQUEST_CHANNEL = 'bridge:request';
 export const PUSH_CHANNEL = 'bridge:push';
 
-/** Launch arguments of the process that shows a window's page. `ORIGIN_FLAG` comes once for each origin. */
+/**
+ * Electron starts the process that shows a window's page with these arguments. `ORIGIN_FLAG` is repeated for each
+ * allowed origin.
+ */
 export const SCRIPT_FLAG = '--bridge-script=';
 export const ORIGIN_FLAG = '--bridge-origin=';

@@ -1,4 +1,7 @@
-/** The system's own tray, notifications, dialogs, shortcuts and login item. */
+/**
+ * Provides the system's own tray, notifications, dialogs and shortcuts, and starts the app when the user signs in to
+ * the PC.
+ */
 import type { Notification, OpenDialogOptions } from 'electron';
 import { errorText } from '#shared/error-text.ts';
 import { createEvents } from '../events.ts';
@@ -10,7 +13,10 @@ import { nativeWindow } from './window.ts';
 
 export function createDesktop(electron: Electron): ShellDesktop {
   const { app, dialog, globalShortcut, screen } = electron;
-  /** Notifications are kept here, or garbage collection would lose them and their clicks. */
+  /**
+   * The notifications that are shown. If nothing referred to them, JavaScript would remove them from memory, and clicks
+   * on them would be lost.
+   */
   const shown = new Set<Notification>();
   return {
     createTray: (icon) => createTray(electron, icon),
@@ -62,11 +68,11 @@ export function createDesktop(electron: Electron): ShellDesktop {
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin(args) {
       const registered = app.getLoginItemSettings({ args: [...args] });
-      // Electron may have registered the path with or without quotes, so both forms are looked up. Without quotes,
-      // Electron looks up only the part before the first blank.
+      // Electron may have registered the app's path with or without quotes, so both forms are looked up. Without
+      // quotes, Electron looks up only the part before the first blank.
       const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
-      // The user can also disable the login item in the Task Manager. Except on Windows, `executableWillLaunchAtLogin`
-      // is undefined.
+      // The user can also switch off the app's automatic start in the Task Manager. `executableWillLaunchAtLogin` is
+      // undefined except on Windows.
       const isEnabled = [registered, inQuotes].some(
         ({ executableWillLaunchAtLogin }) => (executableWillLaunchAtLogin as boolean | undefined) !== false,
       );

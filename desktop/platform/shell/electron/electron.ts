@@ -1,7 +1,7 @@
 import type * as electron from 'electron';
 
 /**
- * The Electron module of the main process. It is passed as an argument: importing it at the top of a file would start a
- * download, and then fail, wherever the program runs without Electron.
+ * The type of Electron's module. The module is passed as an argument and never imported at the top of a file, because
+ * on a PC without Electron the import would start a download and then fail.
  */
 export type Electron = typeof electron;

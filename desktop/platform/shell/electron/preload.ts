@@ -1,6 +1,6 @@
 /**
- * Runs in every page before the page's first script, isolated from it, and starts the window's bridge script in the
- * app's own pages. It is bundled as a CommonJS file of its own.
+ * Runs in every page before the page's own scripts and isolated from them. Starts the app's bridge script if the page
+ * belongs to the app.
  */
 import { contextBridge, ipcRenderer } from 'electron';
 import type { BridgeAnswer, BridgeMessage } from '../bridge/messages.ts';
@@ -22,7 +22,8 @@ function installBridge(path: string): void {
       const answered: Promise<BridgeAnswer | undefined> = ipcRenderer.invoke(REQUEST_CHANNEL, request);
       answered.then(
         (answer) => answer && receive(answer),
-        // A value that can't be sent, such as a function, fails before it leaves the page.
+        // If the page sends a value that can't be copied, such as a function, the request fails before it leaves the
+        // page.
         (error: Error) => receive({ id: request.id, error: error.message }),
       );
     },

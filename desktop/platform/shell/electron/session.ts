@@ -1,4 +1,4 @@
-/** The cookies, cache and permissions of Electron's default session. */
+/** Controls the cookies, cache and permissions that all windows share in Electron. */
 import { originOf } from '../bridge/origin.ts';
 import type { ShellSession } from '../shell.ts';
 import { requestText } from '../web-request.ts';

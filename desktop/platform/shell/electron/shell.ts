@@ -1,4 +1,4 @@
-/** The desktop shell on users' PCs. No code outside this folder uses Electron. */
+/** Provides the desktop on users' PCs with Electron. No code outside this folder uses Electron. */
 import { fileURLToPath } from 'node:url';
 import type { Shell } from '../shell.ts';
 import { createApp } from './app.ts';
@@ -7,7 +7,7 @@ import { createSession } from './session.ts';
 import { startUtilityProcess } from './utility-process.ts';
 import { createWindows } from './windows.ts';
 
-/** The bundled `preload.ts`, which lies beside the bundle with this code. */
+/** The path of the built file of `preload.ts`. The build puts it beside the file with this code. */
 const PRELOAD = fileURLToPath(new URL('./preload.cjs', import.meta.url));
 
 export async function createElectronShell(): Promise<Shell> {

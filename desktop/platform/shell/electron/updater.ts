@@ -1,4 +1,7 @@
-/** Self-update through `electron-updater`, which finds new versions and verifies a download before it reports it. */
+/**
+ * Updates the app with the library `electron-updater`, which finds new versions and checks each download before it
+ * reports it.
+ */
 import { existsSync } from 'node:fs';
 import type { AppUpdater } from 'electron-updater';
 import { createEvents } from '../events.ts';
@@ -24,7 +27,7 @@ export function createUpdater(client: AppUpdater): Updater {
       await client.checkForUpdates();
     },
     applyUpdateAndRelaunch() {
-      // Without the installer, `quitAndInstall` would still end the app.
+      // If the installer's file is missing, `quitAndInstall` would end the app without installing anything.
       if (!existsSync(installer)) return false;
       client.quitAndInstall(true, true);
       return true;

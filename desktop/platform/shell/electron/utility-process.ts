@@ -1,4 +1,4 @@
-/** Starts a child process with Electron. A pair of message ports connects it to this process. */
+/** Starts a child process with Electron, and connects it to this process with a pair of message ports. */
 import type { Readable } from 'node:stream';
 import type { UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 import type { Electron } from './electron.ts';
@@ -11,7 +11,7 @@ export function startUtilityProcess(
   const { port1: ourEnd, port2: theirEnd } = new MessageChannelMain();
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a utility process without output');
-  // Every error is followed by `exit`, which `onExit` reports.
+  // The error needs no handling, because the event `exit` always follows.
   child.on('error', () => undefined);
   return {
     pid: () => child.pid,

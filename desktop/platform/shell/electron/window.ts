@@ -1,4 +1,4 @@
-/** Opens a window with Electron, and wraps it as a `ShellWindow`. */
+/** Opens windows with Electron, and gives them the functions that the rest of the app uses. */
 import type { BrowserWindow, BrowserWindowConstructorOptions, Screen, WebPreferences } from 'electron';
 import { isTrusted } from '../bridge/main-end.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
@@ -10,15 +10,15 @@ import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
 const natives = new WeakMap<ShellWindow, BrowserWindow>();
 
-/** Returns Electron's own window, for windows and dialogs that need a parent. */
+/** Returns Electron's own window object, which windows and dialogs need for their parent. */
 export const nativeWindow = (window: ShellWindow): BrowserWindow | undefined => natives.get(window);
 
-/** Settings of a window's page and of the pages that it opens. */
+/** Returns Electron's settings for a window's page and for the pages that it opens. */
 export function pagePreferences({ bridge, kind }: WindowOptions, preload: string): WebPreferences {
   const preferences = { contextIsolation: true, nodeIntegration: false, backgroundThrottling: kind !== 'background' };
   if (!bridge) return { ...preferences, sandbox: true };
   const flags = [`${SCRIPT_FLAG}${bridge.script}`, ...bridge.origins.map((origin) => `${ORIGIN_FLAG}${origin}`)];
-  // The preload script can load the bridge script only without a sandbox.
+  // Electron's sandbox would keep the preload script from loading the app's bridge script, so the sandbox is off.
   return { ...preferences, preload, sandbox: false, additionalArguments: [...flags, ...(bridge.launchArgs ?? [])] };
 }
 
@@ -71,7 +71,7 @@ export function wrapWindow(
   native.on('maximize', () => emit('maximize'));
   native.on('unmaximize', () => emit('unmaximize'));
   native.once('ready-to-show', () => emit('ready-to-show'));
-  // The app chooses the titles of its windows, so a page can't change them.
+  // The app chooses the titles of its windows. Without this listener, a page could change them.
   native.on('page-title-updated', (event) => event.preventDefault());
   page.on('dom-ready', () => emit('dom-ready'));
   page.on('did-finish-load', () => emit('load'));
@@ -91,11 +91,12 @@ export function wrapWindow(
   filterNewWindows(() => true);
 
   /**
-   * Whether the hidden window must be maximized when the app shows it. To maximize it earlier would already show it.
+   * Whether the hidden window must be maximized when the app shows it. If it were maximized earlier, Electron would
+   * show it at once.
    */
   let isMaximizedOnceShown = false;
 
-  /** Centres a hidden window that stands on an unplugged display, where nobody would see it. */
+  /** Moves a hidden window to the centre of a display if it stands on a display that was unplugged. */
   const returnToDisplay = () => {
     const bounds = native.getNormalBounds();
     if (native.isVisible() || screen.getAllDisplays().some(({ workArea }) => overlap(bounds, workArea))) return;
@@ -113,7 +114,7 @@ export function wrapWindow(
     setUserAgent: (userAgent) => page.setUserAgent(userAgent),
     load(url, headers = {}) {
       const extraHeaders = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
-      // The event `load-failed` reports a failure.
+      // The error needs no handling, because the event `load-failed` also reports it.
       native.loadURL(url, { extraHeaders: extraHeaders.join('\n') }).catch(() => undefined);
     },
     filterNavigations(isAllowed) {
