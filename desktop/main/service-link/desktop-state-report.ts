@@ -1,4 +1,4 @@
-/** The report that tells the service what this PC is doing. */
+/** Defines the report with which this PC tells the service what it is doing. */
 import type { DesktopStateSnapshot } from '#protocol/bridge-records.ts';
 import type { DelayState } from '#shared/irl/delay/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
@@ -15,6 +15,6 @@ export interface DesktopStateReport extends Pick<
   readonly incompatibleSlots: readonly string[];
   readonly incompatibleDetail: readonly { readonly slot: string; readonly width: number; readonly height: number }[];
   readonly lockedCanvas: CompositeCanvas | null;
-  /** Left out while the media process doesn't answer. */
+  /** How the stream delay stands. The report leaves it out while the media process doesn't answer. */
   readonly delayState?: DelayState | undefined;
 }

@@ -1,6 +1,6 @@
 /**
- * A guest is an account that is signed in while this PC still broadcasts for its owner. The service is told that the PC
- * is there, but can't go live for the guest.
+ * A guest is an account that signs in while this PC still broadcasts for its owner. The app tells the service that the
+ * PC is there, but can't go live for the guest.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
@@ -24,7 +24,7 @@ const NOTHING_HERE: DesktopStateReport = {
 };
 
 export interface GuestWorld extends DevicesWorld {
-  /** Asks the service for the account that is signed in, here the guest. */
+  /** Sends requests to the service as the account that is signed in, which is the guest. */
   readonly apiFetch: ApiFetch;
   readonly account: Pick<Account, 'isGuestSignedIn'>;
 }
@@ -37,7 +37,7 @@ export function createGuest(world: GuestWorld) {
   let refused: number | undefined;
   return {
     isSignedIn: account.isGuestSignedIn,
-    /** Reads the guest's status, and refuses a Go Live that the guest has pressed on the phone. */
+    /** Reads the guest's status from the service, and refuses a Go Live that the guest has pressed on the phone. */
     async look(): Promise<void> {
       const { ok, data } = await apiFetch(STATUS);
       if (!ok) return;

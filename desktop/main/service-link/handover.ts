@@ -1,9 +1,13 @@
-/** Warns the streamer that another encoder publishes with their relay key. They have half a minute to keep it out. */
+/**
+ * Warns the streamer that another device wants to broadcast with their key for the cloud relay. The relay lets it in
+ * after 30 seconds if the streamer doesn't decide.
+ */
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
 /**
- * Call the returned function with `pendingHandover` from each status. It notifies the streamer once for each attempt.
+ * Returns a function that takes the field `pendingHandover` of each status, and notifies the streamer once for each
+ * device that wants to broadcast.
  */
 export function createHandoverNotice(tellStreamer: TellStreamer, openStreamerWindow: () => void) {
   let told: unknown;

@@ -24,7 +24,7 @@ const SHADOW: ShadowState = {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** `statuses` are the service's answers to the first reports. It accepts all later reports. */
+/** Sets up a service that answers the first reports with the given HTTP `statuses` and accepts all later reports. */
 function setUp(statuses: number[] = []) {
   const reports: unknown[] = [];
   const events: unknown[] = [];

@@ -1,4 +1,4 @@
-/** Lets the media process pull the phone's picture from the cloud relay. */
+/** Makes the media process fetch the phone's picture from the cloud relay. */
 import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
@@ -16,16 +16,19 @@ export interface PhoneWorld {
 }
 
 export interface Phone {
-  /** Starts to pull the phone's picture as soon as somebody is signed in. */
+  /** Starts to fetch the phone's picture, and tries again until somebody is signed in. */
   readonly autoArmIrl: () => void;
-  /** Call when this PC works for another account, which has a phone of its own. */
+  /** Fetches the picture of another phone. Call this when this PC begins to work for another account. */
   readonly ownerChanged: () => void;
   readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
 }
 
 export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   let retry: NodeJS.Timeout | undefined;
-  /** Aborted when the streamer stops the phone's picture, maybe while the service is still answering. */
+  /**
+   * The signal that is aborted when the streamer stops the phone's picture, perhaps while the service is still
+   * answering.
+   */
   let wish = new AbortController();
   let isArmed = false;
 

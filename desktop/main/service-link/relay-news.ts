@@ -12,14 +12,17 @@ const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly bo
   recovering: { title: 'Vesk.Stream — Reconnecting', body: 'Cloud relay is back — reconnecting…' },
 };
 
-/** The returned function takes every status and notifies once for each change. */
+/**
+ * Returns a function that takes every status of the media process, and notifies the streamer once for each change of
+ * the relay.
+ */
 export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let lastState: FallbackState = 'normal';
   return ({ fallbackState, activeCloudHost }) => {
     if (fallbackState === lastState) return;
     lastState = fallbackState;
-    // Without a cloud host, "normal" doesn't mean that the relay was restored, but that it's no longer used, as after a
-    // Stop.
+    // If no relay is in use, the state "normal" doesn't mean that the relay has recovered. The broadcast has only
+    // stopped using it, as after a Stop.
     if (fallbackState !== 'normal' || activeCloudHost) tellStreamer(NEWS[fallbackState]);
   };
 }

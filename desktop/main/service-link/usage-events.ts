@@ -1,11 +1,11 @@
-/** Tells the service when the streamer's first source begins and when the last source ends. */
+/** Tells the service when the first source of the streamer gets a picture and when the last source has lost it. */
 import { platformWord } from '#platform/os/platform-word.ts';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Account } from '../app/account.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
-/** If false, the service isn't told how the app is used. */
+/** Whether the app tells the service how it is used. */
 const USAGE_STATS_ENABLED = true;
 
 export interface UsageWorld {
@@ -22,11 +22,14 @@ interface UsageEvent {
   readonly appVersion?: string;
 }
 
-/** Call with the sources that have a picture now. */
+/** A function that takes the sources that have a picture now. Call it with every new list of them. */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
-  /** The stream that is under way. Its end is reported to the account for which it began. */
+  /**
+   * The stream that is under way. The app reports its end to the account for which it began, even if another account
+   * has signed in.
+   */
   let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 
   const send = async (apiFetch: ApiFetch, event: UsageEvent) => {

@@ -1,15 +1,21 @@
-/** Tells where a page's link opens: in the app's window, or in a browser with or without a sign-in to carry over. */
+/**
+ * Decides where a link on a page opens: in the app's window or in a browser. Some links need the streamer's sign-in in
+ * the browser.
+ */
 export type Route =
-  /** The window itself opens the link. */
+  /** The app's own window opens the link. */
   | 'in-app'
-  /** The link leads to another site. */
+  /** A browser opens the link, which leads to another site. */
   | 'external'
-  /** Signing in to the service through an outside provider. */
+  /** A browser opens the link, which signs the streamer in to the service through another provider. */
   | 'claim'
-  /** Connecting an outside platform to the account that is signed in. */
+  /** A browser opens the link, which connects a platform such as Twitch to the account that is signed in. */
   | 'handoff';
 
-/** The identity host's logout opens in the app, since it must end the app's own sign-in and not the browser's. */
+/**
+ * Decides where a link opens. The logout of the service's sign-in site opens in the app, since it must sign out the app
+ * and not the browser.
+ */
 export function classifyUrl(url: URL, baseOrigin: string, authOrigin: string | null): Route {
   if (url.origin === authOrigin && url.pathname === '/logout') return 'in-app';
   if (url.origin !== baseOrigin) return 'external';

@@ -1,6 +1,6 @@
 /**
- * To sign in, the app starts a claim at the service, the streamer completes it in a browser, and the app gets a cookie.
- * To connect a platform, the browser gets a token for the account that is signed in here.
+ * Lets the streamer sign in to the app in a browser, where they can use their saved passwords. For connecting a
+ * platform, it signs the browser in to the account that the app uses.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -8,16 +8,19 @@ import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { OpenExternalAsWindow } from './browser-window.ts';
 
 const POLL_INTERVAL_MS = 3000;
-/** Enough polls to last as long as the service keeps a claim. */
+/**
+ * How often the app asks whether the streamer has signed in. After that many times, the service has dropped the sign-in
+ * anyway.
+ */
 const MAX_POLLS = 100;
 
 export interface HandOverWorld {
   readonly apiFetch: ApiFetch;
-  /** Without a trailing slash. */
+  /** The service's address without a slash at the end. */
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly mainWindow: () => ShellWindow | undefined;
-  /** Called when the main window is about to get the cookie of a sign-in. */
+  /** Called just before the main window gets the cookie that signs it in. */
   readonly signingIn: () => void;
 }
 
@@ -34,7 +37,10 @@ export function createHandOver(world: HandOverWorld): HandOver {
     return ok ? filledText(recordOf(data).token) : undefined;
   };
 
-  /** Resolves to the secret once the streamer has signed in, or to undefined if the claim has ended before. */
+  /**
+   * Waits until the streamer has signed in in the browser. Resolves to the secret that signs the app in, or to
+   * undefined if the service has dropped the sign-in.
+   */
   const waitForSecret = async (token: string): Promise<string | undefined> => {
     const path = `/api/desktop-auth/poll?token=${encodeURIComponent(token)}`;
     return new Promise((resolve) => {

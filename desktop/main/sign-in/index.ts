@@ -14,7 +14,7 @@ export interface SignInWorld {
   readonly account: Pick<Account, 'signingIn' | 'signedIn'>;
 }
 
-/** Returns a function that keeps a window on the service's pages. */
+/** Returns a function that makes a window open only pages of the service. Links to other sites open in a browser. */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const { signingIn, signedIn } = account;

@@ -1,4 +1,4 @@
-/** Decides for each link of a service page whether the window follows it or a browser on the PC does. */
+/** Decides for each link on a page of the service whether the app's window opens it or a browser on the PC. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
@@ -11,26 +11,29 @@ export interface NavigationWorld {
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly handOver: HandOver;
-  /** Called when a page has loaded, since another account may have signed in with it. */
+  /** Called when a page has loaded, since somebody may have signed in there. */
   readonly signedIn: () => void;
 }
 
-/** Returns a function that applies these rules to a window. */
+/** Returns a function that takes a window and makes its links to other sites open in a browser. */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
   const { apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn } = world;
   const baseOrigin = new URL(baseUrl).origin;
-  /** The identity host's origin, fetched in advance: a link must be decided at once. */
+  /**
+   * The address of the service's sign-in site. The app asks for it in advance, since it must decide at once where a
+   * link opens.
+   */
   let ssoAuthOrigin: string | null = null;
 
   const refreshSsoAuthOrigin = async () => {
     const { ok, data } = await apiFetch('/api/sso/config');
-    if (!ok) return; // The last known origin stays.
+    if (!ok) return; // If the service doesn't answer, the last known address of the sign-in site stays in use.
     const { enabled, authOrigin } = recordOf(data);
     const origin = filledText(authOrigin) ?? '';
     ssoAuthOrigin = enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
   };
 
-  /** True if the window itself may open the link. */
+  /** Returns true if the app's window may open the link itself. Otherwise a browser opens it. */
   const staysInApp = (rawUrl: string): boolean => {
     if (!URL.canParse(rawUrl)) return true;
     const url = new URL(rawUrl);
@@ -43,14 +46,14 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
-    // A PC that has just started is often not online yet. Once a page has loaded, the service can be reached.
+    // A PC that has just started is often not online yet, so the app asks again when a page has loaded.
     window.on('load', () => {
       signedIn();
       void refreshSsoAuthOrigin();
     });
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
-    // The new window may be a chat, where viewers post links.
+    // The rules also hold for every window that a page opens. Such a window may show a chat, where viewers post links.
     window.on('window-opened', attachExternalOauthInterceptor);
   };
 }

@@ -1,9 +1,15 @@
-/** Some games don't report their matches. A page of the service watches their picture, in a hidden window. */
+/**
+ * Follows matches of games that don't report them to the app. A page of the service watches the game's picture in a
+ * hidden window.
+ */
 import type { Feature } from '../app/feature.ts';
 import { createVisionWindow, type VisionWindowWorld } from './vision-window.ts';
 
 export interface VisionWorld extends VisionWindowWorld {
-  /** Turns a reading of the page into a report, or says why that isn't possible. */
+  /**
+   * Turns what the page has read from the game's picture into a report for the service, or says why that isn't
+   * possible.
+   */
   readonly ingestVisionReading: (reading: unknown) => { readonly ok: boolean; readonly reason?: string };
 }
 
@@ -16,7 +22,7 @@ export function createVision({ ingestVisionReading, ...world }: VisionWorld) {
       'vision:reading'(reading, from) {
         const own = window();
         if (!own) return { ok: false, reason: 'no_vision_window' };
-        // Readings of other pages don't count: such a page could be made to send false readings.
+        // Only the hidden window may send readings. Other pages could be tricked into sending false readings.
         if (from.window.id !== own.id) return { ok: false, reason: 'wrong_window' };
         try {
           return ingestVisionReading(reading);

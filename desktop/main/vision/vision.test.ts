@@ -7,7 +7,7 @@ import { createVision } from './index.ts';
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }));
 afterEach(() => void vi.useRealTimers());
 
-/** Opens windows whose events the test sends. */
+/** Sets up the vision feature with fake windows. The test itself sends the windows' events. */
 function open() {
   const windows: ReturnType<typeof openWindow>[] = [];
   const quit = new AbortController();
@@ -105,7 +105,7 @@ test('a page that could not be loaded is loaded again when the game is next seen
 test('a page that opened before the sign-in is loaded again for the account', () => {
   const { vision, windows, latest } = open();
   vision.ensureVisionWindow();
-  vision.sendVisionStatus(WATCH); // This also asks the service who is signed in.
+  vision.sendVisionStatus(WATCH); // Sending a status also makes the app ask the service who is signed in.
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);
@@ -122,7 +122,7 @@ test('a crashed page is opened again at once, and after another crash with the n
   expect(vision.visionWindowStatus()).toEqual({ alive: true, gone: false, recreatedAt: 1e12 });
 
   vi.advanceTimersByTime(59_999);
-  // Late events of the first window must not affect the second.
+  // The first window, which is already closed, reports late events. They must not affect the second window.
   windows[0]?.emit('closed');
   windows[0]?.emit('page-gone', 'crashed');
   expect(vision.visionWindowStatus().alive).toBe(true);

@@ -1,11 +1,15 @@
 /**
- * Starts the app with Windows, hidden in the tray. The app switches this on once, and then leaves it to the streamer.
+ * Makes Windows start the app at login, hidden in the tray. The app turns this on once, and afterwards the streamer
+ * decides.
  */
 import type { Shell } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { Preferences } from '../app/preferences.ts';
 
-/** The system tells the login item's state only when asked with exactly these arguments. */
+/**
+ * The arguments with which Windows starts the app at login. Windows tells whether that is turned on only if the app
+ * asks with exactly these arguments.
+ */
 const LOGIN_ITEM_ARGS = ['--hidden'];
 
 export interface LoginItemWorld extends Pick<Shell, 'app' | 'desktop'> {

@@ -1,4 +1,6 @@
-/** The main window: it shows the service's web app, and the tray icon brings it back. */
+/**
+ * Opens the main window, which shows the service's web app. If the streamer closes it, the tray icon brings it back.
+ */
 import { createEvents, type Events } from '#platform/shell/events.ts';
 import type { Rectangle, ShellWindow } from '#platform/shell/shell.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -14,7 +16,7 @@ export interface MainWindowWorld {
   readonly openServiceWindow: OpenServiceWindow;
   readonly workAreas: () => readonly Rectangle[];
   readonly firstReveal: Pick<FirstReveal, 'reach' | 'isOver'>;
-  /** The section of the web app that opens first, such as "#stream". May be empty. */
+  /** The section of the web app that opens first, such as "#stream". Empty for the web app's start page. */
   readonly deepLink: string;
   readonly canHide: () => boolean;
   readonly routeNavigation: (window: ShellWindow) => void;
@@ -27,7 +29,7 @@ export interface MainWindowEvents {
 }
 
 export interface MainWindows {
-  /** Reports the events of every main window, also of windows that are opened later. */
+  /** Reports when a main window is created or gets the focus, also for main windows that open later. */
   readonly onMainWindow: Events<MainWindowEvents>['on'];
   readonly createMainWindow: (options?: { show?: boolean }) => void;
   readonly showOrCreateMain: () => void;
@@ -60,7 +62,8 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
       minWidth: MIN_SIZE.width,
       minHeight: MIN_SIZE.height,
       section: world.deepLink,
-      isPersistent: true, // A PC that has just started is often not online yet.
+      // The page is loaded until it comes, since a PC that has just started is often not online yet.
+      isPersistent: true,
     });
     window = created;
     world.routeNavigation(created);
@@ -101,7 +104,10 @@ function followFirstLoad(window: ShellWindow, firstReveal: Pick<FirstReveal, 're
   });
 }
 
-/** Shows a window that has no splash: as soon as its page is ready, or after 8 s at the latest. */
+/**
+ * Shows a window as soon as its page is ready, and after 8 seconds at the latest. Used when the splash screen is
+ * already gone.
+ */
 function showWhenReady(window: ShellWindow): void {
   const show = () => {
     clearTimeout(limit);

@@ -1,4 +1,4 @@
-/** The small window that shows the brand and the progress of the app's start. */
+/** Opens the splash screen, a small window that shows the app's name and how far its start has come. */
 import type { Shell } from '#platform/shell/shell.ts';
 
 export interface Splash {

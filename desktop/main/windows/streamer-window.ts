@@ -1,4 +1,6 @@
-/** Streamer Mode and the preview pop-out: the web app's streaming page in windows of its own. */
+/**
+ * Opens the streaming page of the web app in its own windows: one for Streamer Mode, and a small one for the preview.
+ */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
 
@@ -28,7 +30,8 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
       minHeight: 640,
       hidesMenuBar: true,
       section: '/streaming',
-      isPersistent: true, // Closing only hides this window, so an empty window would come back empty.
+      // The page is loaded until it comes. The streamer can only hide this window, so an empty window would stay empty.
+      isPersistent: true,
     });
     streamerWindow = created;
     routeNavigation(created);

@@ -1,4 +1,4 @@
-/** The tray icon, which opens the app when no window is open. */
+/** Shows the tray icon, from which the streamer can open the app, stop the broadcast and quit. */
 import type { MenuItem, ShellDesktop, Tray } from '#platform/shell/shell.ts';
 import type { StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
@@ -11,9 +11,9 @@ export interface TrayWorld {
   readonly createTray: ShellDesktop['createTray'];
   readonly icon: string;
   readonly version: string;
-  /** The environment's name, undefined for the public service. */
+  /** The name of the service's environment. Undefined for the public service. */
   readonly environment: string | undefined;
-  /** True while a broadcast is on air or waits for its picture. */
+  /** Returns true while a broadcast is on air, or while the app waits for its picture after a Go Live. */
   readonly canStop: () => boolean;
   readonly showOrCreateMain: () => void;
   readonly openStreamerWindow: () => void;
@@ -45,13 +45,14 @@ export function createAppTray(world: TrayWorld): AppTray {
       if (tray) return;
       tray = world.createTray(world.icon);
       tray.setToolTip('Vesk.Stream — Idle');
-      // On macOS a click opens the menu by itself.
+      // A single click opens the app, except on macOS, where it opens the icon's menu.
       if (process.platform !== 'darwin') tray.on('click', world.showOrCreateMain);
       tray.on('double-click', world.showOrCreateMain);
       rebuildTrayMenu();
     },
     refreshTray(snapshot) {
-      // A status comes many times a second. Set each time, the tooltip would flicker and an open menu would close.
+      // The media process sends a status many times a second. The app changes the tray icon only if something is new,
+      // since the tooltip would flicker and an open menu would close.
       const text = trayTooltip(snapshot);
       if (text !== shownText) tray?.setToolTip((shownText = text));
       if (world.canStop() !== isStopShown) rebuildTrayMenu();
@@ -94,7 +95,7 @@ function trayMenu(world: TrayWorld, canStop: boolean, rebuild: () => void): Menu
   ];
 }
 
-/** A click rebuilds the menu, so that the box shows what was really set. */
+/** Makes a menu entry with a checkbox. A click builds the menu anew, so that the box shows what was really set. */
 function checkbox(label: string, isChecked: boolean, set: (isChecked: boolean) => void, rebuild: () => void): MenuItem {
   return {
     type: 'checkbox',
