@@ -1,4 +1,7 @@
-/** Connects the engine to the parts around a broadcast: cloud relay, copies in other sizes, summary and previews. */
+/**
+ * Creates what the media process needs beside the broadcast itself: the link to the relay, copies of the program in
+ * other sizes, the summary after a broadcast, and the previews.
+ */
 import type { Config } from '#platform/os/config.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { Parts } from './engine/parts.ts';

@@ -1,4 +1,6 @@
-/** Keeps an ffmpeg running beside the broadcast: whenever it ends, the next one is started, until `stop`. */
+/**
+ * Runs an ffmpeg beside the broadcast, and starts a new ffmpeg whenever the last one has ended. Only `stop` ends this.
+ */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 1500;
@@ -6,15 +8,17 @@ const LAUNCH_RETRY_MS = 2000;
 const KILL_AFTER_MS = 800;
 
 export interface KeptFfmpegOptions {
-  /** Prefix of the log lines. */
+  /** The name with which the log lines begin. */
   readonly name: string;
   readonly args: readonly string[];
-  /** Runs ffmpeg at a lower priority, which leaves the processor to the broadcast. */
+  /** Whether ffmpeg runs at a lower priority, so that the broadcast gets the processor first. */
   readonly isBackground?: boolean;
   readonly onLine?: (line: string) => void;
-  /** May return the pause before the next start, in ms. Not called any more after `stop`. */
+  /**
+   * Called when ffmpeg has ended, but not after `stop`. May return how many milliseconds to wait before the next start.
+   */
   readonly onExit?: (exit: FfmpegExit, ranMs: number) => number | undefined;
-  /** Called after `stop`, once no ffmpeg runs any more. */
+  /** Called after `stop`, as soon as ffmpeg has ended. */
   readonly onGone?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -30,12 +34,12 @@ export class KeptFfmpeg {
     this.#start();
   }
 
-  /** Running time of the current ffmpeg; 0 while none runs. */
+  /** How long the current ffmpeg has been running, in milliseconds. 0 if none is running. */
   get runningMs(): number {
     return this.#ffmpeg ? performance.now() - this.#startedAt : 0;
   }
 
-  /** Ends ffmpeg for good, with a moment to end its output in order. */
+  /** Ends ffmpeg for good. ffmpeg gets a moment to finish its output. */
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#retry);
@@ -43,7 +47,7 @@ export class KeptFfmpeg {
     else this.options.onGone?.();
   }
 
-  /** Kills an ffmpeg that got stuck. The next ffmpeg follows. */
+  /** Kills an ffmpeg that is stuck. A new ffmpeg starts afterwards. */
   replace(): void {
     this.#ffmpeg?.kill();
   }

@@ -1,15 +1,15 @@
 /**
- * Keeps a copied picture going when its sound stops, and the other way round. By default ffmpeg then holds back ten
- * seconds: viewers see a frozen picture, and the switcher a lost source.
+ * Keeps the picture going when the sound of a stream stops, and the sound when the picture stops. Without this setting,
+ * ffmpeg holds back ten seconds, in which viewers see a frozen picture.
  */
 
 /**
- * Must be shorter than the switcher waits for a silent source, and longer than sound and picture ever lie apart: ffmpeg
- * ends if the first sound or picture comes later.
+ * How long ffmpeg waits for missing sound or picture. The wait must end before the switcher gives up the source, but
+ * ffmpeg fails if the first sound or picture comes after it.
  */
 const HELD_BACK_MICROSEC = 2_000_000;
 
-/** Adds the limit to ffmpeg's arguments, the last of which is the output. */
+/** Adds the time limit to ffmpeg's arguments, before the last argument, which is the output. */
 export function forLiveOutput(args: readonly string[]): string[] {
   return [...args.slice(0, -1), '-max_interleave_delta', `${HELD_BACK_MICROSEC}`, ...args.slice(-1)];
 }

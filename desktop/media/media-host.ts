@@ -1,4 +1,4 @@
-/** Lets the main process call the engine over a port, and the engine call the main process. */
+/** Lets the main process call the functions of the media process, and the media process call the main process. */
 import type { EventEmitter } from 'node:events';
 import {
   FIRE_AND_FORGET,
@@ -26,7 +26,7 @@ const ENGINE_METHODS: ReadonlySet<string> = new Set([...FIRE_AND_FORGET, ...REQU
 
 export type HostedEngine = Engine & EventEmitter<{ status: [StatusEvent] }>;
 
-/** `createEngine` gets a `host` whose every method is one call to the main process. */
+/** Connects both processes. `createEngine` gets a `host` whose functions are calls to the main process. */
 export function createMediaHost<Hosted extends HostedEngine>(
   port: MediaPort,
   createEngine: (host: Remote<HostCalls>) => Hosted,
@@ -53,7 +53,9 @@ export function createMediaHost<Hosted extends HostedEngine>(
   return streaming;
 }
 
-/** Calls the method at once, without a wait before it, so that calls take effect in the order in which they came. */
+/**
+ * Calls the function at once and not after a wait, so that all calls take effect in the order in which they arrived.
+ */
 async function answer(
   streaming: Engine,
   { method, args, reqId }: CallMessage,

@@ -1,6 +1,6 @@
 /**
- * The media process: receives its port from the main process, then runs the streaming engine behind it, for as long as
- * there is a main process.
+ * The start of the media process, which handles all picture and sound. It gets its connection from the main process and
+ * ends when the main process has ended.
  */
 import { readConfig } from '#platform/os/config.ts';
 import { watchEventLoop } from '#platform/os/event-loop.ts';
@@ -10,14 +10,15 @@ import { receiveParentPort } from '#platform/shell/parent-port.ts';
 import { createMediaPlane } from './media-plane.ts';
 
 const STALL_MS = 1000;
-/** How long the streams to the platforms may take to end in order once the main process is gone. */
+/** How long the streams to the platforms may take to end properly after the main process has ended. */
 const LAST_WORDS_MS = 2000;
 
 const hasParent = receiveParentPort((port) => {
   const flags = readFlags();
   const flvOrigin = process.env.VESK_FLV_ORIGIN || '*';
   const streaming = createMediaPlane(port, { config: readConfig([], process.env), flags, flvOrigin });
-  // Only the main process reads the log: when it is gone, a failed write must not end this process.
+  // Ignores errors when the log is written. Only the main process reads the log, and the media process must go on for a
+  // moment after the main process has ended.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   onParentGone(() => {
     streaming.stop();
@@ -30,7 +31,7 @@ if (!hasParent) {
   console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
 }
 
-/** Only logs when this process could not keep up. */
+/** Writes to the log when the media process could not keep up. Changes nothing else. */
 function monitorEventLoop(): void {
   console.log('[media-perf] media-process event-loop-lag monitor armed (acceptance diagnostic)');
   watchEventLoop(STALL_MS, (stallMs) => {

@@ -1,29 +1,47 @@
-/** Keeps the chunks of a delayed program in files. `directFiles` waits for every write, `BackgroundFiles` doesn't. */
+/**
+ * Stores a delayed program on disk, in files of a few seconds each, called chunks. `directFiles` waits for every write,
+ * `BackgroundFiles` doesn't.
+ */
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platform/os/uncached-files.ts';
 import { errorText } from '#shared/error-text.ts';
 
-/** Room for 16 MiB and one more record of the largest size. The part that is never filled takes no real memory. */
+/**
+ * Size of the memory for one chunk: 16 MiB, and room for one more record of the largest size. Memory that is never
+ * filled costs nothing.
+ */
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
 export interface ChunkFiles {
-  /** Why an earlier chunk could not be written. The spool clears this text when it drops all its chunks. */
+  /**
+   * The reason why an earlier chunk could not be written. The delay buffer clears this text when it drops all its
+   * chunks.
+   */
   failure: string | undefined;
-  /** Returns memory for a new chunk. The caller gives it back with `write` or `free`. */
+  /** Returns a block of memory for a new chunk. The caller gives the block back with `write` or `free`. */
   allocate(): Uint8Array;
-  /** Writes a chunk, which has to begin at the start of its allocated memory. Throws on a failure. */
+  /**
+   * Writes a chunk to a file. The chunk must begin at the start of a block from `allocate`. Throws if the drive can't
+   * take the chunk.
+   */
   write(file: string, chunk: Uint8Array): void;
-  /** Begins to read a chunk that will be needed in a moment. */
+  /** Begins to read a file in the background, because its chunk will be needed in a moment. */
   readAhead(file: string): void;
-  /** Answers the chunk, in memory that belongs to the caller until `free`. Throws when the chunk is gone. */
+  /**
+   * Reads a chunk from its file. The chunk's memory belongs to the caller until the caller passes it to `free`. Throws
+   * if the file can't be read.
+   */
   read(file: string): Uint8Array;
   free(chunk: Uint8Array): void;
-  /** Removes a file or the whole folder. Failures are ignored: a later spool removes files that stay behind. */
+  /**
+   * Removes a file or the whole folder. Failures are ignored, because the next start of the app removes files that stay
+   * behind.
+   */
   remove(path: string): void;
 }
 
-/** Files that are written and read at once: each call waits for the drive. */
+/** Reads and writes chunks directly, so that each call waits for the drive. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
   allocate: () => new Uint8Array(CHUNK_MEMORY_BYTES),
@@ -35,28 +53,36 @@ export const directFiles: ChunkFiles = {
     try {
       rmSync(path, { recursive: true, force: true });
     } catch {
-      // a later spool removes the files
+      // The next start of the app removes files that stay behind.
     }
   },
 };
 
-/** Ten seconds of a program at 50 Mbit/s. A drive that falls further behind can't hold the delay. */
+/**
+ * How much data may wait to be written: ten seconds of a program at 50 Mbit/s. A drive that falls further behind is too
+ * slow to hold a delay.
+ */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
-/** Unused blocks of memory that are kept for later chunks. One chunk fills while another plays, so two are enough. */
+/**
+ * How many unused blocks of memory are kept for later chunks. Two are enough, since one chunk fills while another
+ * plays.
+ */
 const MAX_SPARE = 2;
 
 /**
- * Writes and reads chunks in the background, and past the system's file cache: an hour of program would push the game's
- * files out of that cache. A chunk that is not written yet is read from memory.
+ * Writes and reads chunks in the background, without the system's file cache: an hour of video would push the game's
+ * files out of that cache. A chunk that is not yet written is read from memory.
  */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
   readonly #spare: Uint8Array[] = [];
   readonly #unwritten = new Map<string, Uint8Array>();
-  /** Chunks that are read in advance, by file. Undefined while the drive is still reading. */
+  /** The chunks that are read in advance, by file name. The value is undefined while the drive is still reading. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
-  /** Writes and removals run one after the other, so that no file is removed before it is written. */
+  /**
+   * The queue of writes and removals, which run one after the other, so that no file is removed before it is written.
+   */
   #work = Promise.resolve();
 
   allocate(): Uint8Array {
@@ -74,7 +100,8 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // After a `failure` the spool takes no more data, but it can still read this chunk from memory.
+        // The chunk stays in memory, where `read` still finds it. Because of `failure`, the delay buffer takes no
+        // further data.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
         this.#unwrittenBytes -= chunk.length;
@@ -88,7 +115,7 @@ export class BackgroundFiles implements ChunkFiles {
     this.#ahead.set(file, undefined);
     readUncached(file, memory).then(
       (chunk) => (this.#ahead.has(file) ? this.#ahead.set(file, chunk) : this.free(memory)),
-      () => this.free(memory), // `read` tries again and throws
+      () => this.free(memory), // A later `read` tries again, and throws if the file can't be read.
     );
   }
 
@@ -103,7 +130,7 @@ export class BackgroundFiles implements ChunkFiles {
     if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
   }
 
-  /** Frees a chunk's memory even while the chunk is being written, since its file is removed right afterwards. */
+  /** Removes a chunk's file. The chunk's memory is freed even during the write, because nobody will read the file. */
   remove(path: string): void {
     for (const chunks of [this.#ahead, this.#unwritten]) {
       const chunk = chunks.get(path);

@@ -18,14 +18,14 @@ const ownCard = (length: number): RenderedCard => {
   return { source: 'card', error: '', cardTags: Array(length).fill(keyframe(0)), countdownTags: [], cardPath: '' };
 };
 
-/** The streamer's OBS without a switcher. */
+/** The simulated delay of the streamer's OBS while it goes on air without the switcher. */
 const plainProgram: Partial<DelayForward> = {
   attach: () => true,
   cardFits: async () => void asked.push('card of the plain program'),
 };
 
 let asked: string[];
-/** The length of the delay, in seconds, each time a status was sent. */
+/** The length of the delay, in seconds, at the time of each status message. */
 let told: number[];
 let host: {
   isOnAir: boolean;

@@ -1,6 +1,6 @@
 /**
- * The streamer's delay: its length for every broadcast, its changes on air, and the Stop that waits until delayed
- * viewers have seen the end. A `DelayHost` holds the delayed program itself.
+ * Sets the streamer's delay: for the next broadcast or while on air. After a Stop, the broadcast ends only when viewers
+ * have seen the delayed part. A `DelayHost` holds the delayed program itself.
  */
 import type { DelayCardReply, DelayPreflight } from '#protocol/engine-methods.ts';
 import type { Config } from '#platform/os/config.ts';
@@ -29,9 +29,15 @@ import { DEFAULT_MAX_BYTES, defaultSpoolRoot, DiskDelaySpool, sweepOrphans } fro
 import { preflight } from './preflight.ts';
 import { StreamerCard } from './streamer-card.ts';
 
-/** The bitrate that is assumed until the program has been measured. It is high, so that the drive has space enough. */
+/**
+ * The bitrate that is assumed before the program's real bitrate has been measured. It is high, so that the check for
+ * free disk space errs on the safe side.
+ */
 const UNMEASURED_KBPS = 8000;
-/** 100 Mbit/s, more than any platform takes, so that the buffer's limit never ends a delay for which there is space. */
+/**
+ * The bitrate from which the size limit of the delay buffer is calculated: 100 Mbit/s, more than any platform takes.
+ * The limit must never end a delay for which the drive has space.
+ */
 const MOST_BYTES_PER_SEC = 12.5e6;
 const NOT_DELAYED =
   'Your viewers see you without the delay that you set. It needs an H.264 encoder in OBS (Settings → Output), and space on this PC.';
@@ -68,18 +74,24 @@ export function createDelayControl(engine: Streaming, irl: DelayHost, world: Del
 }
 
 export class StreamDelay implements DelayControl {
-  /** Delays the streamer's OBS while it goes out without the switcher. */
+  /** Delays the streamer's OBS while it goes on air without the switcher. */
   #forward: DelayForward | undefined;
   #targetSec = 0;
-  /** This broadcast has a delay, or had a delay since its start. */
+  /** Whether the current broadcast has a delay, or had a delay earlier. */
   #hasBeenDelayed = false;
   #drainsOnStop = true;
-  /** Time of the Stop that waits for the delay to play out, in ms of the wall clock. */
+  /**
+   * When the streamer pressed Stop, in milliseconds since 1970, if viewers still have to see the delayed part.
+   * Otherwise undefined.
+   */
   #stopAt: number | undefined;
-  /** The streamer ended the delay: the program goes out without a delay once viewers have seen the delayed part. */
+  /**
+   * Whether the streamer has ended the delay. The program then goes out without a delay once viewers have seen the
+   * delayed part.
+   */
   #endsWhenDrained = false;
   readonly #card = new StreamerCard();
-  /** Counts requests, so that a request that had to wait gives way to a later request. */
+  /** The number of the latest request for a delay. A request that had to wait gives up if a later request has come. */
   #latestRequest = 0;
 
   constructor(
@@ -95,7 +107,7 @@ export class StreamDelay implements DelayControl {
   get trouble(): string | null {
     if (this.#targetSec === 0 || !this.engine.broadcast.isLive) return null;
     const host = this.#host;
-    // A drive that runs full or breaks ends a delay that was in force.
+    // A delay is lost when its drive is full or broken.
     const isLost = host?.delayActive() === false && host.delayState().unavailableReason !== '';
     return !host || isLost ? NOT_DELAYED : null;
   }
@@ -117,18 +129,21 @@ export class StreamDelay implements DelayControl {
     return this.#hasBeenDelayed;
   }
 
-  /** Several audio tracks are on air, which can't be delayed. */
+  /** Whether several audio tracks are on air. Such a program can't be delayed. */
   get #isSplit(): boolean {
     return this.world.multitrack && this.#isOnAir && this.engine.fanoutAudioTrackCount() > 1;
   }
 
-  // The program of the streamer's OBS without a switcher
+  // The address of the delayed copy of the streamer's OBS, if OBS goes on air without the switcher.
 
   get delayedSourceUrl(): string | null {
     return this.#forward?.url ?? null;
   }
 
-  /** Begins a delay stage for the streamer's OBS. If that fails, the broadcast goes out without a delay. */
+  /**
+   * Begins to delay the streamer's OBS, which goes on air without the switcher. If that fails, the broadcast has no
+   * delay.
+   */
   armForward(publishId: string): void {
     if (this.#forward) {
       this.#forward.attach(publishId);
@@ -142,8 +157,8 @@ export class StreamDelay implements DelayControl {
     if (this.#forward?.attach(publishId)) {
       console.log(`[streaming] 1b delay stage armed: ${this.#forward.url} (passthrough until a delay is set)`);
     }
-    // A Stop was waiting for viewers to see the rest of the last program. This program has replaced that rest, so the
-    // Stop takes effect now.
+    // If a Stop still waits for viewers to see the rest of the previous program, the Stop takes effect now, because the
+    // new program has replaced that rest.
     if (this.#stopAt !== undefined) this.#completeStop();
   }
 
@@ -167,8 +182,6 @@ export class StreamDelay implements DelayControl {
     this.#card.stopCountdown();
   }
 
-  // Requests
-
   async setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): Promise<DelayVerdict> {
     if (this.#isSplit) return this.#refuse('multitrack-split');
     const host = this.#host;
@@ -182,10 +195,11 @@ export class StreamDelay implements DelayControl {
       const request = ++this.#latestRequest;
       await (isRaise ? this.#prepare(host, seconds) : host.cardFits());
       if (request !== this.#latestRequest) return this.#refuse('overtaken');
-      // Another program has gone on air meanwhile, and needs a card in its own size.
+      // If another program has gone on air during the wait, the request starts again, because the new program needs a
+      // card in its own size.
       if (this.#host && this.#host !== host) return this.setDelay(seconds, options);
     }
-    // The broadcast may have ended meanwhile.
+    // The broadcast may have ended during the wait.
     return this.#isOnAir ? this.#changeOnAir(seconds, options) : this.#changeOffAir(seconds, options);
   }
 
@@ -203,7 +217,9 @@ export class StreamDelay implements DelayControl {
     return isForNextProgram(verdict) ? this.#leaveForNext(seconds, verdict) : verdict;
   }
 
-  /** Off air the delay is only noted, and begins with the next broadcast: a warm studio has no viewers. */
+  /**
+   * Notes the delay for the next broadcast. Nothing is delayed off air, since a studio that only runs has no viewers.
+   */
   #changeOffAir(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
     const isConfirmed = seconds >= this.#targetSec || options?.jumpCutConfirmed === true;
     if (!isConfirmed) return this.#refuse('jump-cut-not-confirmed');
@@ -215,7 +231,7 @@ export class StreamDelay implements DelayControl {
     return seconds > 0 ? refusal : { ...refusal, targetSec: 0 };
   }
 
-  /** Sets the delay with which the next broadcast begins, even after a restart of the media process. */
+  /** Sets the delay for the next broadcast. The delay stays set even if the media process restarts. */
   #keepForNext(seconds: number): Pick<DelayVerdict, 'targetSec' | 'clamped'> {
     this.#latestRequest++;
     const asked = Math.max(0, Math.round(seconds) || 0);
@@ -260,7 +276,10 @@ export class StreamDelay implements DelayControl {
     return reply ?? NO_STUDIO;
   }
 
-  /** Makes the streamer's card. Without a program the card's size is not known, so the next broadcast makes it. */
+  /**
+   * Makes the streamer's card. Without a program the card's size is unknown, so the card is made when the next
+   * broadcast begins.
+   */
   async setDelayCard(spec: unknown): Promise<DelayCardReply> {
     this.#card.choose(spec);
     const isTooEarly = spec != null && !this.#host;
@@ -268,7 +287,7 @@ export class StreamDelay implements DelayControl {
     return this.#card.make(this.#host ?? this.irl);
   }
 
-  /** Raises the buffer's limit for a longer delay, and gets the card ready. */
+  /** Prepares a longer delay: raises the size limit of the buffer on disk, and gets the card ready. */
   #prepare(host: DelayHost, seconds: number): Promise<void> {
     host.delaySpool?.setMaxBytes(Math.max(DEFAULT_MAX_BYTES, seconds * MOST_BYTES_PER_SEC));
     return this.#card.prepare(host);
@@ -283,9 +302,7 @@ export class StreamDelay implements DelayControl {
     this.#drainsOnStop = drainOnStop;
   }
 
-  // The broadcast
-
-  /** Drops all that was recorded before the broadcast. Viewers see the card until the delay has filled up again. */
+  /** Drops everything that was recorded before the broadcast. Viewers see the card until the delay has filled up. */
   broadcastBegins(): void {
     this.#stopAt = undefined;
     this.#hasBeenDelayed = this.#targetSec > 0;
@@ -295,7 +312,7 @@ export class StreamDelay implements DelayControl {
     if (this.#targetSec > 0) void this.#buildAnew(host);
   }
 
-  /** Drops the delayed part, and lets the program pass without a delay. */
+  /** Drops the delayed part of the program, and lets the program pass without a delay. */
   #letPass(host: DelayHost): void {
     this.#endsWhenDrained = true;
     if (host.delayActive()) host.cutDelay();
@@ -307,7 +324,7 @@ export class StreamDelay implements DelayControl {
     host.holdBack(true);
     try {
       await this.#prepare(host, this.#targetSec);
-      // While the card was made, the delay may have been changed, and the broadcast or its program may have ended.
+      // While the card was rendered, the streamer may have changed the delay, and the broadcast may have ended.
       if (this.#targetSec > 0 && host.hostsDelay && this.#isOnAir) this.#setStandingDelay(host);
     } finally {
       host.holdBack(false);
@@ -352,7 +369,7 @@ export class StreamDelay implements DelayControl {
     if (this.#stopAt !== undefined) this.#host?.cutDelay();
   }
 
-  /** Viewers have seen everything that was delayed. */
+  /** Called when viewers have seen everything that was delayed. */
   drained(): void {
     const wasStopped = this.#stopAt !== undefined;
     if (wasStopped) this.#completeStop();
@@ -364,7 +381,7 @@ export class StreamDelay implements DelayControl {
     const seconds = Math.round((Date.now() - (this.#stopAt ?? 0)) / 1000);
     this.#stopAt = undefined;
     console.log(`[streaming] delay drain complete after ${seconds}s — completing the stop`);
-    this.#host?.holdBack(true); // until the last destination has ended
+    this.#host?.holdBack(true); // Viewers get nothing more until the last destination has ended.
     this.engine.broadcast.stopFanOutOnly();
     this.engine.endProgramReaders();
     this.engine.emitStatus({ reason: 'delay-drained' });

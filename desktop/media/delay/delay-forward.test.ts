@@ -12,7 +12,9 @@ let sent: string[];
 let forward: DelayForward;
 let publishes: Record<string, ReturnType<typeof publish>>;
 
-/** A simulated publish of OBS. With `headers`, it began before the delay stage listened. */
+/**
+ * Simulates a stream that OBS sends to the app. With `headers`, the stream began before the delay started to listen.
+ */
 function publish(headers: { video?: Uint8Array; audio?: Uint8Array } = {}) {
   let hear = (_message: MediaMessage): void => {};
   return {

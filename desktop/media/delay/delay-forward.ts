@@ -1,6 +1,6 @@
 /**
- * Delays the streamer's OBS when it goes out without the switcher. Destinations read the copy that is published here
- * from the start of a broadcast, so that a delay that is set later restarts none of them.
+ * Delays the streamer's OBS when it goes on air without the switcher. From the start of a broadcast, destinations read
+ * the copy that is published here, so none of them has to restart when the streamer sets a delay later.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
@@ -25,21 +25,19 @@ import type { DelayHost } from './delay-host.ts';
 import type { DiskDelaySpool } from './disk-spool.ts';
 
 const FRAME_MS = 33;
-/** A publish that has sent only sound for this long has no picture. */
+/** How long OBS may send only sound before the app concludes that OBS sends no picture. */
 const PICTURE_DUE_MS = 3000;
 
 export interface DelayForwardOptions {
-  /** The address on the local ingest at which the delayed copy is published. */
+  /** The address at which the delayed copy is published on this PC. */
   readonly url: string;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => Pick<PublishSession, 'sequenceHeader' | 'tap'> | undefined;
   readonly spool: DiskDelaySpool;
   readonly card: Pick<ConnectionLostCard, 'path' | 'builtIn' | 'fitTo'>;
-  /**
-   * Called once nothing delayed is left: after a drain, after a cut, or when viewers have seen the end of OBS's stream.
-   */
+  /** Called once viewers have seen everything that was delayed, or the delayed part was dropped. */
   readonly onDrained: () => void;
-  /** Milliseconds since the epoch. */
+  /** Returns the time in milliseconds. Only tests replace this clock. */
   readonly now?: () => number;
 }
 
@@ -47,18 +45,21 @@ export class DelayForward implements DelayHost {
   readonly #program: ProgramPublish;
   readonly #pipe: DelayPipe;
   readonly #pump = new RepeatingTimer(FRAME_MS, () => this.#playOut(), repeat);
-  /** Joins successive publishes of OBS into one stream, since the timestamps of each publish begin anew. */
+  /**
+   * Joins successive streams of OBS into one stream. After each reconnect, OBS counts its timestamps from the
+   * beginning.
+   */
   readonly #input = new ProgramOutput((tag) => (this.#passesBy ? this.#program.send(tag) : this.#pipe.push(tag)));
   #untap: (() => void) | undefined;
-  /** Whether data of the current publish is passed on yet. After a reconnect, OBS first has to send a key frame. */
+  /** Whether the data of OBS is passed on. After a reconnect, OBS first has to send a key frame. */
   #isJoined = false;
   #soundSince: number | undefined;
-  /** The program has no H.264 picture, so it can't be delayed and goes out unchanged. */
+  /** Whether the program goes out unchanged. Without an H.264 picture, it can't be delayed. */
   #passesBy = false;
   #canvas: CompositeCanvas | undefined;
   readonly #pictureKnown: Promise<void>;
   #tellPictureKnown = (): void => {};
-  /** The card that the app ships, in the size of the program. */
+  /** The card that comes with the app, in the size of the program. */
   #builtIn: readonly FlvTag[] = [];
   #fitting: Promise<void> | undefined;
   #ownCard: readonly FlvTag[] = [];
@@ -83,7 +84,7 @@ export class DelayForward implements DelayHost {
     return this.options.url;
   }
 
-  /** Takes the program from this publish from now on. False when the publish is already gone. */
+  /** Takes the program from the stream with this id from now on. Returns false if that stream has already ended. */
   attach(publishId: string): boolean {
     const publish = this.options.getSession(publishId);
     if (!publish) {
@@ -93,14 +94,17 @@ export class DelayForward implements DelayHost {
     this.sourceEnded();
     const header = publish.sequenceHeader('video');
     if (header) this.#learnPicture(header);
-    // Only the first publish is passed on from its very beginning; a later publish waits for its key frame.
+    // Only the first stream of a broadcast is passed on from its very beginning. A later stream waits for its next key
+    // frame.
     this.#isJoined = this.#input.clock < 0 && !header;
     this.#soundSince = undefined;
     this.#untap = publish.tap((message) => this.#take(publish, message));
     return true;
   }
 
-  /** Stops reading the publish. Viewers still see its delayed part, and another publish may take over at any time. */
+  /**
+   * Stops reading the stream of OBS. Viewers still see its delayed part, and another stream may take over at any time.
+   */
   sourceEnded(): void {
     this.#untap?.();
     this.#untap = undefined;
@@ -119,7 +123,7 @@ export class DelayForward implements DelayHost {
     if (kind === 'data') return;
     if (kind === 'video') this.#learnPicture(payload);
     else if (timestamp - (this.#soundSince ??= timestamp) > PICTURE_DUE_MS) this.#passBy();
-    // OBS has reset its clock: the program goes on from the next key frame.
+    // If the timestamps jump, OBS has reset its clock. The program then goes on from the next key frame.
     if (kind === 'video' && !this.#input.isContinuedBy(timestamp)) this.#isJoined = false;
     const video = publish.sequenceHeader('video');
     if (!this.#isJoined && (isKeyframe || (this.#passesBy && !video))) {
@@ -157,15 +161,13 @@ export class DelayForward implements DelayHost {
     if (!this.#pipe.isActive()) this.#pump.stop();
   }
 
-  /** Plays out what is left after OBS has stopped sending. `onDrained` is called at the end. */
+  /** Shows viewers the rest of the delayed program after OBS has stopped sending. `onDrained` is called at the end. */
   #endWithoutSource(): void {
     const { phase, activeSec } = this.#pipe.state();
     if (phase === PHASE.BUILDING || (phase === PHASE.LIVE && activeSec <= 1)) this.#pipe.drain();
   }
 
-  // The delay
-
-  /** Whether the program can be delayed. Assumed until its first picture has come, for which `cardFits` waits. */
+  /** Whether the program can be delayed. Until its first picture has come, the answer is yes. */
   get hostsDelay(): boolean {
     return !this.#passesBy;
   }
@@ -238,7 +240,7 @@ export class DelayForward implements DelayHost {
     this.#pipe.setCardTags(this.#card);
   }
 
-  /** An empty list brings back the card that the app ships. */
+  /** Sets the card that viewers see. An empty list brings back the card that comes with the app. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#ownCard = tags;
     return this.#pipe.setCardTags(this.#card);

@@ -1,17 +1,20 @@
-/** The interface to the part that holds the delayed program: the switcher, or the delay stage of a plain OBS. */
+/**
+ * The interface of the parts that can delay a program: one for the switcher's program, and one for the streamer's OBS
+ * without the switcher.
+ */
 import type { AppendOptions, AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { DiskDelaySpool } from './disk-spool.ts';
 
 export interface DelayHost {
-  /** There is a picture that can be delayed. */
+  /** Whether there is a program with a picture that can be delayed. */
   readonly hostsDelay: boolean;
-  /** The program's bitrate, once it has been measured. */
+  /** The program's bitrate in kbit/s. Undefined until the bitrate has been measured. */
   readonly programKbps: number | undefined;
-  /** The program's pictures per second, if its encoder reports them. */
+  /** The program's pictures per second. Undefined if the program's encoder doesn't tell them. */
   readonly programFps: number | undefined;
-  /** The card that the app ships, as a file. */
+  /** The file with the card that comes with the app. */
   readonly builtInCardPath: string;
   lockedCanvas(): CompositeCanvas | null;
   readonly delaySpool: DiskDelaySpool | undefined;
@@ -20,9 +23,9 @@ export interface DelayHost {
   drainDelay(): DelayReply;
   cutDelay(): DelayReply;
   delayActive(): boolean;
-  /** While `isHeldBack`, viewers get nothing of the program. Afterwards the program goes on from a key frame. */
+  /** Withholds the program from viewers while `isHeldBack` is true. Afterwards the program goes on from a key frame. */
   holdBack(isHeldBack: boolean): void;
-  /** Resolves when the card in the size of the program is ready, or could not be made. */
+  /** Resolves when the card exists in the size of the program, or could not be made. */
   cardFits(): Promise<void>;
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply;
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply;

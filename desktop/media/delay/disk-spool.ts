@@ -1,6 +1,6 @@
 /**
- * Holds a long delay on the streamer's own disk. The newest records stay in memory until they fill a chunk, and a full
- * chunk is a file until it is played. A delay that is hardly longer than a chunk never touches the disk.
+ * Holds a long stream delay on the streamer's own disk, in files of a few seconds, called chunks. The newest part stays
+ * in memory until it fills a chunk, so a delay of a few seconds never touches the disk.
  */
 import { mkdirSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
@@ -14,9 +14,9 @@ import { freeSpaceBytes } from './preflight.ts';
 
 export const DEFAULT_CHUNK_MS = 2000;
 export const DEFAULT_CHUNK_BYTES = 16 * 1024 * 1024;
-/** An hour at 20 Mbit/s and some slack. */
+/** The size limit of the delay buffer: an hour at 20 Mbit/s, and some more. */
 export const DEFAULT_MAX_BYTES = 12e9;
-/** No chunk is written while the drive has less than this left. */
+/** How much of the drive must stay free. With less free space, the delay buffer writes no further file. */
 export const FREE_FLOOR_BYTES = 500e6;
 
 export const defaultSpoolRoot = join(tmpdir(), 'vesk-delay-spool');
@@ -30,18 +30,20 @@ export interface DiskDelaySpoolOptions {
   readonly files?: ChunkFiles;
 }
 
-/** A part of the program in memory. */
+/** A part of the program that is held in memory. */
 interface Stretch {
   readonly memory: Uint8Array;
-  /** The tags that are still to be played. Their bytes lie in `memory`. */
+  /** The tags (frames and pieces of sound) that are still to be played. Their bytes lie in `memory`. */
   readonly tags: FlvTag[];
 }
 
-/** The newest part of the program. Its memory is laid out like a chunk's file, so that it can be written as it is. */
+/**
+ * The newest part of the program. Its memory has the same layout as a file, so that it can be written without changes.
+ */
 interface Head extends Stretch {
-  /** Position in `memory` for the next record. */
+  /** The position in `memory` at which the next record is written. */
   end: number;
-  /** The time of the first record, played or not. */
+  /** The timestamp of the first record, even if that record has already been played. */
   firstAt?: number | undefined;
 }
 
@@ -49,18 +51,21 @@ interface Chunk {
   readonly file: string;
   readonly bytes: number;
   readonly firstAt: number;
-  /** The latest time in the chunk, not the time of its last record: sound and picture don't come in strict order. */
+  /**
+   * The latest timestamp in the file. The last record may have an earlier timestamp, since sound and picture are not in
+   * strict order.
+   */
   readonly lastAt: number;
 }
 
 const FILE_HEADER = writeFlvHeader();
-/** The folders of this process's own spools, which `sweepOrphans` leaves alone. */
+/** The folders that this process uses. `sweepOrphans` doesn't delete them. */
 const inUse = new Set<string>();
 let spoolsMade = 0;
 
 export class DiskDelaySpool implements DelaySpool {
   readonly dir: string;
-  /** Why the spool could not take or return data. Empty if all went well. */
+  /** Why the buffer could not take or return data. Empty if everything worked. */
   lastError = '';
   readonly #files: ChunkFiles;
   readonly #chunkMs: number;
@@ -75,7 +80,7 @@ export class DiskDelaySpool implements DelaySpool {
   #chunks: Chunk[] = [];
   #tail: Stretch | undefined;
 
-  /** Never throws: a broadcast without a buffer just can't be delayed. */
+  /** Never throws. If the folder can't be created, the broadcast can't be delayed but goes on. */
   constructor(options: DiskDelaySpoolOptions = {}) {
     const { root = defaultSpoolRoot, files = directFiles } = options;
     this.#files = files;
@@ -135,19 +140,20 @@ export class DiskDelaySpool implements DelaySpool {
     this.#bytes = 0;
     this.#isFull = false;
     this.#files.failure = undefined;
-    if (this.#isUsable) this.#makeFolder(); // the system may have removed the folder as temporary
+    // The system may have removed the folder, because it lies among the temporary files.
+    if (this.#isUsable) this.#makeFolder();
   }
 
   destroy(): void {
     if (!this.#isUsable) return;
     this.#isUsable = false;
-    this.#chunks = []; // their files go with the folder
+    this.#chunks = []; // The files need no removal of their own, because the whole folder is removed.
     this.reset();
     this.#files.remove(this.dir);
     inUse.delete(this.dir);
   }
 
-  /** Undefined when the drive can't be measured. */
+  /** Returns undefined if the free space can't be read. */
   freeBytes(): number | undefined {
     return this.#isUsable ? freeSpaceBytes(this.dir) : undefined;
   }
@@ -172,7 +178,10 @@ export class DiskDelaySpool implements DelaySpool {
     return due;
   }
 
-  /** Takes out the tags that are due, up to the first later tag. Gives back the memory once every tag is taken. */
+  /**
+   * Takes out the tags that are due at `ms`, and stops at the first tag that is not yet due. Frees the memory when no
+   * tag is left.
+   */
   #takeDue({ memory, tags }: Stretch, ms: number): FlvTag[] {
     const firstLater = tags.findIndex(({ timestamp }) => timestamp > ms);
     const due = tags.splice(0, firstLater === -1 ? tags.length : firstLater);
@@ -216,7 +225,8 @@ export class DiskDelaySpool implements DelaySpool {
   }
 
   /**
-   * Reads the oldest chunk back into memory once it is due. If its file can't be read, viewers miss only this chunk.
+   * Reads the oldest file back into memory once its first record is due. If the file can't be read, viewers miss only
+   * the few seconds in it.
    */
   #loadChunk(ms: number): boolean {
     const [chunk] = this.#chunks;
@@ -241,12 +251,15 @@ export class DiskDelaySpool implements DelaySpool {
   }
 }
 
-/** The folders of buffers and of cards carry the id of their process. */
+/**
+ * Matches the names of folders with delayed programs or rendered cards. The name contains the id of the process that
+ * uses the folder.
+ */
 const OWNER = /^(?:spool|cards)-(\d*)/;
 
 /**
- * Removes the folders that crashed processes have left behind, and answers how many there were. The folders of a
- * process that is alive according to `isLiving`, such as another app on this PC, stay.
+ * Removes the folders that crashed processes have left behind, and returns how many were removed. A folder stays if
+ * `isLiving` says that its process still runs.
  */
 export async function sweepOrphans(
   root = defaultSpoolRoot,

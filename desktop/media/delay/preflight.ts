@@ -1,14 +1,14 @@
-/** Checks whether a drive has space for a delay, and tells the streamer the figures. */
+/** Checks whether a drive has space for a stream delay, and words the result for the streamer. */
 import { statfsSync } from 'node:fs';
 import type { DelayPreflight } from '#protocol/engine-methods.ts';
 
-/** Space that must stay free beside the buffer. */
+/** The space that must stay free on the drive beside the delayed program. */
 export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 
 export interface PreflightRequest {
   readonly targetSec: number;
   readonly bitrateKbps: number;
-  /** Undefined when the free space can't be read. The delay is then allowed. */
+  /** The free space on the drive. If it can't be read, the value is undefined and the delay is allowed. */
   readonly freeBytes?: number | undefined;
   readonly headroomBytes?: number;
 }
@@ -27,7 +27,7 @@ export function bytesForDelay(targetSec: number, bitrateKbps: number): number {
   return Math.round((positive(targetSec) * positive(bitrateKbps) * 1000) / 8);
 }
 
-/** In decimal units, as on the label of a drive. */
+/** Words a size in decimal units, as drives are labelled. */
 export function formatBytes(bytes: number): string {
   const count = positive(bytes);
   if (count >= 1e9) return `${(count / 1e9).toFixed(1)} GB`;
@@ -46,7 +46,10 @@ export function formatBitrate(kbps: number): string {
   return `${mbps >= 10 ? Math.round(mbps) : Math.round(mbps * 10) / 10} Mbps`;
 }
 
-/** Space that the user may still fill on the drive of this folder; undefined when it can't be measured. */
+/**
+ * Returns the space that the user may still fill on the drive of this folder, or undefined if the drive can't be
+ * measured.
+ */
 export function freeSpaceBytes(folder: string): number | undefined {
   try {
     const { bavail, bsize } = statfsSync(folder);

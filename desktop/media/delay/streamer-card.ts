@@ -1,6 +1,6 @@
 /**
- * Shows the streamer's own card, with a countdown, while a delay builds. If the card fails or takes too long, viewers
- * see the card that the app ships.
+ * Shows viewers the streamer's own card with a countdown while a stream delay fills up. If the card fails or takes too
+ * long, viewers see the card that comes with the app.
  */
 import type { DelayCardReply } from '#protocol/engine-methods.ts';
 import { sleep } from '#platform/os/sleep.ts';
@@ -10,12 +10,12 @@ import { DelayCardCache } from './cards/card-cache.ts';
 import { FullCountdown } from './cards/full-countdown.ts';
 import type { DelayHost } from './delay-host.ts';
 
-/** A delay waits this long at most for a card that is still being made. */
+/** How long the start of a delay waits for a card that is still being rendered. */
 const CARD_DUE_MS = 15_000;
 
 export class StreamerCard {
   #spec: unknown = null;
-  /** File of the card that was rendered last. */
+  /** The file with the card that was rendered last. */
   #path: string | undefined;
   readonly #cards = new DelayCardCache();
   #countdown: FullCountdown | undefined;
@@ -24,11 +24,14 @@ export class StreamerCard {
     this.#spec = spec;
   }
 
-  /** Gets the card ready for a delay that is about to build. A card that is already on air stays. */
+  /**
+   * Gets the card ready before viewers have to wait for a delayed stream. If a card is already on air, that card stays.
+   */
   async prepare(host: DelayHost): Promise<void> {
     try {
       await host.cardFits();
-      // The last card may have another size, which would break every destination.
+      // Removes the previous card first. It may have another size than the program, which would break the stream to
+      // every destination.
       if (!host.setDelayCardTags([]).ok) return;
       host.setDelayCountdownTags([]);
       if (this.#spec != null) await Promise.race([this.make(host), sleep(CARD_DUE_MS)]);
@@ -43,7 +46,7 @@ export class StreamerCard {
     const canvas = host.lockedCanvas();
     const card = await this.#cards.render(spec, shapeOf(host));
     const own = card.source === 'card' ? card : undefined;
-    // The program may have taken another size meanwhile.
+    // The new card is used only if the program still has the same size and the streamer has chosen no other card.
     if (spec === this.#spec && canvas === host.lockedCanvas()) {
       this.#path = own?.cardPath;
       host.setDelayCardTags(own?.cardTags ?? []);
@@ -53,7 +56,7 @@ export class StreamerCard {
     return { ok: true, source: card.source, error: card.error, countdown: (own?.countdownTags.length ?? 0) > 0 };
   }
 
-  /** Counts down the whole wait, in place of the plain card. */
+  /** Shows viewers a countdown for the whole wait in place of the plain card. */
   startCountdown(host: DelayHost, targetSec: number): void {
     this.stopCountdown();
     this.#countdown = new FullCountdown({
@@ -78,7 +81,7 @@ export class StreamerCard {
   }
 }
 
-/** Size and frame rate, in which a card must match the program. */
+/** Returns the size and the frame rate of the program, which a card must match. */
 function shapeOf(host: DelayHost): CardCanvas | undefined {
   const canvas = host.lockedCanvas();
   const { programFps: fps } = host;

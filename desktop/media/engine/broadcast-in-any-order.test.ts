@@ -1,6 +1,6 @@
 /**
- * Plays random events. After each event, only a program that was asked for may be on air, once for each platform.
- * A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again. A larger number of scenarios finds more.
+ * Plays random events of a broadcast. After each event, only a program that the streamer has asked for may be on air,
+ * and only once on each platform. A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again.
  */
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
@@ -15,7 +15,7 @@ import { withoutFeatures } from './testing/without-features.ts';
 const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 150);
 const STEPS = 40;
-/** Longer than any retry waits. */
+/** How long a scenario goes on after its last event, so that every retry has happened. */
 const SETTLED_MS = 150_000;
 
 const STREAMER_OBS = '/live/rerududi';
@@ -48,7 +48,7 @@ function createScenario(seed: number) {
     throw new Error(`seed ${seed}: ${what}\n${story.join('\n')}`);
   };
 
-  /** Mistakes seen between two checks. */
+  /** The mistakes that the test has noticed since its last check. */
   const wrongs: string[] = [];
 
   const surroundings = { ...ALL_IS_WELL };
@@ -57,7 +57,10 @@ function createScenario(seed: number) {
     return read();
   };
 
-  /** The streamer's orders since the last Stop. A program may stay on air after its Go Live was withdrawn. */
+  /**
+   * What the streamer has asked for since the last Stop. `goLiveOnAir` stays true when a Go Live is withdrawn, since
+   * its program may stay on air.
+   */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, streamerObs: false });
 
@@ -143,7 +146,7 @@ function createScenario(seed: number) {
     switching.source = source;
     if (source !== 'FB') broadcast.sourceCommitted(source);
   };
-  /** When the picture changes size, the switcher ends its publish and begins another. */
+  /** Ends the switcher's stream and begins a new stream, as the switcher does when the size of the picture changes. */
   const beginProgramAnew = () => {
     if (!isPublishing(MIXED)) return;
     end(MIXED);
@@ -152,7 +155,7 @@ function createScenario(seed: number) {
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
-    // A Go Live also undoes a Stop of the streamer's OBS.
+    // A Go Live also lets an OBS that was stopped go on air again.
     asked.streamerObs ||= wanted && isPublishing(STREAMER_OBS);
     broadcast.orderGoLive(wanted);
   };
@@ -161,7 +164,7 @@ function createScenario(seed: number) {
     how();
   };
   const endBySwitcher = () =>
-    // An OBS that is on air without the switcher goes on.
+    // An OBS that is on air without the switcher stays on air.
     broadcast.programPath === STREAMER_OBS
       ? broadcast.endStudioBroadcast('grace_expired')
       : stop(() => broadcast.endStudioBroadcast('grace_expired'));
@@ -192,7 +195,10 @@ function createScenario(seed: number) {
       endsAfterMs: random.pick([0, 400, 10_000]),
       canLaunch: random.pick([true, true, false]),
     });
-  /** Each event with its weight: events that keep a broadcast going come more often than events that end it. */
+  /**
+   * The events that can happen, each with its frequency. Events that keep a broadcast going are more frequent than
+   * events that end it.
+   */
   const events: readonly [string, number, () => unknown][] = [
     ['OBS publishes', 8, () => begin(STREAMER_OBS)],
     ['OBS ends', 2, () => end(STREAMER_OBS)],
@@ -250,7 +256,8 @@ function createScenario(seed: number) {
 
   return {
     async play() {
-      // Skips the first minute of the media process, in which a Stop also applies to an OBS that is still connecting.
+      // Skips the first minute after the start of the media process, in which a Stop also applies to an OBS that is
+      // still connecting.
       await vi.advanceTimersByTimeAsync(60_000);
       for (let count = 0; count < STEPS; count += 1) {
         const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');
@@ -275,7 +282,7 @@ function createScenario(seed: number) {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  // The log of all scenarios would bury the story of the failed scenario.
+  // Silences the log, because the lines of all scenarios would hide the report about the failed scenario.
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 afterEach(() => {

@@ -28,10 +28,10 @@ function createBroadcast(
     destinations: DESTINATIONS as DestinationRecord[] | null,
     lastError: null as string | null,
     canLaunch: true,
-    /** How long an ffmpeg takes to end. */
+    /** How long a simulated ffmpeg takes to end, in milliseconds. */
     endsAfterMs: 0,
     fedToSwitcher: [] as string[],
-    /** How many broadcasts the switcher was told to begin. */
+    /** How many times the switcher was told that a new broadcast begins. */
     begun: 0,
     onSwitcherStop: () => {},
   };
@@ -52,7 +52,7 @@ function createBroadcast(
     },
   };
   const { broadcast, running } = createBroadcastOnPaper({
-    // The relay and the delay have getters, whose values a plain copy would freeze.
+    // Keeps the getters of the relay and the delay. A plain copy would freeze their values.
     parts: {
       ...parts,
       switcher,
@@ -289,7 +289,8 @@ test.each<[string, (broadcast: OnPaper['broadcast']) => void]>([
 });
 
 test('after a crash, a Go Live waits for its sources no longer than the reconnect grace', async () => {
-  const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 }); // a delay rules out the card
+  // With a delay, viewers see no Connection Lost card.
+  const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 });
   broadcast.orderGoLive(true);
   broadcast.resume();
   await vi.advanceTimersByTimeAsync(301_000);
@@ -310,7 +311,7 @@ test('when the switcher publishes its program anew, the broadcast goes on and it
     await settled();
     before.push(...running);
     broadcast.publishEnded(size);
-    world.activeSource = 'FB'; // OBS is gone while a delay still shows it
+    world.activeSource = 'FB'; // OBS is gone, but delayed viewers still see its picture.
   }
   await settled();
   expect([new Set(before).size, running.size, broadcast.isLive]).toEqual([4, 2, true]);
@@ -339,7 +340,7 @@ test('every new session of the switcher gets all sources that publish', () => {
   broadcast.publishBegan('next mix', '/mixed/1');
   broadcast.orderGoLive(true);
   expect(fed()).toEqual([]);
-  world.isSwitcherActive = false; // the session has waited in vain for a picture
+  world.isSwitcherActive = false; // The switcher gives up, because no picture has come.
   broadcast.publishEnded('next mix');
   expect(fed()).toEqual(['obs B', 'phone A']);
 });
@@ -572,7 +573,7 @@ test('a Go Live after "End for everyone", which also ended the program, is for O
 });
 
 type OnPaper = ReturnType<typeof createBroadcast>;
-/** The switcher shows another source. */
+/** Makes the simulated switcher show another source. */
 const show = (source: string) => (onPaper: OnPaper) => {
   Object.assign(onPaper.world, { isSwitcherActive: true, activeSource: source });
   onPaper.broadcast.sourceCommitted(source);
@@ -797,7 +798,7 @@ test('Go Live waits for the picture of a source, and the Connection Lost card is
   expect(running.size).toBe(2);
 });
 
-/** Viewers watch over the relay, and the streamer has just pressed Stop. */
+/** Simulates a Stop during a broadcast that viewers get through the relay. */
 async function stopOnRelay() {
   let isRelayOn = true;
   let isDraining = false;

@@ -1,6 +1,6 @@
 /**
- * Decides what becomes of every publish on the local ingest, and sends the program out when, and only when, the
- * streamer has asked for it.
+ * Decides what happens to each stream that this PC receives. The program goes on air only if the streamer has asked for
+ * it.
  */
 import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
 import { FALLBACK } from '#shared/irl/source-policy.ts';
@@ -25,25 +25,27 @@ export interface BroadcastWorld extends Pick<
   | 'ownerPresence'
 > {
   readonly parts: Parts;
-  /** Where the streamer's OBS publishes. */
+  /** The two parts of the local address to which the streamer's OBS sends its stream. */
   readonly streamerObs: { app: string; key: string };
-  /** Whether the publish comes from the app itself, not from another program on this PC. */
+  /** Tells whether a stream comes from the app itself and not from another program on this PC. */
   readonly isOwnPublish: (publishId: string) => boolean;
   readonly reject: (publishId: string) => void;
-  /** How many seconds a broadcast that has lost every source waits for a source to come back. */
+  /** Returns how many seconds a broadcast that has lost every source waits for a source to come back. */
   readonly graceSec: () => number;
 }
 
-/** Time for the switcher to publish its program again, which usually takes less than a second. */
+/**
+ * How long the switcher may take to send its program again after an interruption. It usually needs less than a second.
+ */
 const PROGRAM_BACK_MS = 5000;
-/** Time for a running studio to publish again after the media process has restarted. */
+/** How long a running studio may take to connect again after the media process has restarted. */
 const SOURCE_BACK_MS = 10_000;
 
-/** The stream that is on air, or waits until the streamer asks for it. */
+/** The stream that viewers get, or would get after a Go Live. */
 interface Program {
   readonly publishId: string;
   readonly path: string;
-  /** True for the switcher's output, false for the streamer's OBS without a switcher. */
+  /** True for the program from the switcher, false for the streamer's OBS that goes out without the switcher. */
   readonly isSwitched: boolean;
 }
 
@@ -53,23 +55,34 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // Only in mode `2b` does a Go Live without a source end here. The studio has a limit of its own, and the relay's
-    // sources are unknown to this PC.
+    // If this PC merges the sources without the studio, a Go Live ends after some time without any source. The studio
+    // has a limit of its own, and this PC doesn't know the sources of the relay.
     isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
     onOver: () => this.#endGoLive(),
   });
   readonly #publishes = new Map<string, { path: string; route: PublishRoute }>();
   #program: Program | undefined;
-  /** The source that this program showed last. It stays the same while viewers see the Connection Lost card. */
+  /** The last source that the program showed. The value stays while viewers see the Connection Lost card. */
   #lastSource: string | null = null;
-  /** The streamer pressed Stop; cleared once the last destination has ended, or something new goes out. */
+  /**
+   * Whether the streamer has pressed Stop. False again after the last destination has ended, or when a new program goes
+   * on air.
+   */
   #isStopRequested = false;
-  /** The streamer started OBS while the last broadcast still played out: the broadcast of OBS follows. */
+  /**
+   * Whether the streamer started OBS while delayed viewers still saw the end of the last broadcast. The broadcast of
+   * OBS then follows.
+   */
   #isObsNext = false;
   #hasEndedAsleep = false;
-  /** The service's latest relay settings, which wait until the delay has played out after a Stop. */
+  /**
+   * The relay settings that arrived after a Stop. They wait until delayed viewers have seen the end of the broadcast.
+   */
   #relayAfterwards: CloudRelayConfig | undefined;
-  /** After a crash on air, the next program may go out although it shows only the Connection Lost card. */
+  /**
+   * Whether the next program may go on air although it shows only the Connection Lost card. True after a crash during a
+   * broadcast.
+   */
   #isCardDue = false;
 
   constructor(private readonly world: BroadcastWorld) {
@@ -84,7 +97,10 @@ export class Broadcast {
     });
   }
 
-  /** True while the program is on air or comes back by itself, and after a Stop until every destination has ended. */
+  /**
+   * Whether the program is on air, or is about to come back by itself. After a Stop, true until every destination has
+   * ended.
+   */
   get isLive(): boolean {
     return this.fanOut.isLive || (this.#isStopRequested && this.fanOut.hasProcesses);
   }
@@ -93,7 +109,7 @@ export class Broadcast {
     return this.#isStopRequested;
   }
 
-  /** The last broadcast ended while the PC was asleep, and the streamer has not gone live since. */
+  /** Whether the last broadcast ended because the PC was asleep, and the streamer has not gone live since. */
   get hasEndedAsleep(): boolean {
     return this.#hasEndedAsleep;
   }
@@ -106,14 +122,15 @@ export class Broadcast {
     return this.#program ? this.#sourceOf(this.#program) : null;
   }
 
-  /** Nobody sees the streamer's OBS: the program shows the phone, for which nobody has pressed Go Live. */
+  /**
+   * Whether the streamer has started OBS but nobody sees it, because the program shows the phone, which goes on air
+   * only after a Go Live.
+   */
   get isObsBehindPhone(): boolean {
     const { isObsSending, streamerObs, isGiven } = this.permit;
     const isPhoneShown = this.world.mode() === '2b' && this.shownSource === 'A';
     return isPhoneShown && isObsSending && streamerObs === 'publishing' && !isGiven;
   }
-
-  // Publishes on the local ingest
 
   publishBegan(id: string, path: string): void {
     const { parts, reject, emitStatus } = this.world;
@@ -130,7 +147,7 @@ export class Broadcast {
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
     if (route.to === 'plain') this.#beginProgram({ publishId: id, path, isSwitched: false });
-    // On this status, the main process ends a warm studio to make way for the streamer's OBS.
+    // When the main process gets this status, it ends a running studio to make way for the streamer's OBS.
     if (isStreamerObs(route)) emitStatus({ reason: 'progress' });
   }
 
@@ -155,13 +172,19 @@ export class Broadcast {
     if (publish && isStreamerObs(publish.route)) this.world.emitStatus({ reason: 'progress' });
   }
 
-  /** Whether `path` is the delayed copy of the streamer's OBS. The copy begins anew when the picture changes size. */
+  /**
+   * Tells whether `path` is the delayed copy of the streamer's OBS. That copy ends and begins again when the picture
+   * changes size.
+   */
   #isDelayedProgram(path: string): boolean {
     const delayedUrl = this.world.parts.delay.delayedSourceUrl;
     return this.#program?.isSwitched === false && delayedUrl !== null && delayedUrl.endsWith(path);
   }
 
-  /** Begins a new switching session with all sources that still publish, but never takes over a plain broadcast. */
+  /**
+   * Starts the switcher again with all sources that still send. An OBS that is on air without the switcher stays as it
+   * is.
+   */
   #resumeSwitching(): void {
     const { parts, mode } = this.world;
     const isPlain = this.#program?.isSwitched === false;
@@ -174,13 +197,14 @@ export class Broadcast {
   #beginProgram(program: Program): void {
     const { parts, emitStatus } = this.world;
     if (program.path === this.programPath) {
-      this.#program = program; // the program is back after its publish had ended
+      this.#program = program; // The program is back after an interruption.
       if (!program.isSwitched) parts.delay.armForward(program.publishId);
       return;
     }
     const source = this.#sourceOf(program);
     const isPermitted = this.#mayBegin(source);
-    // A program that nobody has asked for never replaces the program on air. It waits until that program has ended.
+    // A program that nobody has asked for never replaces the program on air. It waits until the program on air has
+    // ended.
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     this.#lastSource = source;
@@ -193,7 +217,8 @@ export class Broadcast {
     }
     const isResumed = this.#isCardDue && source === FALLBACK && this.permit.isGoLiveOrdered;
     this.#isCardDue = false;
-    // Asks again whether the source may go on air: a Stop that waited for delayed viewers may just have taken effect.
+    // Asks again whether the source may go on air, because a Stop that waited for delayed viewers may just have taken
+    // effect.
     if (isResumed || this.#mayBegin(source)) {
       this.#putOnAir();
       return;
@@ -207,7 +232,8 @@ export class Broadcast {
   }
 
   /**
-   * The streamer's OBS went out without the switcher. Now it becomes a source of the switcher, in case the others fail.
+   * Makes the streamer's OBS a source of the switcher, after OBS was on air without the switcher. OBS can then replace
+   * a source that fails.
    */
   #switchPlainObs(): void {
     for (const [id, publish] of this.#publishes) {
@@ -218,7 +244,10 @@ export class Broadcast {
     }
   }
 
-  /** The switcher ends its publish and begins another when the picture changes size. The broadcast goes on. */
+  /**
+   * Called when the program's stream has ended. If only the size of the picture changes, the switcher begins a new
+   * stream at once and the broadcast goes on.
+   */
   #programPublishEnded(program: Program): void {
     const { isSending } = this.fanOut;
     const { delay, switcher } = this.world.parts;
@@ -232,7 +261,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when delayed viewers have seen everything. If OBS has stopped sending, ends its program and returns true.
+   * Called when delayed viewers have seen everything. If OBS has stopped sending, ends the program of OBS and returns
+   * true.
    */
   programPlayedOut(): boolean {
     const isOver = this.#program?.isSwitched === false && !this.#publishes.has(this.#program.publishId);
@@ -252,22 +282,25 @@ export class Broadcast {
     this.#beginProgram({ publishId, path, isSwitched: route.to === 'program' });
   }
 
-  // On air
-
-  /** Takes a Go Live or its withdrawal. After a Go Live, the program goes out as soon as it shows a real source. */
+  /**
+   * Takes a Go Live or its withdrawal. After a Go Live, the program goes on air as soon as it shows the studio, the
+   * phone or OBS.
+   */
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // A second press never limits a Go Live for all sources to OBS, even if OBS is on air in place of a lost source.
+    // After a Go Live for all sources, a second press doesn't limit the Go Live to OBS, even while OBS replaces a lost
+    // source.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
       this.#limit.expectFirstPicture();
-      // A program that still plays out after a Stop belongs to the last broadcast.
+      // While delayed viewers still see the end of a stopped broadcast, a Go Live begins a new broadcast.
       const isAnother = !this.fanOut.isSending || this.world.parts.delay.isDraining;
       if (isAnother) this.world.parts.switcher.goLiveOrdered();
       this.#hasEndedAsleep = false;
-      // A repeated Go Live must not end the program that the first press began.
+      // Only a new Go Live removes a program whose source is gone. A repeated press must not end the program that the
+      // first press began.
       if (isNew && this.#isLeftOver) this.world.parts.switcher.stop();
       this.#resumeSwitching();
       this.#isObsNext = false;
@@ -278,9 +311,11 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // Without Go Live, a program that shows the streamer's OBS goes on as OBS's own broadcast.
+      // After the withdrawal of a Go Live, a program that shows the streamer's OBS stays on air as the broadcast of
+      // OBS.
       if (this.permit.covers(source)) this.#showOnAir(source);
-      // Nobody asks for source A any more. It may be a phone that went on air because the studio could not start.
+      // Nobody asks for source A any more, so the program goes off air. Source A may be a phone that went on air
+      // because the studio could not start.
       else if (!isOrdered && source === 'A' && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
@@ -290,25 +325,32 @@ export class Broadcast {
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
     }
-    // After a crash of this process, the main process repeats its order until a status confirms the order.
+    // Confirms the order. After a crash of the media process, the main process repeats its order until a status
+    // confirms the order.
     this.world.emitStatus({ reason: 'progress' });
   }
 
-  /** Whether Go Live is for the streamer's OBS, which was on air before. The main process then starts no studio. */
+  /**
+   * Whether a Go Live puts the streamer's OBS on air, because OBS was on air before. The main process then starts no
+   * studio.
+   */
   get isGoLiveForObs(): boolean {
     const { permit, world } = this;
-    if (permit.isObsHeld) return true; // The streamer was told that Go Live puts OBS on air.
+    if (permit.isObsHeld) return true; // The app has told the streamer that Go Live puts OBS on air.
     const isStopWaiting = world.parts.delay.isDraining && permit.isObsSending && this.#isObsShown;
     return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
   }
 
-  /** Whether viewers see the streamer's OBS. Outside studio mode, assumed until another source has shown a picture. */
+  /**
+   * Whether the program shows the streamer's OBS. Without the studio, the answer is yes until the program has shown the
+   * phone.
+   */
   get #isObsShown(): boolean {
     const source = this.#program && this.#lastSource;
     return this.world.mode() === 'studio' ? source === 'B' : source !== 'A';
   }
 
-  /** Tells the permit that the program is on air with this source, which may end a Go Live for OBS alone. */
+  /** Notes that the program is on air with this source. A Go Live for OBS alone is over as soon as OBS is on air. */
   #showOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
       ({ route }) => route.to === 'switcher' && route.role === 'A',
@@ -318,21 +360,21 @@ export class Broadcast {
   }
 
   /**
-   * Whether the switcher may show this source. Without a Go Live, the studio's picture never takes the place of an OBS
-   * that is on air by itself.
+   * Tells whether the switcher may show this source. Without a Go Live, the studio must not replace the streamer's OBS
+   * on air.
    */
   mayShow(source: string): boolean {
     const isUnasked = source === 'A' && this.world.mode() === 'studio' && !this.permit.covers('A');
     return !isUnasked || !(this.fanOut.isSending || this.fanOut.hasProcesses);
   }
 
-  /** Whether this source may go on air. After a crash, the phone may carry on a broadcast that OBS began. */
+  /** Tells whether this source may go on air. After a crash, the phone may continue a broadcast that OBS began. */
   #mayBegin(source: string | null): boolean {
     const isPhone = source === 'A' && this.world.mode() === '2b';
     return this.permit.covers(source) || (isPhone && this.permit.isObsResumed);
   }
 
-  /** The switcher shows another source from now on. */
+  /** Called when the switcher has changed to another source. */
   sourceCommitted(source: string): void {
     if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;
     this.#lastSource = source;
@@ -346,7 +388,7 @@ export class Broadcast {
         `[streaming] real source committed (${source}) but NOT authorized (no Go-Live intent, not a user OBS role-B) — staying WARM (local composite only, NO platform fan-out)`,
       );
     } else if (this.world.mode() === 'studio') {
-      // The streamer's OBS was on air by itself; nobody has asked for the studio's picture.
+      // The streamer has put only OBS on air, so viewers must not see the studio's picture.
       console.log('[streaming] the studio took over from OBS without a Go Live — ending the broadcast');
       this.#endUnasked();
     }
@@ -359,28 +401,31 @@ export class Broadcast {
     this.world.emitStatus({ reason: 'studio-armed' });
   }
 
-  /** Source A is the studio's picture from now on, no longer the phone's. */
+  /** Called when the studio has started. From now on, source A is the studio's picture and no longer the phone's. */
   studioBegan(): void {
-    // Otherwise the phone, or a program left over from an earlier broadcast, would go on air first, and force its size on
-    // the studio's picture.
+    // Off air, the switcher starts again. Otherwise the phone or an old program would go on air first, and the studio's
+    // picture would have to take its size.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
     if (source && this.fanOut.isSending) this.sourceCommitted(source);
   }
 
-  /** The studio is gone. Off air, the program ends too: it is locked to the size of the studio's picture. */
+  /**
+   * Called when the studio has ended. Off air, the program ends too, because it accepts only pictures of the studio's
+   * size.
+   */
   studioEnded(): void {
     const { switcher } = this.world.parts;
     switcher.sourceATurnedOff();
     if (this.fanOut.isSending || !switcher.active) return;
     if (this.world.mode() === null) return this.#bypassSwitcher();
     switcher.stop();
-    // If there still is a program, no switching session begins before the program's publish has ended.
+    // If a program still exists, the switcher starts again only after the program's stream has ended.
     if (!this.#program) this.#resumeSwitching();
   }
 
-  /** The streamer's Stop. The ingest and the studio go on, and the program waits for the next Go Live. */
+  /** Takes the streamer's Stop, which ends the broadcast but not the studio. The program waits for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
     const isObsNext = this.#isObsNext;
@@ -397,12 +442,13 @@ export class Broadcast {
   #beginNextObs(): void {
     this.permit.takeBackObsStop();
     if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
-    // Only on this status does the main process end a warm studio to make way for the streamer's OBS.
+    // The main process waits for this status before it ends a running studio to make way for the streamer's OBS.
     this.world.emitStatus({ reason: 'progress' });
   }
 
   /**
-   * Outside studio mode: viewers have seen the Connection Lost card for as long as a broadcast waits for its sources.
+   * Called without the studio when every source has been lost for too long. Viewers have seen the Connection Lost card
+   * until now.
    */
   cardEnded(): void {
     if (this.permit.isGoLiveOrdered && this.fanOut.isSending) this.#endGoLive();
@@ -414,13 +460,13 @@ export class Broadcast {
   }
 
   /**
-   * "End for everyone" was pressed. Only in studio mode does the switcher report the end, so that the broadcast stops.
-   * Otherwise the broadcast is stopped here.
+   * Takes the order "End for everyone". In studio mode, the switcher reports its own end, which stops the broadcast. In
+   * the other modes, this function stops the broadcast.
    */
   forceEnd(): void {
     const { parts, mode } = this.world;
     const { streamerObs, isObsSending, isGoLiveOrdered } = this.permit;
-    // Just after a restart of this process, the OBS whose broadcast ends here may not have connected again yet.
+    // Right after a restart of the media process, OBS may not have connected again yet. Its broadcast has to end, too.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
@@ -429,14 +475,17 @@ export class Broadcast {
     else if (isGoLiveOrdered) this.orderGoLive(false);
   }
 
-  /** The previous media process died on air. If no source comes back soon, viewers see the Connection Lost card. */
+  /**
+   * Continues the broadcast during which the previous media process crashed. If no source comes back soon, viewers see
+   * the Connection Lost card.
+   */
   resume(): void {
     this.#limit.expectReturn();
     this.permit.resume();
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
-      // With a delay set, no card is shown: the delay takes effect only once there is a picture.
+      // With a delay, viewers see no Connection Lost card, because the delay works only once there is a picture.
       if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
       this.#isCardDue = true;
       switcher.beginWithCard();
@@ -444,7 +493,7 @@ export class Broadcast {
     setTimeout(showCard, SOURCE_BACK_MS).unref();
   }
 
-  /** Ends the broadcast after a long sleep of the PC. Answers whether the streamer has to be told. */
+  /** Ends the broadcast after the PC has slept for too long. Returns whether the app has to tell the streamer. */
   endAfterSleep(): boolean {
     const { permit, world } = this;
     const isWanted = permit.isGiven || permit.streamerObs === 'publishing';
@@ -455,7 +504,9 @@ export class Broadcast {
     return this.#hasEndedAsleep;
   }
 
-  /** Ends the studio's broadcast. An OBS on air without the switcher goes on, unless `reason` is "force_end". */
+  /**
+   * Ends the studio's broadcast. An OBS that is on air without the switcher goes on, unless `reason` is "force_end".
+   */
   endStudioBroadcast(reason: string): void {
     if (reason !== 'force_end' && this.#program?.isSwitched === false) return;
     console.log(`[streaming] studio broadcast ending (${reason}) — tearing down fan-out`);
@@ -465,7 +516,7 @@ export class Broadcast {
     this.world.emitStatus({ reason: 'studio-ended' });
   }
 
-  /** The app ends. */
+  /** Ends everything when the app quits. */
   stop(): void {
     this.world.parts.switcher.stop();
     this.#publishes.clear();
@@ -473,10 +524,11 @@ export class Broadcast {
     this.#withdraw('manual_stop');
   }
 
-  /** Takes the service's relay settings, which come every few seconds. */
+  /** Takes the service's latest settings for the relay. They come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher, delay } = this.world.parts;
-    // A Stop also turns the relay off at the service, but viewers still watch the delayed end on the relay.
+    // During a Stop that waits for delayed viewers, new settings have to wait, too. They may turn off the relay,
+    // through which viewers still watch the end.
     this.#relayAfterwards = delay.isDraining ? config : undefined;
     if (delay.isDraining) return;
     const { hostname } = relay.config;
@@ -487,7 +539,7 @@ export class Broadcast {
     if (this.world.mode() === null && (switcher.active || isObsSwitched)) {
       this.#bypassSwitcher();
     } else if (isToggled && this.fanOut.isSending) {
-      // If the streamer has pressed Stop, a restart would send the rest of the broadcast from this PC.
+      // After a Stop there is no restart, because a restart would send the rest of the broadcast from this PC.
       if (endsBroadcast(config)) console.log('[streaming] cloud toggle off + off desired-state — stop in progress');
       else this.fanOut.restart('cloud_config_changed');
     } else if (config.hostname !== hostname) {
@@ -499,10 +551,13 @@ export class Broadcast {
     if (this.#relayAfterwards) this.setRelayConfig(this.#relayAfterwards);
   }
 
-  /** From now on the relay merges the sources, and gets the streamer's OBS without the switcher on this PC. */
+  /**
+   * Stops the switcher on this PC, because the relay merges the sources from now on. The streamer's OBS goes to the
+   * relay as it is.
+   */
   #bypassSwitcher(): void {
     this.world.parts.switcher.stop();
-    // OBS already goes to the relay directly and stays there; only another source reached the switcher.
+    // An OBS that already goes out without the switcher needs no change.
     if (this.#program && !this.#program.isSwitched) return;
     const streamerObs = [...this.#publishes].find(([, { route }]) => isStreamerObs(route));
     console.log(
@@ -525,13 +580,16 @@ export class Broadcast {
     }
   }
 
-  /** Another canvas, such as portrait, has got or lost its picture. Its destinations may go on air or have to end. */
+  /**
+   * Called when another picture format, such as portrait, has begun or ended. Its destinations may then go on air or
+   * have to end.
+   */
   canvasesChanged(): void {
     if (this.fanOut.isSending) this.fanOut.planAnew();
     else if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
   }
 
-  /** Ends all destinations and starts them again; false when nothing is on air. */
+  /** Ends the streams to all destinations and starts them again. Returns false if nothing is on air. */
   restart(reason: string): boolean {
     if (!this.fanOut.isSending) return false;
     this.fanOut.restart(reason);
@@ -565,7 +623,10 @@ export class Broadcast {
     previews.stopPreview();
   }
 
-  /** Whether the switcher still shows a source that is gone. Its program would force its size on the next source. */
+  /**
+   * Whether the switcher still shows a source that no longer sends. The next source would then have to take the size of
+   * the old program.
+   */
   get #isLeftOver(): boolean {
     const shown = this.world.parts.switcher.activeSource();
     const isThere = [...this.#publishes.values()].some(
@@ -578,7 +639,7 @@ export class Broadcast {
     return [...this.#publishes.values()].some(({ route }) => route.to === 'switcher');
   }
 
-  /** The source that a program shows: the streamer's OBS when there is no switcher in between. */
+  /** Returns the source that a program shows. Without the switcher, the source is the streamer's OBS, called "B". */
   #sourceOf({ isSwitched }: Program): string | null {
     return isSwitched ? this.world.parts.switcher.activeSource() : 'B';
   }

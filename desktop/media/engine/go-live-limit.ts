@@ -1,14 +1,17 @@
-/** Ends a Go Live that has had nothing to show for too long: a phone that connects hours later would be on air unasked. */
+/**
+ * Ends a Go Live that has had no picture for too long. Otherwise a phone that connects hours later would go on air
+ * unasked.
+ */
 
-/** Time for the first picture: the phone may still be in the streamer's pocket. */
+/** How long a Go Live waits for its first picture. The phone may still be in the streamer's pocket. */
 const FIRST_PICTURE_MS = 10 * 60_000;
 
 export interface GoLiveLimitWorld {
-  /** How many seconds a broadcast that has lost every source waits for a source to come back. */
+  /** Returns how many seconds a broadcast that has lost every source waits for a source to come back. */
   readonly graceSec: () => number;
-  /** The streamer has pressed Go Live, and nothing is on air. */
+  /** Tells whether the streamer has pressed Go Live but nothing is on air. */
   readonly isWaiting: () => boolean;
-  /** A picture may still come, so the Go Live goes on waiting. */
+  /** Tells whether a picture may still come. If so, the Go Live waits longer. */
   readonly isPictureDue: () => boolean;
   readonly onOver: () => void;
 }
@@ -22,7 +25,7 @@ export class GoLiveLimit {
     this.#wait(FIRST_PICTURE_MS);
   }
 
-  /** The broadcast has gone off air, and its sources may come back. */
+  /** Called when a broadcast has lost its sources. The Go Live ends if no source comes back in time. */
   expectReturn(): void {
     this.#wait(this.world.graceSec() * 1000);
   }

@@ -1,4 +1,7 @@
-/** Opens the local ingest: the RTMP listener and, when its port is free, the HTTP-FLV previews. */
+/**
+ * Opens the ports on which the app receives streams and plays previews. If the port for previews is taken, the app only
+ * receives streams.
+ */
 import type { Config } from '#platform/os/config.ts';
 import { probeRtmpPort } from '#platform/os/probe-port.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
@@ -14,10 +17,11 @@ export type OpenedIngest =
   | { ok: true; server: RtmpServer; isFlvServed: boolean }
   | { ok: false; code?: string; message: string; lastError: string };
 
-/** `flvOrigin` is the web origin whose pages may read the previews; "*" lets in every page. */
+/** Opens the ports. `flvOrigin` is the web origin whose pages may play the previews; "*" allows every page. */
 export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
   const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
-  // Probes this one address, since Windows' firewall asks about a program that listens on all addresses.
+  // Checks the port only on this address. If a program listens on all addresses, Windows' firewall asks the user for
+  // permission.
   const taken = await probeRtmpPort(port, host);
   if (taken) {
     const lastError =

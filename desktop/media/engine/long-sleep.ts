@@ -1,12 +1,12 @@
 /**
- * Notices that the PC has slept for so long that its broadcasts are over. A timer that fires too late shows the sleep.
- * A jump of the wall clock doesn't, since somebody may have corrected the clock.
+ * Notices that the PC has slept for so long that its broadcasts are over. A timer that fires too late shows a sleep.
+ * The wall clock would not prove a sleep, since somebody may have corrected the clock.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 
 export class LongSleep {
-  /** A broadcast goes on after a sleep of up to this many seconds. */
+  /** The longest sleep of the PC, in seconds, after which a broadcast goes on. */
   graceSec = DEFAULT_RECONNECT_GRACE_SEC;
   readonly #startedAt = performance.now();
   #wokeAt = -Infinity;
@@ -18,13 +18,14 @@ export class LongSleep {
   }
 
   /**
-   * The main process reports that it stood still. This process can't notice a sleep that began before its own start.
+   * Takes the main process's report that it stood still for `stallMs`. The media process can't notice a sleep that
+   * began before its own start.
    */
   hear(stallMs: number, agoMs: number): void {
     if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs, agoMs);
   }
 
-  /** True for a moment after the sleep, while orders and publishes from before the sleep still arrive. */
+  /** Whether a long sleep of the PC has only just ended. Orders and streams from before the sleep may still arrive. */
   get isJustOver(): boolean {
     return performance.now() - this.#wokeAt < JUST_AWAKE_MS;
   }

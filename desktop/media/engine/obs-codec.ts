@@ -1,12 +1,12 @@
-/** Notices an OBS that sends another codec than H.264, which neither the switcher nor most destinations can take. */
+/** Notices when OBS sends another video format than H.264. The switcher and most platforms can't take other formats. */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { classifyVideo } from '#shared/irl/flv.ts';
 
-/** Time for a destination to accept the codec. */
+/** How long a platform may take to accept the video format of OBS. */
 const TAKEN_WITHIN_MS = 10_000;
 
 export interface ObsCodecWorld {
-  /** Whether any destination accepts the picture. */
+  /** Tells whether any destination accepts the picture of OBS. */
   readonly isTaken: () => boolean;
   readonly onChange: () => void;
 }
@@ -22,12 +22,12 @@ export class ObsCodec {
     return this.#foreignPublish !== undefined;
   }
 
-  /** OBS sends another codec than H.264, and no destination has accepted the codec in time. */
+  /** Whether OBS sends another format than H.264, and no destination has accepted that format in time. */
   get isRefused(): boolean {
     return this.#isOverdue && !this.world.isTaken();
   }
 
-  /** The first video message of a publish tells its codec. */
+  /** Called when OBS begins to stream. The first video message tells the video format. */
   publishBegan(publish: PublishSession): void {
     const untap = publish.tap(({ kind, payload }) => {
       if (kind !== 'video') return;

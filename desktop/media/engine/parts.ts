@@ -1,4 +1,7 @@
-/** The features that the streaming engine calls, each behind the few operations it needs. */
+/**
+ * Describes the features around a broadcast, such as the switcher and the delay, by the few functions that the
+ * broadcast needs.
+ */
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 import type { DelayCardReply, DelayPreflight, SwitcherState } from '#protocol/engine-methods.ts';
 import type { Result } from '#protocol/result.ts';
@@ -11,24 +14,27 @@ import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
 
-/** Merges the publishes of several sources into one program. */
+/** Merges the streams of several sources into one program. */
 export interface SwitcherHost {
-  /** A switching session runs. */
+  /** Whether the switcher is merging sources at the moment. */
   readonly active: boolean;
-  /** The slot that the program shows, "FB" for the Connection Lost card, or null. */
+  /**
+   * Returns the source that the program shows: "A", "B", or "FB" for the Connection Lost card. Returns null without a
+   * program.
+   */
   activeSource(): string | null;
   onRolePublish(id: string, role: string, channel?: 'combined' | 'content' | 'health'): void;
   onRoleDone(id: string, role: string): void;
-  /** Begins a session with the Connection Lost card, as if every source had just been lost. */
+  /** Starts the switcher with the Connection Lost card, as if every source had just been lost. */
   beginWithCard(): void;
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
-  /** The streamer turned the phone or the studio off. */
+  /** Called when the streamer has turned off the phone or the studio. */
   sourceATurnedOff(): void;
-  /** This PC can't read the phone's own feed at the moment, but the phone may be fine. */
+  /** Called when this PC can't read the phone's stream at the moment, although the phone may still be sending. */
   phoneUnheard(): void;
-  /** The streamer has pressed Go Live, which begins a new broadcast. */
+  /** Called when the streamer has pressed Go Live, which begins a new broadcast. */
   goLiveOrdered(): void;
   forgiveStall(stallMs: number): void;
   liveSlots(): string[];
@@ -39,7 +45,7 @@ export interface SwitcherHost {
   stop(): void;
 }
 
-/** Fetches the phone's picture from the cloud relay. */
+/** Fetches the phone's picture from the relay. */
 export interface PhonePulls {
   readonly irlWanted: boolean;
   startIrl(source: { relayStudioUrl: string }): void;
@@ -49,33 +55,44 @@ export interface PhonePulls {
 }
 
 export interface DelayControl {
-  /** The delayed copy of the program on the local ingest, which all destinations read; null without a delay stage. */
+  /**
+   * The local address from which all destinations read the delayed copy of the streamer's OBS. Null while no such copy
+   * exists.
+   */
   readonly delayedSourceUrl: string | null;
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
-  /** OBS, on air without the switcher, has stopped sending. True when delayed viewers have yet to see the rest. */
+  /**
+   * Called when an OBS that is on air without the switcher has stopped sending. Returns true if delayed viewers still
+   * have to see the rest.
+   */
   outlivesSource(): boolean;
-  /** A broadcast goes on air. Nothing of the program may pass before its delay is in force. */
+  /**
+   * Called when a broadcast goes on air. If a delay is set, nothing of the program may go out before the delay works.
+   */
   broadcastBegins(): void;
-  /** No ffmpeg sends any more, perhaps only until the next ffmpeg starts. */
+  /** Called when no ffmpeg sends to a destination any more, perhaps only until the next ffmpeg starts. */
   broadcastEnded(): void;
-  /** True when the Stop has to wait until delayed viewers have seen the end. The delay then completes the Stop. */
+  /**
+   * Called after a Stop. Returns true if the Stop has to wait until delayed viewers have seen the end. The delay then
+   * completes the Stop.
+   */
   beginDrainOnStop(): boolean;
-  /** The streamer pressed Go Live while the Stop was waiting. */
+  /** Called when the streamer presses Go Live while a Stop still waits for delayed viewers. */
   takeBackStop(): void;
-  /** Drops the rest of a stopped broadcast that delayed viewers have yet to see. */
+  /** Drops the part of a stopped broadcast that delayed viewers have not seen yet. */
   dropRest(): void;
   stopFullCountdown(): void;
-  /** Tells the streamer that this broadcast goes out without the delay that was set; null when all is well. */
+  /** A message for the streamer if the broadcast goes out without the delay that was set. Otherwise null. */
   readonly trouble: string | null;
-  /** The delay that every broadcast gets, until it is set to 0 or cut. */
+  /** The length of the delay, in seconds, for every broadcast until the streamer changes it. */
   readonly targetSec: number;
-  /** The broadcast is delayed, and several audio tracks would bypass the delay. */
+  /** Whether the program may have only one audio track, because a delay can't hold several tracks. */
   readonly needsOneTrack: boolean;
-  /** Sets the delay that was set before the media process restarted. */
+  /** Sets the delay again after the media process has restarted. */
   restoreDelay(targetSec: number): void;
-  /** May have to wait for a card in the size of the program. */
+  /** Sets the delay. May first wait for a card in the size of the program. */
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict | Promise<DelayVerdict>;
   delayState(): DelayState;
   drainNotice(): DrainNotice | null;
@@ -88,37 +105,44 @@ export interface DelayControl {
 
 export interface RelayTarget extends RelayServer {
   readonly port: number;
-  /** The relay's stream key, a secret. */
+  /** The secret key with which this PC sends the program to the relay. */
   readonly key: string;
 }
 
-/** The forward of the program to the service's cloud relay, which sends it on. */
+/** Chooses the relay that sends the program to the platforms, and finds a replacement if that relay fails. */
 export interface CloudRelay {
   readonly config: CloudRelayConfig;
-  /** The relay chosen for the program, or null. */
+  /** The relay that was chosen for the program. Null if no relay is used. */
   readonly target: RelayServer | null;
   readonly fallbackState: FallbackState;
-  /** Tells the streamer how the broadcast goes on after its relay has failed; null otherwise. */
+  /** A message for the streamer that tells how the broadcast goes on after its relay has failed. Otherwise null. */
   readonly trouble: string | null;
   readonly failedHosts: readonly string[];
-  /** Id of the service's latest session on its relay, under which the relay keeps its totals. */
+  /** The id under which the relay keeps the totals of its latest broadcast. */
   readonly sessionId: string | null;
-  /** Answers whether the streamer's choice of relay, phone or cloud studio has changed. */
+  /**
+   * Takes the service's settings. Returns whether the streamer's choice of relay, phone or cloud studio has changed.
+   */
   setConfig(config: CloudRelayConfig): boolean;
   /**
-   * The relay to forward to from now on; null when this PC serves every destination; "hold" while the streamer's cloud
-   * studio isn't ready, since nothing else may stand in for it.
+   * Chooses the relay that gets the program. With null, this PC itself sends to every destination. With "hold", nothing
+   * goes out until the streamer's cloud studio is ready.
    */
   chooseTarget(): RelayTarget | 'hold' | null;
-  /** Forgets which relays failed. */
+  /** Forgets which relays have failed, so that they can be chosen again. */
   resetEpisode(): void;
-  /** The relay has dropped the program. Resolves once it is decided where the program goes next. */
+  /**
+   * Called when the relay no longer takes the program. Resolves once the app has decided where the program goes next.
+   */
   forwardFailed(): Promise<void>;
 }
 
-/** Copies of the program in other sizes and codecs, encoded once for all destinations that want the same. */
+/** Makes copies of the program in other sizes and formats. Destinations that want the same copy share it. */
 export interface Renditions {
-  /** Starts the encodes needed. Returns the local address of each destination's own copy, by destination id. */
+  /**
+   * Starts to encode the copies that the destinations need. Returns the local address of each destination's copy, by
+   * destination id.
+   */
   serve(
     destinations: readonly ResolvedDestination[],
     masterUrl: string,
@@ -128,15 +152,15 @@ export interface Renditions {
   stopAll(): void;
 }
 
-/** A destination's figures for the summary. */
+/** What a destination contributes to the summary of a broadcast. */
 export type DestinationFigures = Pick<DestProc, 'destination' | 'isRunning' | 'lastProgress' | 'lastError'>;
 
-/** The figures of one broadcast, over all restarts of its destinations. */
+/** Collects the figures of a whole broadcast, even if its destinations restart in between. */
 export interface BroadcastSession {
   readonly lastSummary: BroadcastSummary | null;
   fanOutStarted(streamPath: string): void;
   destinationExited(record: DestinationFigures): void;
-  /** Makes the summary, with what `records` have sent up to now. */
+  /** Makes the summary of the broadcast. `records` tells what each destination has sent up to now. */
   finalize(endReason: BroadcastEndReason, records: readonly DestinationFigures[]): void;
   clearLastSummary(): void;
 }

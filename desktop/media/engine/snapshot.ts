@@ -1,4 +1,4 @@
-/** Builds the windows' view of the destinations. */
+/** Prepares the state of all destinations for the app's windows. */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -9,7 +9,7 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    // The address of the streamer's own server may contain its key.
+    // Masks the address, because the address of the streamer's own server may contain its secret key.
     serverUrl: maskSecrets(destination.resolvedKey.serverUrl),
     status,
     startedAt,
@@ -22,16 +22,19 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
   };
 }
 
-/** Every destination gets a copy of the program, so the highest rate is taken for the rate of the program itself. */
+/**
+ * Combines the figures of all destinations. Every destination gets a copy of the program, so the highest rate is taken
+ * as the rate of the program itself.
+ */
 export function progressTotals(records: readonly DestProc[], now: number): ProgressTotals | null {
   if (records.length === 0) return null;
   const rows = records.flatMap(({ lastProgress }) => lastProgress ?? []);
   const bitrate = Math.max(0, ...rows.map((row) => Number.parseFloat(row.bitrate ?? '') || 0));
   const fps = Math.max(0, ...rows.map((row) => Number.parseInt(row.fps ?? '', 10) || 0));
-  // Among destinations of equal speed, the first one counts.
+  // If several destinations are equally fast, the first of them counts.
   const fastest = rows.toSorted((a, b) => Number(b.speed ?? -1) - Number(a.speed ?? -1))[0];
   return {
-    // Hours, minutes and seconds have two digits each, so text order is time order.
+    // The latest time is the last in text order, because hours, minutes and seconds have two digits each.
     time:
       rows
         .flatMap(({ time }) => time ?? [])
@@ -46,7 +49,7 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   };
 }
 
-/** The relay's settings for windows: all but its stream keys. */
+/** Returns the relay's settings without the secret stream keys, which the windows must not get. */
 export function withoutKeys({ key: _key, irl, ...relay }: CloudRelayConfig): CloudRelayConfig {
   return irl ? { ...relay, irl: { enabled: irl.enabled === true } } : relay;
 }

@@ -9,7 +9,7 @@ async function startEngine() {
   const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
   const streaming = new Streaming({
     config: { ...config, rtmpListenPort: await freePort() },
-    // A main process that answers every call with null.
+    // Simulates a main process that answers every call with null.
     host: Object.fromEntries(HOST_METHODS.map((method) => [method, () => Promise.resolve(null)])) as never,
     parts: withoutFeatures,
     flvOrigin: '*',
@@ -37,7 +37,7 @@ test('each new setting of the relay is reported, but not before the ingest is op
 test('a sleep of the PC that is longer than the reconnect grace ends the broadcast, and the streamer reads why', async () => {
   const { streaming, told } = await startEngine();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
-  // This media process is younger than the sleep, so the main process reports the sleep.
+  // The media process started only after the sleep had begun, so the main process reports the sleep.
   streaming.forgiveStall(299_000);
   expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
   streaming.forgiveStall(301_000);

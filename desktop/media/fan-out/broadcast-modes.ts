@@ -1,4 +1,4 @@
-/** The ways a broadcast has gone out since its start: over the cloud relay or from this PC. */
+/** Records whether a broadcast went out through the relay or directly from this PC, and for how long. */
 import type { CloudRelay } from '../engine/parts.ts';
 
 type Mode = 'cloud-primary' | 'cloud-failover' | 'local-fallback' | 'local-only' | 'recovering';
@@ -10,14 +10,14 @@ export class BroadcastModes {
   recoveryCount = 0;
   readonly #history: { readonly mode: Mode; readonly at: number }[] = [];
 
-  /** Notes how the program goes out, at every start of the fan-out. */
+  /** Notes how the program goes out. Called at every start of the destinations. */
   note({ fallbackState, target }: Pick<CloudRelay, 'fallbackState' | 'target'>, now: number): void {
     const mode = fallbackState !== 'normal' ? fallbackState : target ? 'cloud-primary' : 'local-only';
     const before = this.#history.at(-1)?.mode;
     if (mode === before) return;
     this.#history.push({ mode, at: now });
     if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
-    // The return to a relay counts once, as "recovering". A later start on the same relay is no second return.
+    // A return to the relay counts only once, as "recovering". A later start on that relay is no second return.
     const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
     if (isReturn && before) this.recoveryCount += 1;
   }

@@ -5,7 +5,7 @@ import { CloudRelayForward } from './cloud-relay.ts';
 
 const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', region: 'eu', key: 'k' };
 
-/** The choice of a relay, for which the test plays the service and the relays. */
+/** Creates the part that chooses a relay. The test plays the service and the relays. */
 function createRelay(config: CloudRelayConfig = RELAY) {
   const world = {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
@@ -15,7 +15,9 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     isStandingStill: false,
     isOwnerSignedIn: true,
     isServiceSilent: false,
-    /** When relays were probed, and when the broadcast was restarted, in seconds since the start. */
+    /**
+     * The moments at which relays were checked and the broadcast was restarted, in seconds since the start of the test.
+     */
     probes: [] as number[],
     restarts: [] as number[],
   };
@@ -185,7 +187,7 @@ test('a relay that stays silent is asked each minute, and a bad answer starts th
 
 test.each([
   ['refuses the broadcast', 0],
-  // 17 s later, the service has confirmed that the broadcast is on the right relay.
+  // After these 17 seconds, the service has confirmed that the broadcast is on the right relay.
   ['takes none of its data', 17_000],
 ])('a relay that answers but %s is left alone for ten minutes', async (_, noticedAfterMs) => {
   const { relay, world } = createRelay();

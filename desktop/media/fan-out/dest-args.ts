@@ -1,16 +1,19 @@
-/** The addresses and ffmpeg arguments that carry the program to a destination. Video is always copied. */
+/**
+ * Builds the ffmpeg arguments and addresses with which the program is sent to a destination. The picture is never
+ * encoded again.
+ */
 import type { AudioPlan } from '#shared/audio/audio-matrix.ts';
 import { isCount } from '#shared/outside-data.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 
 /**
- * At level "info" ffmpeg describes the input, the only place where a copied stream shows its size and frame rate.
- * Progress goes to standard error, since standard output may carry the program.
+ * The arguments for ffmpeg's input and log. At level "info", ffmpeg tells the size and frame rate of the picture. The
+ * progress goes to standard error, because standard output may carry the program.
  */
 const READ = '-hide_banner -loglevel info -nostats -progress pipe:2 -i'.split(' ');
 
-/** The whole program, or its video with the one audio track that the destination wants. */
+/** Sends the whole program, or its picture with the single audio track that the destination wants. */
 export function buildDestArgs(push: {
   sourceUrl: string;
   url: string;
@@ -24,20 +27,22 @@ export function buildDestArgs(push: {
   return [...READ, push.sourceUrl, ...streams, '-f', 'flv', push.url];
 }
 
-/** Every track, as MPEG-TS on standard output. */
+/** Writes the program with all audio tracks to standard output, in the format MPEG-TS. */
 export function buildCloudTsUplinkArgs({ sourceUrl }: { sourceUrl: string }): string[] {
   return [...READ, sourceUrl, '-map', '0', '-c', 'copy', '-f', 'mpegts', 'pipe:1'];
 }
 
-/** The line that opens an MPEG-TS uplink: the streamer's key, the role, and the number of audio tracks. */
+/**
+ * Returns the first line of a connection to the relay. It contains the streamer's key and the number of audio tracks.
+ */
 export function buildTsHandshake({ streamKey, trackCount }: { streamKey: string; trackCount: number }): string {
   const tracks = isCount(trackCount) && trackCount > 1 ? Math.min(trackCount, 9) : 2;
   return `zorv:${streamKey}:source:t${tracks}\n`;
 }
 
 /**
- * Every track over RTSP. The muxer needs the audio's configuration before it starts, hence the re-encode, and refuses
- * data streams, hence the maps. "mt" sets the path apart from the path of the same key over RTMP.
+ * Sends the program with all audio tracks to the cloud studio. RTSP needs the sound encoded again and takes no data
+ * streams. The "mt" at the end keeps the address apart from the RTMP stream with the key.
  */
 export function buildPodRtspUplinkArgs(uplink: {
   sourceUrl: string;
@@ -51,8 +56,9 @@ export function buildPodRtspUplinkArgs(uplink: {
 }
 
 /**
- * The address that a destination reads. Its own rendition comes first, since its platform may refuse the full picture.
- * A destination on a canvas without a source gets the main program.
+ * Returns the address from which a destination gets its picture. A copy made for the destination comes first, since the
+ * platform may refuse the full picture. Without a copy or a picture format of its own, the destination gets the
+ * program.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;
@@ -69,7 +75,10 @@ export function chooseFanoutSource(choice: {
   return choice.renditionUrl || canvasUrl || programUrl;
 }
 
-/** Destinations read the delay stage from the start, so that a delay that is set later restarts no ffmpeg. */
+/**
+ * Returns the address of the program for all destinations. They read the copy that can be delayed from the start, so
+ * that a delay that is set later interrupts nobody.
+ */
 export function chooseForwardSource(choice: {
   delayedUrl: string | null;
   sourceUrl: string;
@@ -82,7 +91,7 @@ export function composeRtmpUrl(serverUrl: string, streamKey: string): string {
   return `${serverUrl.replace(/\/+$/, '')}/${streamKey.replace(/^\/+/, '')}`;
 }
 
-/** Splits scheme and host from the path, and removes the path's trailing slashes. */
+/** Splits an address into its server and its path, without slashes at the end of the path. */
 export function splitRtmpUrl(url: string): { prefix: string; path: string } | null {
   const [, prefix, path] = /^(rtmps?:\/\/[^/]+)(\/.*)$/i.exec(url) ?? [];
   return prefix && path ? { prefix, path: path.replace(/\/+$/, '') } : null;

@@ -12,7 +12,7 @@ const NO_LAUNCH: FfmpegExit = { code: null, signal: null, launchError: 'spawn ff
 const VIDEO = 'Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps';
 const program = plainProgram('rtmp://127.0.0.1:1935/mixed/1');
 
-/** A destination whose ffmpeg does what the test says. */
+/** Creates a destination whose simulated ffmpeg does what the test says. */
 function createDestination({ serverUrl = 'rtmp://a.example/app', source = program, renditionSourceUrl = '' } = {}) {
   const { startFfmpeg, started } = createPaperFfmpegs();
   const input = { isSilent: false, position: 0, sequenceHeader: () => undefined };
@@ -72,7 +72,7 @@ test('a destination that takes no more data counts as failed, although the app h
   const { record, started, events, say } = createDestination();
   say(VIDEO, 'total_size=1000');
   vi.advanceTimersByTime(10_000);
-  // Versions of ffmpeg differ: some go on to report, others fall silent.
+  // Some versions of ffmpeg go on to report their progress when nothing is taken, others fall silent.
   say('total_size=1000', 'progress=continue');
   vi.advanceTimersByTime(5000);
   expect(record.isRunning).toBe(true);
@@ -115,7 +115,7 @@ test("when the studio's separate audio tracks do not arrive, the full mix goes o
 
 test('a destination does not count as failed while there is nothing to send', () => {
   const { record, input, say } = createDestination();
-  vi.advanceTimersByTime(30_000); // ffmpeg still studies its input
+  vi.advanceTimersByTime(30_000); // ffmpeg is still examining its input.
   say(VIDEO, 'total_size=1000');
   vi.advanceTimersByTime(10_000);
   input.isSilent = true;

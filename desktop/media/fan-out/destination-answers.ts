@@ -1,6 +1,6 @@
 /**
- * Asks the service about destinations. While the service is slow or out of reach, its last answers are used, so that
- * the broadcast goes on.
+ * Asks the service for the streamer's destinations and their keys. If the service is slow or can't be reached, its last
+ * answers are used, so that the broadcast goes on.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { sleep } from '#platform/os/sleep.ts';
@@ -10,21 +10,27 @@ import { retryDelayMs } from './retry-delay.ts';
 const PATIENCE_MS = 2000;
 
 export type DestinationCalls = Pick<Remote<HostCalls>, 'fetchKeys' | 'lastKeys'>;
-/** Undefined when the service has never answered this question. */
+/**
+ * Asks the service for the list of destinations or for one key. Returns undefined if the service has never answered the
+ * question.
+ */
 export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
   /**
-   * Asks the questions of one start. Once the service was too slow for one question, no other question waits for it.
+   * Returns a function for the questions at the start of a broadcast. Once the service was too slow for one question,
+   * the others use the last answers at once.
    */
   readonly askAnew: () => AskService;
-  /** Answers with the service's last answer, and asks only if there is none. */
+  /** Returns the service's last answer, and asks the service only if there is none. */
   readonly recall: AskService;
-  /** Asks in advance for every destination and its key, until all are known or `isWanted` answers false. */
+  /** Asks for all destinations and their keys in advance. Ends when all are known or `isWanted` returns false. */
   readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 
-/** `onNews` is called when a slow answer has arrived and differs from the old answer that was used in the meantime. */
+/**
+ * Calls `onNews` when a slow answer has arrived at last and differs from the old answer that was used in the meantime.
+ */
 export function createDestinationAnswers(
   { fetchKeys, lastKeys }: DestinationCalls,
   onNews: () => void,

@@ -5,7 +5,7 @@ import { planDestinations, type PlanRequest } from './destination-plan.ts';
 const CANVAS_1440 = { width: 2560, height: 1440 };
 const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
 
-/** Each destination gets its key, and a copy in every size that it asks for. */
+/** Plans the destinations. The simulated service knows every key, and every copy in another size can be made. */
 function plan(destinations: DestinationRecord[] | null, request: Partial<PlanRequest> = {}) {
   return planDestinations({
     ask: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),
@@ -113,7 +113,7 @@ test('a key that cannot be read yet delays only its own destination, and a desti
 test('each destination gets its own audio track of the studio, even if another destination is turned off', async () => {
   const without = (busId: string, id: string) => ({ busId, outputRef: `dest:${id}`, included: false });
   const planned = await plan([{ ...on('kick'), isEnabled: false }, on('twitch')], {
-    // The studio sends the full mix, the mix for Kick and the mix for Twitch.
+    // The studio sends three audio tracks: the full mix, the mix for Kick and the mix for Twitch.
     audioMatrix: {
       buses: ['mic', 'music'],
       cells: [without('mic', 'kick'), without('music', 'twitch')],

@@ -1,4 +1,6 @@
-/** Plans which of the streamer's destinations get the program from this PC: all that can take it. */
+/**
+ * Decides which of the streamer's destinations get the program from this PC, and leaves out those that can't take it.
+ */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
@@ -11,16 +13,16 @@ import type { AskService } from './destination-answers.ts';
 import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from './resolution-gate.ts';
 
 export interface PlanRequest {
-  /** "__list__" asks for the destination list, an id for that destination's key. */
+  /** Asks the service. "__list__" returns the list of destinations, and a destination's id returns its key. */
   readonly ask: AskService;
-  /** Whether the broadcast of this plan may still go out. Asked after every wait. */
+  /** Tells whether the broadcast may still go on air. Asked again after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
-  /** Size of the main program, as the switcher keeps it. */
+  /** The size of the program as the switcher keeps it. Null without the switcher. */
   readonly canvas: Size | null;
-  /** Size of a main program that comes without the switcher. */
+  /** Finds out the size of a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
-  /** Addresses of the other canvases' pictures, by canvas id. */
+  /** The local addresses of additional pictures, such as a portrait picture, by the id of their canvas. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
   readonly audioTrackCount: number;
@@ -30,7 +32,7 @@ export interface PlanRequest {
 export interface PlannedDestinations {
   readonly outcome: 'planned';
   readonly destinations: readonly ResolvedDestination[];
-  /** The service has not answered for every destination, and may do so later. */
+  /** Whether the service has not answered for every destination, so that a later attempt may find more. */
   readonly canRetry: boolean;
   readonly skipped: readonly SkippedDestination[];
 }
@@ -51,7 +53,7 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   }
 
   const enabled = list.filter(({ isEnabled }) => isEnabled === true);
-  // Destinations on another canvas aren't limited by the size of the main canvas.
+  // Destinations with a picture of their own, such as portrait, are not limited by the size of the main picture.
   const getMainPicture = enabled.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
   const { skipped: tooLarge, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
   const kept = enabled.filter(({ id }) => !tooLarge.some((row) => row.id === id));
@@ -98,7 +100,7 @@ function failed(
   return { outcome: 'failed', message, canRetry, skipped };
 }
 
-/** Undefined for a destination without a usable key, which is left out. */
+/** Adds the key to a destination. Returns undefined if the key can't be used; the destination is then left out. */
 function withKey(destination: DestinationRecord, key: DestinationAnswer | undefined): ResolvedDestination | undefined {
   const isUsable = key && !Array.isArray(key) && key.serverUrl && key.streamKey;
   return isUsable ? { ...destination, resolvedKey: key } : undefined;
@@ -110,7 +112,7 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
   const plans = resolveDestAudioPlans({
     buses: audioMatrix.buses,
     cells: audioMatrix.cells,
-    // The studio has laid out its tracks for all destinations, including disabled ones.
+    // Takes all destinations into account, even disabled ones, because the studio has an audio track for each of them.
     destinations: audioMatrix.destinations,
     audioTrackCount,
   });

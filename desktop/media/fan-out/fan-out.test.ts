@@ -1,4 +1,4 @@
-/** How a broadcast goes on when the service is slow, silent or out of reach. */
+/** Tests how a broadcast goes on when the service is slow, silent or can't be reached. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import type { OwnerPresence } from '#protocol/engine-methods.ts';
@@ -17,7 +17,7 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
       twitch: keyOf('twitch'),
       kick: keyOf('kick'),
     } as Record<string, DestinationAnswer>,
-    /** How long the service takes for each answer. */
+    /** How long the simulated service takes for each answer, in milliseconds. */
     answersAfterMs: 0,
     owner: 'signed in' as OwnerPresence,
   };

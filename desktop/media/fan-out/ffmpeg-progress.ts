@@ -1,15 +1,18 @@
-/** Reads what ffmpeg writes to standard error: its progress, its input's description and its errors. */
+/** Reads what ffmpeg writes to standard error: its progress, the description of its input, and its errors. */
 
-/** The figures of one running ffmpeg, each set once ffmpeg has reported it. */
+/** What a running ffmpeg has reported. Each figure is missing until ffmpeg has reported it. */
 export interface FfmpegProgress {
-  /** Time of the latest complete progress block. Before the first block, the time at which the record was created. */
+  /**
+   * When ffmpeg last reported its progress completely. Before the first report, the time at which this record was
+   * created.
+   */
   readonly at: number;
-  /** "HH:MM:SS" of program sent. */
+  /** How much of the program ffmpeg has sent, as "HH:MM:SS". */
   readonly time?: string;
-  /** kbit/s, as ffmpeg prints it. */
+  /** The bitrate in kbit/s, as ffmpeg prints it. */
   readonly bitrate?: string;
   readonly fps?: string;
-  /** 1 is real time. */
+  /** The speed at which ffmpeg sends. 1 is real time. */
   readonly speed?: string;
   readonly bytes?: number;
   readonly drops?: number;
@@ -22,9 +25,12 @@ type Figures = Partial<FfmpegProgress>;
 
 export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
-  /** Figures found in the line. The last line of a progress block gives the time `at`. */
+  /** The figures that the line contains. Only the last line of a progress report sets the time `at`. */
   readonly figures: Figures;
-  /** Whether windows should show the figures now: a progress block is complete, or another line has told something. */
+  /**
+   * Whether the windows should show the figures now, because a progress report is complete or the line tells something
+   * else.
+   */
   readonly isNews: boolean;
 }
 
@@ -40,8 +46,8 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 }
 
 /**
- * Messages that sound like errors, but are none: every live FLV output ends with the first message, and after the
- * second message ffmpeg goes on without the graphics card.
+ * Matches messages that sound like errors but are harmless. Every live stream ends with the first message. After the
+ * second message, ffmpeg goes on without the graphics card.
  */
 const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 
@@ -50,7 +56,9 @@ export function looksLikeFfmpegError(line: string): boolean {
   return /\b(?:error|failed|invalid|unable to|cannot|fatal|denied|refused|timed out|time out)\b/i.test(line);
 }
 
-/** A value that ffmpeg doesn't know yet reads "N/A" and gives no figure. */
+/**
+ * Reads one figure of a progress report. If ffmpeg doesn't know a value yet, it writes "N/A", which gives no figure.
+ */
 function readFigure(key: string, value: string, now: number): Figures {
   switch (key) {
     case 'progress':
@@ -60,7 +68,8 @@ function readFigure(key: string, value: string, now: number): Figures {
     case 'bitrate':
       return found(/([\d.]+)\s*kbits\/s/, value, (bitrate) => ({ bitrate }));
     case 'fps':
-      // ffmpeg says 0 for the first second, while the rate from the input's description is right.
+      // In the first second, ffmpeg reports 0 frames per second. The frame rate from the description of the input is
+      // kept instead.
       return Number.parseFloat(value) > 0 ? { fps: wholeNumber(value) } : {};
     case 'speed':
       return found(/([\d.]+)x/, value, (speed) => ({ speed }));
@@ -73,7 +82,10 @@ function readFigure(key: string, value: string, now: number): Figures {
   }
 }
 
-/** A copied stream's size and frame rate stand only in the description of the input. */
+/**
+ * Reads the size and frame rate of the picture from ffmpeg's description of its input. ffmpeg tells them nowhere else
+ * if it only copies the picture.
+ */
 function readVideoStream(line: string): Figures {
   if (!line.startsWith('Stream #') || !line.includes('Video:')) return {};
   return {

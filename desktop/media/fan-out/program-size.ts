@@ -1,4 +1,4 @@
-/** Reads the size of a program out of its own publish. */
+/** Finds out the size of a program's picture from the program's own data. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { pictureSizeIn } from '#shared/irl/flv.ts';
@@ -7,7 +7,7 @@ import type { Size } from '#shared/streaming/canvas.ts';
 const LOOK_MS = 100;
 const LOOKS = 20;
 
-/** Waits a moment for the header that tells the size. Null if no header comes, or if it can't be read. */
+/** Waits a moment for the header that contains the size. Returns null if no header comes or if it can't be read. */
 export async function readProgramSize(publish: Pick<PublishSession, 'sequenceHeader'>): Promise<Size | null> {
   for (let look = 0; look < LOOKS; look++) {
     const header = publish.sequenceHeader('video');

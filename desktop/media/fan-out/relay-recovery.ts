@@ -1,21 +1,21 @@
-/** Watches for the moment at which a broadcast can move to the relay that the service would choose. */
+/** Checks regularly whether a broadcast can return to the relay that the service would choose. */
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
-/** Time between two checks once a relay has answered. */
+/** How long to wait between two checks once a relay has answered. */
 const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
 export interface RelayRecoveryWorld {
-  /** The relay that the service would choose now. */
+  /** Asks the service which relay it would choose now. */
   pickServer(): Promise<RelayServer | null>;
   probe(hostname: string): Promise<boolean>;
-  /** The relay that the broadcast is on. */
+  /** Returns the relay that the broadcast uses at the moment. */
   currentHost(): string | undefined;
-  /** Called when the broadcast is already on the relay that the service would choose. */
+  /** Called when the broadcast already uses the relay that the service would choose. */
   onArrived(): void;
-  /** Called when a relay has answered often enough to be trusted with the broadcast. */
+  /** Called when a relay has answered so often that the broadcast can return to it. */
   onRecovered(server: RelayServer): void;
 }
 
@@ -29,7 +29,7 @@ export class RelayRecovery {
 
   constructor(private readonly world: RelayRecoveryWorld) {}
 
-  /** Does nothing if the checks run already. */
+  /** Starts the checks, unless they are already running. */
   start(): void {
     if (this.#checks) return;
     this.#forget();
@@ -57,7 +57,7 @@ export class RelayRecovery {
   }
 
   async #check(): Promise<void> {
-    // The service's answer may come later than the next check.
+    // Skips this check if the previous check is still waiting for the service.
     if (this.#isChecking) return;
     this.#isChecking = true;
     try {

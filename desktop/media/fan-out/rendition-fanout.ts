@@ -1,4 +1,6 @@
-/** Decides where each destination reads its picture, and which copies of the program have to be made. */
+/**
+ * Decides from where each destination gets its picture, and which copies of the program in other sizes have to be made.
+ */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { Size } from '#shared/streaming/canvas.ts';
 import type { DestinationRecord } from '#shared/streaming/destination.ts';
@@ -6,26 +8,33 @@ import { renditionPlan } from '#shared/streaming/rendition-plan.ts';
 import { splitRtmpUrl } from './dest-args.ts';
 import type { TranscodeOutput } from './transcode-args.ts';
 
-/** One encode of the program. Its address contains the program's, so that another program gets another encode. */
+/**
+ * A copy of the program to encode. Its address contains the address of the program, so that each program has its own
+ * copies.
+ */
 export interface RenditionTranscode extends TranscodeOutput {
   readonly key: string;
   readonly destinationIds: readonly (string | number)[];
 }
 
 export interface RenditionFanout {
-  /** By the destination's id as text. */
+  /** The address from which each destination gets its picture, by the destination's id. */
   readonly sourceByDestId: ReadonlyMap<string, string>;
   readonly transcodes: readonly RenditionTranscode[];
 }
 
-/** `canvas` is null when unknown. The largest picture that a destination asks for is then taken as the canvas. */
+/**
+ * Plans the copies. If the size of the program (`canvas`) is unknown, the largest picture that a destination asks for
+ * counts as its size.
+ */
 export function deriveRenditionFanout(
   destinations: readonly DestinationRecord[],
   masterUrl: string,
   canvas: Size | null = null,
 ): RenditionFanout {
   const master = splitRtmpUrl(masterUrl);
-  // Each destination's ffmpeg picks its audio track by itself, so audio never calls for another encode.
+  // Ignores the audio settings. Each destination's ffmpeg picks its own audio track, so different sound needs no
+  // further copy.
   const silent = listOf(destinations)
     .filter(isRecord)
     .map((destination) => ({ ...destination, audioPlan: null, audio_plan: null }));

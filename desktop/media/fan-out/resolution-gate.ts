@@ -1,4 +1,4 @@
-/** Keeps the picture of a large canvas away from the platforms that would refuse it. */
+/** Keeps a picture that is too large for a platform away from that platform. */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
@@ -7,7 +7,7 @@ import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts
 export interface GateResult {
   readonly kept: DestinationRecord[];
   readonly skipped: SkippedDestination[];
-  /** Ids of the destinations that are kept only because a smaller copy will be made for them. */
+  /** The ids of destinations that can't take the full picture but get a smaller copy. */
   readonly renditionExemptIds: string[];
 }
 
@@ -33,7 +33,7 @@ export function splitDestinationsForCanvas(
   return result;
 }
 
-/** Skips a destination that was kept for a smaller copy, but has none: it would get the full picture. */
+/** Leaves out destinations that need a smaller copy but have none, because they would get the full picture. */
 export function skipMasterFedExemptDests(
   destinations: readonly ResolvedDestination[],
   renditionExemptIds: readonly string[],

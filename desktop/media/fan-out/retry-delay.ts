@@ -1,7 +1,7 @@
 const FIRST_MS = 3000;
 const LONGEST_MS = 60_000;
 
-/** Pause before the next try, after `retries` retries: twice as long each time, up to a minute. */
+/** Returns how long to wait before the next attempt. The wait doubles after each failed attempt, up to a minute. */
 export function retryDelayMs(retries: number): number {
   return Math.min(FIRST_MS * 2 ** retries, LONGEST_MS);
 }

@@ -2,19 +2,22 @@ import { expect, test } from 'vitest';
 import { SendLag } from './send-lag.ts';
 
 const SECOND = 1000;
-/** In each of these `seconds`, `comes` seconds of the program arrive, and `isSent` seconds of it are sent. */
+/**
+ * Describes a part of the test. In each of its `seconds`, `comes` seconds of the program arrive and `isSent` seconds
+ * are sent.
+ */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 
-/** The seconds after which `isLate` changed. */
+/** Returns the seconds at which `isLate` changed. */
 function turns(...parts: readonly Part[]): number[] {
   const lag = new SendLag();
-  // The program has run for an hour before ffmpeg starts.
+  // The program has already run for an hour when ffmpeg starts.
   let [second, program, sent] = [0, 3600 * SECOND, 0];
   const found: number[] = [];
   for (const [seconds, comes, isSent] of parts) {
     for (const until = second + seconds; second < until; second += 1) {
       const wasLate = lag.isLate;
-      // ffmpeg's figures are half a second old, and tell whole seconds.
+      // ffmpeg reports half a second late, and only whole seconds.
       lag.note(program, Math.floor((sent - SECOND / 2) / SECOND) * SECOND);
       if (lag.isLate !== wasLate) found.push(second);
       program += comes * SECOND;

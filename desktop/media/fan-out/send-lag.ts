@@ -1,26 +1,39 @@
-/** Measures how far a destination is behind the program. Their clocks begin at different times but run equally fast. */
+/**
+ * Measures how late a destination gets the program. Compares the program's clock with ffmpeg's clock, which begins at
+ * another time but runs at the same speed.
+ */
 
-/** Viewers are even later: the system's send buffers hold about two more seconds, which ffmpeg can't see. */
+/**
+ * How far a destination may fall behind before the streamer is warned. Viewers are about two seconds later still,
+ * because the system also buffers data.
+ */
 const LATE_MS = 8000;
 const IN_TIME_MS = 2000;
-/** Seconds without lag until a destination counts as in time, since a skipped part removes the lag only briefly. */
+/**
+ * How many seconds in a row a destination must be in time before the warning ends. A skipped part removes the delay
+ * only for a moment.
+ */
 const CAUGHT_UP_AFTER_SEC = 10;
 
 export class SendLag {
-  /** Viewers see the program too late and will miss parts, until the destination has caught up. */
+  /** Whether viewers see the program too late and will miss parts of it. */
   isLate = false;
   #programMs: number | undefined;
-  /** Smallest difference seen between the program's clock and ffmpeg's: the difference without any lag. */
+  /**
+   * The smallest difference seen between the program's clock and ffmpeg's clock. A larger difference means that the
+   * destination is behind.
+   */
   #leastAheadMs = Infinity;
   #inTimeSec = 0;
 
-  /** Call it once a second, with the position of the program and the time that ffmpeg says it has sent. */
+  /** Called once a second with the position of the program and the time that ffmpeg says it has sent. */
   note(programMs: number | undefined, sentMs: number): void {
-    // Compares with the position a second ago: ffmpeg reports late, and a source that resumes makes the program leap.
+    // Compares with the program's position a second ago, because ffmpeg reports late and the program may jump ahead
+    // when a source comes back.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;
-    // The difference is known even before ffmpeg sends, since ffmpeg has already begun to read.
+    // Notes the difference even before ffmpeg sends anything, because ffmpeg has already begun to read the program.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     if (dueMs === undefined || sentMs === 0) return;
     const lagMs = dueMs - sentMs - this.#leastAheadMs;

@@ -1,4 +1,4 @@
-/** Decides how one destination gets the program: what its ffmpeg reads, and which of three ways it sends. */
+/** Decides how one destination gets the program: what its ffmpeg reads, and in which of three ways it sends. */
 import { isDeepStrictEqual } from 'node:util';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -16,30 +16,30 @@ import {
 
 const DEFAULT_TS_PORT = 2936;
 
-/** The program as it can be sent right now; read afresh each time an ffmpeg starts. */
+/** Describes the program as it can be sent at the moment. Read again each time an ffmpeg starts. */
 export interface ProgramSource {
-  /** The program on the local ingest. */
+  /** The local address of the program. */
   readonly sourceUrl: string;
-  /** The delayed copy of the program on the local ingest. */
+  /** The local address of the copy of the program that can be delayed. Null if there is none. */
   readonly delayedSourceUrl: string | null;
-  /** Local sources of the canvases beside the main canvas, by canvas id. */
+  /** The local addresses of additional pictures, such as a portrait picture, by the id of their canvas. */
   readonly canvasSources: ReadonlyMap<string, string>;
-  /** The RERUDUDI_DESKTOP_MULTITRACK flag. */
+  /** Whether `RERUDUDI_DESKTOP_MULTITRACK` is set. Each destination can then get its own mix of the sound. */
   readonly multitrack: boolean;
   readonly multitrackActive: boolean;
   readonly audioTrackCount: number;
   readonly cloudRelay: CloudRelayConfig;
-  /** The relay chosen for the program, or null. */
+  /** The relay that was chosen for the program. Null if no relay is used. */
   readonly cloudHost: string | null;
 }
 
 export interface SendPlan {
-  /** What ffmpeg reads. */
+  /** The address from which ffmpeg reads the program. */
   readonly inputUrl: string;
   readonly args: readonly string[];
-  /** Where ffmpeg's standard output goes; none when ffmpeg sends by itself. */
+  /** The relay to which the app passes ffmpeg's output. Null if ffmpeg itself sends the program. */
   readonly tsUplink: TsTarget | null;
-  /** For the log. */
+  /** Lines for the log that explain the plan. */
   readonly notes: readonly string[];
 }
 
@@ -49,7 +49,10 @@ export interface TsTarget {
   readonly handshake: string;
 }
 
-/** The address at which every destination reads the main canvas. A program with several audio tracks has no delay. */
+/**
+ * Returns the address at which all destinations read the main picture. A program with several audio tracks can't be
+ * delayed.
+ */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);
   return chooseForwardSource({ delayedUrl: delayedSourceUrl, sourceUrl, available });
@@ -68,7 +71,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
       sourceUrl,
       url: withApplication(composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey)),
       audioPlan: destination.audioPlan,
-      // A copy in another size, or another canvas, has only the full mix.
+      // A copy in another size and an additional picture, such as portrait, have only the full mix of the sound.
       multitrack: sourceUrl === multicastSourceUrl(),
     }),
     tsUplink: null,
@@ -76,18 +79,18 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
   };
 }
 
-/** Adds the application "app", which Kick's server address lacks: ffmpeg would take the key for the application. */
+/** Adds the part "/app", which is missing in Kick's server address. Without it, ffmpeg would misread the stream key. */
 function withApplication(url: string): string {
   return url.replace(/^(rtmps?:\/\/[^/]+\.live-video\.net(?::\d+)?)\/([^/]+)$/i, '$1/app/$2');
 }
 
-/** Whether both are the same destination and get the program in the same way. */
+/** Tells whether two plans are for one destination and send the program to it in the same way. */
 export function isSentAlike(one: ResolvedDestination, other: ResolvedDestination, program: ProgramSource): boolean {
   const [args, otherArgs] = [one, other].map((destination) => planSending(destination, program).args);
   return one.id === other.id && isDeepStrictEqual(args, otherArgs);
 }
 
-/** Sends every audio track to the relay or the cloud studio; null when only the full mix can be sent. */
+/** Plans to send all audio tracks to the relay or the cloud studio. Returns null if only the full mix can be sent. */
 function planUplink(streamKey: string, sourceUrl: string, program: ProgramSource): SendPlan | null {
   const { cloudHost: host, cloudRelay, audioTrackCount: trackCount } = program;
   if (!program.multitrack || !program.multitrackActive || !host) return null;

@@ -1,4 +1,4 @@
-/** The destinations that get the program, each with its own process. */
+/** Holds the destinations that get the program, each with its own ffmpeg. */
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
 import { isSentAlike } from './send-plan.ts';
@@ -10,7 +10,7 @@ export interface SendersWorld extends DestWorld {
 
 export class Senders {
   #records: readonly DestProc[] = [];
-  /** Destinations that are no longer served, whose ffmpegs still end their output. */
+  /** Destinations that no longer get the program but whose ffmpeg is still ending its stream. */
   #leaving: readonly DestProc[] = [];
 
   constructor(private readonly world: SendersWorld) {}
@@ -19,17 +19,20 @@ export class Senders {
     return this.#records;
   }
 
-  /** Whether any destination is served: unless it is stopped, a destination has an ffmpeg or gets a new one. */
+  /** Whether any destination gets the program. Unless a destination is stopped, it has an ffmpeg or gets a new one. */
   get isSupplying(): boolean {
     return this.#records.some(({ isStopped }) => !isStopped);
   }
 
-  /** Some ffmpeg still runs, if only to end its output. */
+  /** Whether any ffmpeg is still running, even if only to end its stream. */
   get hasProcesses(): boolean {
     return [...this.#records, ...this.#leaving].some(({ isRunning }) => isRunning);
   }
 
-  /** Sends the program to these destinations alone, without a break for a destination that is already served alike. */
+  /**
+   * Sends the program to these destinations and to no others. Destinations that already get the program in the right
+   * way are not interrupted.
+   */
   serve(destinations: readonly ResolvedDestination[]): void {
     const program = this.world.source();
     const before = this.#records;
@@ -41,14 +44,14 @@ export class Senders {
     for (const record of gone) record.stop();
 
     for (const record of this.#records.filter((listed) => !before.includes(listed))) {
-      // A platform refuses a second publish under the same key, so the first publish has to end properly.
+      // Waits for the end of the old stream, because a platform refuses a second stream with the same key.
       const predecessor = this.#leaving.find(({ destination }) => destination.id === record.destination.id);
       if (predecessor) predecessor.once('exit', () => record.spawn());
       else record.spawn();
     }
   }
 
-  /** Stops every destination. All of them stay listed, as "stopped". */
+  /** Stops all destinations. The windows still list them as "stopped". */
   stopAll(): void {
     for (const record of this.#records) record.stop();
   }

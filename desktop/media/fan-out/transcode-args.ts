@@ -1,4 +1,4 @@
-/** The ffmpeg arguments that make one smaller or re-encoded copy of the program on the local ingest. */
+/** Builds the ffmpeg arguments that make a copy of the program in another size or format. */
 import { isCount } from '#shared/outside-data.ts';
 
 export interface TranscodeOutput {
@@ -11,9 +11,12 @@ export interface TranscodeOutput {
 }
 
 const QUIET = '-hide_banner -loglevel error -nostats'.split(' ');
-/** Decodes on the graphics card where that works, and otherwise without it. */
+/** Lets the graphics card decode the picture if it can. Otherwise the processor decodes it. */
 const DECODE = ['-hwaccel', 'auto'];
-/** Key frames as in the program: platforms want one every few seconds, but the encoder's default is about eight. */
+/**
+ * Puts key frames where the program has them. Platforms want a key frame every few seconds, but encoders would make
+ * them more rarely.
+ */
 const KEY_FRAMES = ['-force_key_frames', 'source'];
 const PUBLISH = '-pix_fmt yuv420p -c:a copy -f flv'.split(' ');
 
@@ -32,7 +35,10 @@ export function buildRenditionArgs({
   return [...QUIET, ...DECODE, '-i', masterUrl, ...encode, ...PUBLISH, outUrl];
 }
 
-/** libsvtav1 knows its presets by number only; 10 costs about as much as the "fast" of libx265. */
+/**
+ * The speed setting of each encoder. libsvtav1 takes only numbers; 10 needs about as much processor time as "fast" of
+ * libx265.
+ */
 const PRESETS = { libx264: 'fast', libx265: 'fast', libsvtav1: '10' };
 
 export function codecToEncoder(codec: string | null | undefined): keyof typeof PRESETS {

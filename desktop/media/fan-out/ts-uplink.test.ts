@@ -9,7 +9,7 @@ import { openTsUplink } from './ts-uplink.ts';
 const closers: (() => unknown)[] = [];
 afterEach(() => closers.splice(0).forEach((close) => close()));
 
-/** An endless program on its way to a relay that has stopped reading. */
+/** Sends an endless program to a relay that has stopped reading. */
 async function stall() {
   const relay = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1');
   await once(relay, 'listening');

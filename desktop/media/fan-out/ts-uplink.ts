@@ -1,19 +1,22 @@
-/** Carries ffmpeg's MPEG-TS to the relay over plain TCP. */
+/** Sends ffmpeg's output to the relay over a plain TCP connection. */
 import { connect } from 'node:net';
 import type { Readable } from 'node:stream';
 import type { TsTarget } from './send-plan.ts';
 
-/** How long a relay that no longer answers may hold a connection that the app has ended. */
+/** How long a connection that the app has ended may stay open if the relay no longer answers. */
 const LINGER_MS = 3000;
 
 export interface TsUplink {
-  /** The relay has not answered yet. */
+  /** Whether the relay has not answered yet. */
   readonly isConnecting: boolean;
-  /** Ends the stream in order, so that the relay sees its end and not a lost connection. */
+  /** Ends the connection properly, so that the relay sees the end of the stream and not a lost connection. */
   end(): void;
 }
 
-/** `onLost` is called once if the connection ends before the app ends it, with the reason if there is one. */
+/**
+ * Connects to the relay. Calls `onLost` once if the connection ends before the app ends it, with the reason if it is
+ * known.
+ */
 export function openTsUplink(
   { host, port, handshake }: TsTarget,
   program: Readable,
@@ -23,7 +26,7 @@ export function openTsUplink(
   let isOurEnd = false;
   let reason: string | null = null;
 
-  // Reads ffmpeg's output to its end: an ffmpeg that can't write ignores even an interrupt.
+  // Reads the rest of ffmpeg's output, because an ffmpeg that can't write ignores even an interrupt.
   const discardTheRest = (): void => {
     program.unpipe(socket);
     program.resume();
@@ -38,7 +41,7 @@ export function openTsUplink(
     discardTheRest();
     if (!isOurEnd) onLost(reason);
   });
-  // The relay says nothing, but only a socket that is read notices its end.
+  // The relay sends nothing back, but only a socket that is being read notices the end of the connection.
   socket.resume();
 
   return {

@@ -1,4 +1,4 @@
-/** Keeps the latest picture of what goes out in one file, for pages that can't play the stream itself. */
+/** Saves the latest picture of the program in a file, for pages that can't play the program as a video. */
 import { rmSync } from 'node:fs';
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -25,7 +25,7 @@ export class FrameSampler {
       name: 'preview',
       args: frameArgs(sourceUrl, framePath),
       isBackground: true,
-      // ffmpeg may have written once more since it was told to stop.
+      // Removes the picture again, because ffmpeg may have written it once more after it was told to stop.
       onGone: () => this.#sourceUrl ?? this.#removeFrame(),
       startFfmpeg,
     });
@@ -43,13 +43,13 @@ export class FrameSampler {
     try {
       rmSync(this.world.framePath, { force: true });
     } catch (error) {
-      // A page may be reading the picture.
+      // The file can't be removed while a page is reading the picture.
       console.warn(`[preview] the last preview picture could not be removed: ${errorText(error)}`);
     }
   }
 }
 
-/** Two pictures a second, each written over the one before. */
+/** Builds the ffmpeg arguments that save two pictures a second, each in place of the last. */
 function frameArgs(sourceUrl: string, framePath: string): string[] {
   const read = ['-hide_banner', '-loglevel', 'error', '-i', sourceUrl];
   return [...read, '-vf', 'fps=2,scale=480:-2', '-update', '1', '-y', framePath];

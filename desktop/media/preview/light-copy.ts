@@ -1,13 +1,13 @@
-/** Publishes a light copy of the program for the preview on pages, for as long as pages ask for it. */
+/** Makes a smaller copy of the program for the previews, as long as a page shows a preview. */
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { forOwnPublisher } from '#platform/rtmp/index.ts';
 import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
 import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
 
-/** The copy ends when no page has asked for it for this long. Pages that show the preview ask every few seconds. */
+/** How long the copy goes on after the last request of a page. Pages that show the preview ask every few seconds. */
 const GRACE_MS = 8000;
-/** An encode that can't work ends sooner than this. */
+/** How long ffmpeg has to run before the copy can be played. An ffmpeg that can't make the copy ends earlier. */
 const SETTLE_MS = 1500;
 
 export interface LightCopyWorld {
@@ -23,12 +23,12 @@ export class LightCopy {
 
   constructor(private readonly world: LightCopyWorld) {}
 
-  /** The copy can be played. */
+  /** Whether the copy can be played yet. */
   get isUp(): boolean {
     return (this.#transcode?.runningMs ?? 0) >= SETTLE_MS;
   }
 
-  /** A page shows `sourceUrl`. The copy ends if no page calls this again soon. */
+  /** Called regularly by each page that shows `sourceUrl`. The copy ends soon after the last call. */
   want(sourceUrl: string): void {
     if (sourceUrl !== this.#sourceUrl) this.#start(sourceUrl);
     clearTimeout(this.#grace);

@@ -1,15 +1,15 @@
-/** The addresses under which pages on this PC play the program, and the encode that makes a light copy for them. */
+/** Builds the addresses at which pages on this PC play the program, and the ffmpeg arguments for a smaller copy. */
 import { PREVIEW_APP, RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { isCount } from '#shared/outside-data.ts';
 
 export interface FlvSource {
-  /** "/mixed/1", or the same as a whole RTMP address. */
+  /** The path of a stream, such as "/mixed/1", or its whole RTMP address. */
   readonly sourcePathOrUrl: string | null | undefined;
   readonly flvPort: number;
   readonly host?: string;
 }
 
-/** The stream's name without its application. */
+/** Returns the last part of a stream's path, which is its name. */
 export function previewSessionKey(sourcePathOrUrl: string | null | undefined): string | null {
   return partsOf(sourcePathOrUrl)?.at(-1) ?? null;
 }
@@ -19,7 +19,7 @@ export function flvUrlForSource({ sourcePathOrUrl, flvPort, host = '127.0.0.1' }
   return parts && isCount(flvPort) ? `http://${host}:${flvPort}/${parts.join('/')}.flv` : null;
 }
 
-/** Where the light copy is published. */
+/** Returns the address to which ffmpeg sends the smaller copy of the program. */
 export function previewPublishUrl(source: {
   readonly sourcePathOrUrl: string | null | undefined;
   readonly rtmpHost?: string;
@@ -30,7 +30,7 @@ export function previewPublishUrl(source: {
   return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : RTMP_PORT}/${PREVIEW_APP}/${key}`;
 }
 
-/** Where pages play the light copy. */
+/** Returns the address at which pages play the smaller copy of the program. */
 export function previewFlvUrlForSource(source: FlvSource): string | null {
   const key = previewSessionKey(source.sourcePathOrUrl);
   return key && flvUrlForSource({ ...source, sourcePathOrUrl: `/${PREVIEW_APP}/${key}` });
@@ -47,7 +47,10 @@ export interface PreviewTranscode {
   readonly audio?: boolean;
 }
 
-/** A key frame each second, so that a player that joins has its picture soon. */
+/**
+ * Builds the ffmpeg arguments for the smaller copy. It has a key frame each second, so that a page soon shows a
+ * picture.
+ */
 export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[] {
   const { sourceUrl, publishUrl, preset = 'veryfast', hwaccel = true, audio = false } = transcode;
   const width = isCount(transcode.width) ? transcode.width : 854;
@@ -60,7 +63,7 @@ export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[]
   return [...read.split(' '), sourceUrl, ...`${picture} ${rate} ${sound} -f flv`.split(' '), publishUrl];
 }
 
-/** Application and name of a stream; null when either is missing. */
+/** Splits a stream's path into its two parts. Returns null if one of them is missing. */
 function partsOf(sourcePathOrUrl: string | null | undefined): string[] | null {
   const path = (sourcePathOrUrl ?? '').trim().replace(/^rtmps?:\/\/[^/]*/i, '');
   const parts = path

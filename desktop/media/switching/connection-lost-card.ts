@@ -1,6 +1,6 @@
 /**
- * The Connection Lost card, as the app ships it or rendered in another size. Viewers see it while every source is gone,
- * and while a delay builds for a streamer who has no card of their own.
+ * Loads the Connection Lost card and renders it in other sizes. Viewers see this card when every source is gone, and
+ * while a delay fills up if the streamer has no card of their own.
  */
 import { readFileSync } from 'node:fs';
 import { sharedFile } from '#platform/os/app-folders.ts';
@@ -10,13 +10,13 @@ import { fitConnectionCardArgs } from '#shared/irl/cards/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 
-/** A render takes some seconds; a render that hangs is ended. */
+/** How long the render of a card may take. It usually needs a few seconds. */
 const RENDER_LIMIT_MS = 60_000;
 
 export interface ConnectionLostCard {
   readonly path: string;
   readonly builtIn: readonly FlvTag[];
-  /** Takes some seconds for a size that has not been asked for before. */
+  /** Returns the card in another size. The first request for a size takes a few seconds. */
   readonly fitTo: (canvas: CompositeCanvas) => Promise<readonly FlvTag[]>;
 }
 
@@ -39,14 +39,17 @@ export function loadConnectionLostCard(): ConnectionLostCard {
       const size = `${canvas.width}x${canvas.height}`;
       const card = rendered.get(size) ?? render(cardPath, canvas);
       rendered.set(size, card);
-      // A failed render is tried again for the next program of this size.
+      // Forgets a failed render, so that the next program of this size tries again.
       card.catch(() => rendered.delete(size));
       return card;
     },
   };
 }
 
-/** Reads the card from ffmpeg's output: a temporary file would stay behind if the app ended meanwhile. */
+/**
+ * Renders the card and reads it directly from ffmpeg. A temporary file would stay behind if the app ended during the
+ * render.
+ */
 async function render(cardPath: string, canvas: CompositeCanvas): Promise<readonly FlvTag[]> {
   return parseFlvFile(await outputOf(fitConnectionCardArgs(cardPath, 'pipe:1', canvas)));
 }
@@ -65,7 +68,7 @@ function outputOf(args: readonly string[]): Promise<Buffer> {
         else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
       },
     });
-    // The last bytes may arrive after ffmpeg has ended.
+    // Waits for the last bytes, which may arrive after ffmpeg has ended.
     const isRead = new Promise((closed) =>
       ffmpeg.output?.on('data', (data: Buffer) => output.push(data)).once('close', closed),
     );

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A switcher with simulated publishes, which `play` lets deliver pictures or sound. */
+/** Creates a switcher with simulated streams. `play` lets these streams send pictures or sound. */
 function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> = {}) {
   const taps = new Map<string, Tap>();
   const told: string[] = [];
@@ -60,7 +60,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     const isKeyframe = kind === 'video';
     taps.get(id)?.({ kind, payload, timestamp: Date.now(), isKeyframe } as Parameters<Tap>[0]);
   };
-  /** Lets each publish send ten messages a second: key frames, or only sound. */
+  /** Lets each stream send ten messages a second, either key frames or only sound. */
   const play = (ids: string | string[], seconds: number, kind: 'audio' | 'video' = 'video') => {
     for (let frame = 0; frame < seconds * 10; frame++) {
       for (const id of [ids].flat()) send(id, kind);

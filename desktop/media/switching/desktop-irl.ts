@@ -1,6 +1,6 @@
 /**
- * Runs the switching session of this PC with the publishes on the local ingest. When a source ends, another source
- * takes over, the Connection Lost card holds the broadcast for a while, or the broadcast is over.
+ * Runs the switcher of this PC with the streams that the PC receives. If a source is lost, viewers see another source,
+ * or the Connection Lost card until a source comes back or the broadcast ends.
  */
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
 import type { PublishSession } from '#platform/rtmp/index.ts';
@@ -38,17 +38,25 @@ export interface DesktopIrlOptions {
   readonly rtmpListenPort: number;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => PublishSession | undefined;
-  /** Whether the studio composes the program. Asked before every decision, since the studio can end at any time. */
+  /**
+   * Tells whether the studio composes the program. Asked before every decision, because the studio can end at any time.
+   */
   readonly studioMode: () => boolean;
-  /** Whether the program may show the source in this slot now. */
+  /** Tells whether the program may show the source in this slot ("A" or "B") now. */
   readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
-  /** Only in studio mode: the broadcast has to end. */
+  /** Called only when the studio composes the program: the broadcast has to end. */
   readonly onStudioEnd: (reason: StudioEndReason) => void;
-  /** Only outside studio mode: viewers have seen the card for long enough, and the broadcast is over. */
+  /**
+   * Called only without the studio: viewers have seen the Connection Lost card for long enough, so the broadcast is
+   * over.
+   */
   readonly onCardEnd: () => void;
-  /** Only in studio mode: no source has a picture, and viewers see the Connection Lost card. */
+  /**
+   * Called only when the studio composes the program: no source has a picture, and viewers see the Connection Lost
+   * card.
+   */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
   readonly delaySpoolFactory?: () => DiskDelaySpool | undefined;
@@ -56,10 +64,10 @@ export interface DesktopIrlOptions {
   readonly onDelayDrained?: (notice: { at: number }) => void;
 }
 
-/** A publish that feeds the session. */
+/** A stream that the switcher reads. */
 interface Feed {
   readonly publishId: string;
-  /** Stops reading the publish. */
+  /** Stops the switcher from reading this stream. */
   readonly untap: () => void;
 }
 
@@ -73,12 +81,17 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #session: IrlSession | undefined;
   #reconnectCardEnabled = true;
   #reconnectGraceSec = DEFAULT_RECONNECT_GRACE_SEC;
-  /** The feed of each slot's picture, in the order in which the slots came. */
+  /** The stream that the switcher reads for each source, in the order in which the sources connected. */
   readonly #slots = new Map<string, Feed>();
-  /** The phone's own feed. Only this feed shows that the phone is gone: the studio goes on sending a picture. */
+  /**
+   * The stream that comes directly from the phone. Only this stream shows whether the phone is gone, because the studio
+   * goes on sending a picture.
+   */
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
-  /** The streamer has turned source A off, the phone or the studio: its end is no lost connection. */
+  /**
+   * Whether the streamer has turned off source A, which is the phone or the studio. Its end is then no lost connection.
+   */
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
     graceSec: () => this.#reconnectGraceSec,
@@ -86,12 +99,12 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     onOver: () => this.#giveUp(),
     log: (text) => this.#log(text),
   });
-  /** The streamer's choice of sources, which outlives each run of the switcher. */
+  /** The streamer's choice of sources, which stays when the switcher ends and starts again. */
   #state: AppliedState = { sourcePriority: ['A', 'B'], manualActive: undefined, autoPreemptOnRecovery: true };
   #delaySpool: DiskDelaySpool | undefined;
-  /** The card that the app ships, in the size of the program. */
+  /** The Connection Lost card in the size of the program. */
   #card: readonly FlvTag[] = [];
-  /** Settles once the card has the size of the program. */
+  /** Resolves once the Connection Lost card has been rendered in the size of the program. */
   #fitting: Promise<void> | undefined;
   #delayCardTags: readonly FlvTag[] = [];
   #delayCountdownTags: readonly FlvTag[] = [];
@@ -102,15 +115,13 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session !== undefined;
   }
 
-  /** The live session's buffer, whose drive is checked before the delay grows. */
+  /** The buffer on disk for the stream delay. Before a longer delay begins, the free space of its drive is checked. */
   get delaySpool(): DiskDelaySpool | undefined {
     return this.#delaySpool;
   }
 
-  // Publishes
-
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // The phone's own feed never goes on air: without the studio's picture, no source is back.
+    // Direct streams from the phone never go on air. Without the studio's picture, no source is back yet.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -128,9 +139,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   onRoleDone(publishId: string, role: string): void {
     if (this.#phone?.publishId === publishId) {
       this.#phone = undefined;
-      if (this.options.studioMode()) return; // the session notices the phone's silence by itself
+      if (this.options.studioMode()) return; // The switcher notices by itself that the phone has gone silent.
     }
-    // A publish that was replaced may end late, when the slot already belongs to the next publish.
+    // Frees the source only if the stream still belongs to it. The end of a replaced stream may arrive after the start
+    // of the next stream.
     if (this.#slots.get(role)?.publishId === publishId) this.#slots.delete(role);
     if (!this.#session || this.#slots.size > 0 || this.#endIfTurnedOff()) return;
     if (this.#reconnectCardEnabled) this.#session.forceFallback();
@@ -179,10 +191,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return session;
   }
 
-  /**
-   * Feeds the publish into the session, and returns the function that ends the feed. The bytes of the messages are
-   * shared, never copied.
-   */
+  /** Passes the data of a stream to the switcher, without copying it. Returns the function that stops this. */
   #tap(session: IrlSession, publishId: string, role: string, channel: Channel): () => void {
     const publish = this.options.getSession(publishId);
     if (!publish) {
@@ -206,14 +215,14 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Whether the phone's own feed, not this picture, shows that the source is alive. The channel can't tell: the
-   * studio's picture may arrive before this process knows of the studio.
+   * Whether the phone's own stream shows that source A is alive. The studio's picture doesn't show it, because the
+   * studio sends a picture even without the phone.
    */
   #isJudgedByPhone(role: string): boolean {
     return role === 'A' && this.#phoneJudge.isListenedTo && this.options.studioMode();
   }
 
-  /** Gets the shipped card in the size of the program, which differs from the card's own size. */
+  /** Renders the Connection Lost card in the size of the program. */
   async #fitCard(session: IrlSession, canvas: CompositeCanvas): Promise<void> {
     try {
       const card = await this.options.card.fitTo(canvas);
@@ -222,15 +231,14 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
       session.setFallbackTags(card);
       session.setDelayCardTags(this.#delayCard);
     } catch (error) {
-      this.#card = []; // a delay behind a card of the wrong size would break every destination
+      // Uses no card at all, because a card of the wrong size would break the stream to every destination.
+      this.#card = [];
       session.setDelayCardTags(this.#delayCard);
       console.warn(
         `[irl ${SESSION_ID}] no Connection Lost card in ${canvas.width}x${canvas.height}: ${errorText(error)}`,
       );
     }
   }
-
-  // The end of a broadcast
 
   #onSwitch(event: SwitchEvent): void {
     this.#log(`switch ${event.from ?? '-'} → ${event.to} (${event.reason})`);
@@ -241,7 +249,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.options.onSwitch(event);
   }
 
-  /** No source is left. After the delayed rest, the broadcast waits behind the card for a while, or ends. */
+  /**
+   * Called when no source is left. Once delayed viewers have seen the rest, they see the Connection Lost card for a
+   * while, or the broadcast ends.
+   */
   #lostEverySource(how: string): void {
     if (this.#unseenMs > 0) {
       this.#grace.postpone(this.#unseenMs, () => this.#lostEverySource(how));
@@ -254,26 +265,30 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // While a delay builds, viewers see its card. They first get the part that was recorded behind the card.
+    // Viewers who still wait for a delayed program first get the part that was recorded while they saw the card.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
     const wasStudio = this.options.studioMode();
-    // Only the streamer's OBS was on air, and it is gone. Nobody has asked for the studio's picture.
+    // Only the streamer's OBS was on air, and it is gone. Nobody has asked for the studio's picture, so the broadcast
+    // ends.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // If there is a source whose picture has another size, the broadcast goes on with it in a new program.
+    // If another source sends a picture of another size, the broadcast goes on with that source in a new program.
     if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }
 
-  /** Whether a source sends a picture. `hasPicture` alone can't tell: it stays true just after a source has gone. */
+  /**
+   * Whether a source sends a picture. `hasPicture` alone isn't enough, because it stays true for a moment after a
+   * source has gone.
+   */
   get #isPictureThere(): boolean {
     return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
   }
 
-  /** The streamer ended the broadcast for everyone. The studio goes on composing, ready for the next broadcast. */
+  /** Takes the order to end the broadcast for everyone. The studio goes on, ready for the next broadcast. */
   forceEnd(): void {
     if (!this.#session) return;
     this.#grace.end();
@@ -287,7 +302,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     }
   }
 
-  /** The streamer turned source A off, the phone or the studio. Any other source goes on. */
+  /** Called when the streamer has turned off source A, which is the phone or the studio. Other sources go on. */
   sourceATurnedOff(): void {
     this.#phoneJudge.dismiss(steadyNow());
     if (this.options.studioMode()) return;
@@ -295,12 +310,15 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#endIfTurnedOff();
   }
 
-  /** This PC can't read the phone's own feed. Until it can, the studio's picture shows that source A is alive. */
+  /**
+   * Called when this PC can't read the phone's own stream. Until it can, the studio's picture counts as the sign that
+   * source A is alive.
+   */
   phoneUnheard(): void {
     this.#phoneJudge.forget();
   }
 
-  /** Ends the program if source A was turned off and was its last source: the card would wait for nothing. */
+  /** Ends the program if its only source was turned off. The Connection Lost card would wait for nothing. */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
     if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());
@@ -308,7 +326,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return isOver;
   }
 
-  /** A new broadcast begins. A phone that left before it doesn't count as lost. */
+  /** Called when a new broadcast begins. A phone that left earlier doesn't count as lost. */
   goLiveOrdered(): void {
     if (!this.#phone) this.#phoneJudge.dismiss(steadyNow());
   }
@@ -328,11 +346,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#slots.clear();
     this.#phone?.untap();
     this.#phone = undefined;
-    session?.stop(); // which also removes the delay's buffer
-    if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() }); // a Stop may be waiting for this
+    session?.stop(); // Also removes the delay's buffer from the disk.
+    // A Stop may still be waiting for delayed viewers.
+    if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() });
   }
-
-  // Settings
 
   setReconnectCardConfig(enabled: boolean, graceSec: number): void {
     this.#reconnectCardEnabled = enabled;
@@ -355,7 +372,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     if (this.#state.manualActive !== before.manualActive) this.#session?.setManualActive(this.#state.manualActive);
   }
 
-  /** A stall of the main process doesn't count as a lost studio, but a silent phone still counts as lost. */
+  /**
+   * Called when the main process stood still for a moment. The studio then doesn't count as lost, but a silent phone
+   * still does.
+   */
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
     const ms = Math.round(stallMs);
@@ -371,8 +391,6 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     }
   }
 
-  // State for the windows and the service
-
   activeSource(): string | null {
     return this.#session?.switcher.active ?? null;
   }
@@ -382,7 +400,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return source === FALLBACK ? null : source;
   }
 
-  /** The studio sends a picture even without a phone, so its slot A counts only while a phone is connected. */
+  /**
+   * Returns the sources that are connected. Source A counts only with a phone, because the studio also sends a picture
+   * without a phone.
+   */
   liveSlots(): string[] {
     const isPhoneMissing = this.options.studioMode() && !this.#phone;
     return [...this.#slots.keys()].filter((slot) => !(slot === 'A' && isPhoneMissing));
@@ -399,8 +420,6 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   lockedCanvas(): CompositeCanvas | null {
     return this.#session?.lockedCanvas() ?? null;
   }
-
-  // The stream delay, which the session holds between the switcher and the program
 
   setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
     return this.#session?.setDelay(sec, options) ?? { ...NO_STUDIO, targetSec: 0, clamped: false };
@@ -423,7 +442,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Whether there is a picture to delay. Also true while viewers see only the card: the first picture is then delayed.
+   * Whether there is a picture that can be delayed. Also true while viewers see only the card, so that the first
+   * picture is already delayed.
    */
   get hostsDelay(): boolean {
     const isBegun = this.lockedCanvas() !== null || this.activeSource() === FALLBACK;
@@ -447,11 +467,14 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   async cardFits(): Promise<void> {
-    await Promise.resolve(); // the session reports the source on air just before it asks for a card
+    // Waits a moment, because the switcher asks for a card only after it has reported its new source.
+    await Promise.resolve();
     await this.#fitting;
   }
 
-  /** An empty list brings back the card that the app ships. */
+  /**
+   * Sets the card that viewers see while a delay fills up. An empty list brings back the card that comes with the app.
+   */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#delayCardTags = tags;
     return this.#session?.setDelayCardTags(this.#delayCard) ?? REMEMBERED;
@@ -470,7 +493,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** Undefined when the drive can't hold the buffer: the broadcast then goes on without a delay. */
+  /** Returns undefined if the drive can't hold the delay's buffer. The broadcast then goes on without a delay. */
   #newDelaySpool(): DiskDelaySpool | undefined {
     try {
       return this.options.delaySpoolFactory?.();

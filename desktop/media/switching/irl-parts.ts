@@ -1,4 +1,4 @@
-/** Joins source switching and the phone's pulls to the engine. */
+/** Connects the switcher and the phone's streams to the broadcast. */
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
@@ -58,7 +58,8 @@ export function createPhonePulls(
     name: 'irl-puller',
     rtmpListenPort,
     destPath: SOURCE_A,
-    // The studio gets the phone's picture by itself, and the phone must not take over a plain broadcast.
+    // The studio gets the phone's picture by itself. Without the studio, the phone must not replace an OBS that is on
+    // air without the switcher.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
     startFfmpeg,
@@ -93,7 +94,7 @@ export function createPhonePulls(
   };
 }
 
-/** Logs a failed call to the main process; the broadcast never waits for the answer. */
+/** Writes a failed call to the log. The broadcast never waits for the main process to answer. */
 function tell(what: string, call: Promise<void>): void {
   call.catch((error: unknown) => console.warn(`[streaming] studio ${what} threw: ${errorText(error)}`));
 }

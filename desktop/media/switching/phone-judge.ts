@@ -1,9 +1,9 @@
 /**
- * Decides what shows that the studio's phone is alive: the phone's own feed once it has delivered something, and the
- * studio's picture before that. The picture alone can't tell, since the studio also composes without a phone.
+ * Decides how the app recognises that the phone is still connected to the studio: by the phone's own stream, or by the
+ * studio's picture until the phone's stream has delivered something.
  */
 
-/** For up to this long, the relay still delivers the last pictures of a phone that has left. */
+/** How long the relay may still deliver the last pictures of a phone that has left. */
 const LAST_PICTURES_MS = 10_000;
 
 export class PhoneJudge {
@@ -14,20 +14,23 @@ export class PhoneJudge {
     return this.#isListenedTo;
   }
 
-  /** A message of the phone's own feed has come. Returns whether the feed decides if the phone is alive. */
+  /**
+   * Called when data from the phone's own stream has arrived. Returns whether this stream decides if the phone is still
+   * connected.
+   */
   hear(now: number): boolean {
     this.#isListenedTo ||= now >= this.#countsFrom;
     return this.#isListenedTo;
   }
 
-  /** From now on the studio's picture decides, until the phone's own feed delivers again. */
+  /** Lets the studio's picture decide until the phone's own stream delivers something again. */
   forget(): void {
     this.#isListenedTo = false;
   }
 
   /**
-   * The phone's broadcast is over. Its feed counts again only if the phone stays connected: the silence of a phone that
-   * has left would keep the studio off air after the next Go Live.
+   * Called when the phone's broadcast is over. Its stream counts again only if the phone stays connected: otherwise its
+   * silence would keep the studio off air after the next Go Live.
    */
   dismiss(now: number): void {
     this.forget();

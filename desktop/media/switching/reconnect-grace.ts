@@ -1,11 +1,11 @@
-/** Decides how long the Connection Lost card holds a broadcast without a picture, until the broadcast is over. */
+/** Decides how long viewers see the Connection Lost card before a broadcast without a picture ends. */
 
-/** A source that is back takes this long at most to show its picture. */
+/** How long a source that has come back may take to show its picture. */
 const PICTURE_DUE_MS = 15_000;
 
 export interface ReconnectGraceWorld {
   readonly graceSec: () => number;
-  /** A source sends pictures and may be on air in a moment. */
+  /** Tells whether a source sends pictures, so that it may be on air in a moment. */
   readonly isPictureThere: () => boolean;
   readonly onOver: () => void;
   readonly log: (text: string) => void;
@@ -18,7 +18,8 @@ export class ReconnectGrace {
   constructor(private readonly world: ReconnectGraceWorld) {}
 
   /**
-   * The card is on air, and the sources have `graceSec` seconds to come back. A second call doesn't prolong the wait.
+   * Gives the lost sources `graceSec` seconds to come back, while viewers see the Connection Lost card. A second call
+   * doesn't prolong the wait.
    */
   begin(why: string): void {
     if (this.#timer) return;
@@ -27,25 +28,29 @@ export class ReconnectGrace {
     this.#wait(seconds * 1000, () => this.giveUp());
   }
 
-  /** Delays the grace, for example until delayed viewers have seen what the lost sources sent. */
+  /** Begins the wait later, for example when delayed viewers have seen everything that the lost sources sent. */
   postpone(ms: number, then: () => void): void {
     if (!this.#timer) this.#wait(ms, then);
   }
 
-  /** The broadcast is over, unless a source has a picture: the picture gets a moment to go on air. */
+  /** Ends the broadcast. If a source has a picture, it first gets a moment to go on air. */
   giveUp(): void {
     if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);
     else this.world.onOver();
   }
 
-  /** A source is back and has a moment to show its picture. Without a picture, the grace begins again. */
+  /**
+   * Called when a source has come back. If it shows no picture within a moment, the wait for lost sources begins again.
+   */
   sourceIsBack(): void {
     if (!this.#timer) return;
     this.#wait(PICTURE_DUE_MS, () => this.begin('no picture from the source that is back'));
     this.#isPictureDue = true;
   }
 
-  /** The source that was back is gone again without a picture, so that the next grace can begin at once. */
+  /**
+   * Called when the source that had come back is gone again without a picture. The next wait can then begin at once.
+   */
   sourceIsGone(): void {
     if (this.#isPictureDue) this.end();
   }

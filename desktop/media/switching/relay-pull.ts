@@ -1,25 +1,30 @@
-/** Pulls the phone's picture from the cloud relay into the local ingest, and retries for as long as it is wanted. */
+/** Fetches the phone's picture from the relay to this PC, and tries again until the picture is no longer wanted. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { forOwnPublisher } from '#platform/rtmp/index.ts';
 import { forLiveOutput } from '../live-output.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
-/** Must be short: a studio publishes within a second of its start, and is refused while the phone has its path. */
+/**
+ * How often the app checks whether the studio has started. The check must be quick: a starting studio can't connect
+ * while the phone's picture uses its address.
+ */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
 
 export interface RelayPullOptions {
-  /** Prefix of the log lines. */
+  /** The name with which the log lines begin. */
   readonly name: 'irl-puller' | 'irl-health';
   readonly rtmpListenPort: number;
-  /** The path on the local ingest where the picture arrives. */
+  /** The path at which the picture arrives on this PC. */
   readonly destPath: string;
-  /** False while the phone's picture would disturb the studio or a plain broadcast. */
+  /**
+   * Returns false while the phone's picture would disturb the studio, or an OBS that is on air without the switcher.
+   */
   readonly mayPull?: () => boolean;
-  /** Logs once that the phone isn't live, so that a streamer who waits for the phone finds out why. */
+  /** Whether the log tells once that the phone isn't live, so that a streamer who waits for the phone finds out why. */
   readonly saysNoFeed: boolean;
-  /** Called when ffmpeg can't run. The phone may be live all the same. */
+  /** Called when ffmpeg can't run. The phone may still be live. */
   readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -30,7 +35,7 @@ export class RelayPull {
   #relayUrl: string | undefined;
   #ffmpeg: Ffmpeg | undefined;
   #timer: NodeJS.Timeout | undefined;
-  /** Troubles already logged, so that a lasting trouble is logged once. */
+  /** The problems that are already in the log. A problem that lasts is written only once. */
   readonly #said = new Set<Trouble>();
 
   constructor(private readonly options: RelayPullOptions) {}
@@ -39,7 +44,10 @@ export class RelayPull {
     return this.#relayUrl !== undefined;
   }
 
-  /** A pull from the same address goes on, a pull from another address is replaced. True when a new pull begins. */
+  /**
+   * Begins to fetch the picture from this address and returns true. Returns false if the picture already comes from
+   * there.
+   */
   start(relayUrl: string): boolean {
     if (relayUrl === this.#relayUrl) return false;
     this.stop();
@@ -77,9 +85,9 @@ export class RelayPull {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
         if (isConnected) this.#said.delete('feed');
-        // If the app itself ended the pull to make way for the studio, the end says nothing about the phone.
+        // If the app itself ended ffmpeg to make way for the studio, the end of ffmpeg says nothing about the phone.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
-        // A running ffmpeg first prints its own name. When memory is short, Windows ends ffmpeg before that.
+        // A working ffmpeg first prints its name. When memory is short, Windows ends ffmpeg even before that.
         if (lastLine === '') this.options.onCannotRun?.();
         this.#pullIn(RETRY_MS, relayUrl);
       },
@@ -97,7 +105,10 @@ export class RelayPull {
     this.#timer = setTimeout(() => this.#pull(relayUrl), delayMs).unref();
   }
 
-  /** Ends the pull once the studio has started, which publishes on the same path of the local ingest. */
+  /**
+   * Stops ffmpeg when the studio has started, because the studio needs the address at which the phone's picture
+   * arrives.
+   */
   #yieldWhenInTheWay(ffmpeg: Ffmpeg): void {
     this.#timer = setTimeout(() => {
       if (this.#mayPull) this.#yieldWhenInTheWay(ffmpeg);
@@ -121,13 +132,13 @@ export class RelayPull {
   }
 }
 
-/** ffmpeg ends when it has read nothing for 5 s. */
+/** Builds the ffmpeg arguments. ffmpeg gives up if the relay sends nothing for five seconds. */
 export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: string): string[] {
   const destination = forOwnPublisher(`rtmp://127.0.0.1:${rtmpListenPort}${destPath}`);
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];
 }
 
-/** The part of the address that may be logged: the rest contains the streamer's key. */
+/** Returns the part of an address that may be written to the log. The rest contains the streamer's secret key. */
 export function relayHost(url: string): string {
   return URL.canParse(url) ? new URL(url).host : 'the relay';
 }

@@ -1,27 +1,30 @@
-/** Simulated ffmpegs: a test sees what each ffmpeg reads and writes, prints its lines and decides how it ends. */
+/**
+ * Simulates ffmpeg for tests. A test sees what each ffmpeg reads and writes, and decides what it prints and how it
+ * ends.
+ */
 import type { Ffmpeg, FfmpegExit, FfmpegOptions, StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 export interface PaperFfmpeg {
   readonly input: string;
   readonly output: string;
-  /** The app has told this ffmpeg to end. */
+  /** Whether the app has told this ffmpeg to end. */
   isTold: boolean;
   readonly say: (line: string) => void;
-  /** Ends with exit code 0, unless `how` says otherwise. */
+  /** Ends the simulated ffmpeg, with exit code 0 unless `how` says otherwise. */
   readonly end: (how?: Partial<FfmpegExit>) => void;
 }
 
 export interface PaperFfmpegOptions {
   readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
-  /** False for a PC without a usable ffmpeg. */
+  /** Returns whether ffmpeg can be started. False simulates a PC without a usable ffmpeg. */
   readonly canLaunch?: (() => boolean) | undefined;
-  /** Time that an ffmpeg takes to end once told. The app kills an ffmpeg that takes too long. */
+  /** Returns how long ffmpeg takes to end after the app has told it to. The app kills an ffmpeg that takes too long. */
   readonly endsAfterMs?: (() => number) | undefined;
 }
 
 export interface PaperFfmpegs {
   readonly startFfmpeg: StartFfmpeg;
-  /** All ffmpegs ever started, oldest first. */
+  /** All simulated ffmpegs that were ever started, the oldest first. */
   readonly started: readonly PaperFfmpeg[];
   readonly running: ReadonlySet<PaperFfmpeg>;
 }

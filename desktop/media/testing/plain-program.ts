@@ -1,4 +1,4 @@
-/** A program without a delay, other canvases, further audio tracks or a relay. */
+/** Describes the simplest program for tests: without a delay, a relay, additional pictures or separate audio tracks. */
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 
 export function plainProgram(sourceUrl: string): ProgramSource {

@@ -1,11 +1,14 @@
 /**
- * Tells the kind of a downloaded file by its first bytes. ffmpeg would open anything, even a playlist of private files
- * on this PC, so it only gets pictures and clips.
+ * Tells by the first bytes of a downloaded file whether it is a picture or a clip. Other files never reach ffmpeg,
+ * which would open anything, even a playlist of private files on this PC.
  */
 
 export type ArtKind = 'image' | 'animation' | 'video';
 
-/** Every signature begins at the first byte: a comment further down in a playlist may contain any bytes. */
+/**
+ * Lists how each file format begins. Bytes further down in a file prove nothing, since a comment in a playlist may
+ * contain any bytes.
+ */
 const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
   ['image', '\x89PNG'],
   ['image', '\xff\xd8\xff'],
@@ -23,7 +26,7 @@ const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, 
   ['video', '\0\0\x01\xba'],
 ];
 
-/** Undefined for any other file. */
+/** Returns undefined if the file is neither a picture nor a video. */
 export function artKind(firstBytes: Uint8Array): ArtKind | undefined {
   const text = Buffer.from(firstBytes).toString('latin1');
   const isOf = (start: string, further = '', offset = 0) => text.startsWith(start) && text.startsWith(further, offset);

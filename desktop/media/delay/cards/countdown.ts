@@ -1,9 +1,9 @@
-/** Draws the countdown on the card, and builds the ffmpeg arguments for the clip that counts down the last minute. */
+/** Builds the ffmpeg arguments for the countdown on the card that viewers see while a stream delay fills up. */
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { buildCardArgs, resolveProfile, type CardCanvas, type CardProfile } from '#shared/irl/cards/card-profile.ts';
 
-/** Length of the countdown clip, which viewers see in place of the plain card for the last minute of a wait. */
+/** Length of the clip that counts down the last minute until viewers see the delayed stream. */
 export const COUNTDOWN_SEC = 60;
 
 const FONTS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
@@ -24,12 +24,15 @@ export function fontCandidates(platform: NodeJS.Platform = process.platform): re
   return FONTS[platform] ?? OTHER_FONTS;
 }
 
-/** Null if this PC has none of the fonts. Viewers then see the card without a countdown. */
+/** Finds a font for the countdown. Returns null if this PC has none of the fonts; viewers then see no countdown. */
 export function resolveFontFile(candidates = fontCandidates(), exists = existsSync): string | null {
   return candidates.find((file) => exists(file)) ?? null;
 }
 
-/** ffmpeg's filters take no path with a drive letter: ffmpeg runs in the font's folder and gets only the file name. */
+/**
+ * Prepares a font's path for ffmpeg's filters, which take no path with a drive letter. For such a path, ffmpeg runs in
+ * the font's folder and gets only the file name.
+ */
 export function fontForFilter(fontFile: string): { fontFile: string; cwd?: string } {
   return /^[a-z]:/i.test(fontFile) ? { fontFile: basename(fontFile), cwd: dirname(fontFile) } : { fontFile };
 }
@@ -42,7 +45,10 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /** The seconds left on the first frame, for a countdown that shows minutes. */
+  /**
+   * The number of seconds at which a countdown of several minutes begins. A countdown of a minute or less leaves it
+   * out.
+   */
   readonly startSec?: number;
   readonly label?: string;
 }
@@ -77,7 +83,10 @@ export interface CountdownClip {
   readonly seconds?: number;
 }
 
-/** The ffmpeg arguments for the last minute: the card plays over and over, with the seconds left drawn on it. */
+/**
+ * Builds the ffmpeg arguments for the clip that counts down the last minute: the card plays over and over, with the
+ * remaining seconds drawn on it.
+ */
 export function buildCountdownArgs({ cardPath, outPath, canvas, fontFile, seconds = COUNTDOWN_SEC }: CountdownClip) {
   return buildCardArgs({
     items: [{ kind: 'video', durationSec: seconds, loop: true }],

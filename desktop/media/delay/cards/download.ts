@@ -1,4 +1,7 @@
-/** Downloads a picture or clip that a streamer has chosen for their card, within limits of size and time. */
+/**
+ * Downloads a picture or clip that the streamer has chosen for their card, which viewers see while a stream delay fills
+ * up. The size and the time of a download are limited.
+ */
 import { createWriteStream } from 'node:fs';
 import { get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
@@ -6,10 +9,13 @@ import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 
 export const MAX_DOWNLOAD_BYTES = 64 * 1024 * 1024;
-/** Longest time without any data on the connection. */
+/** How long a download may go on without receiving any data. */
 export const DOWNLOAD_TIMEOUT_MS = 20_000;
 const MAX_REDIRECTS = 5;
-/** Longest time for a whole download: a server that sends a byte now and then must not hold up the card. */
+/**
+ * How long a whole download may take. Without this limit, a server could block the card for ever by sending a byte now
+ * and then.
+ */
 const MAX_TOTAL_MS = 120_000;
 
 export interface DownloadLimits {
@@ -19,7 +25,7 @@ export interface DownloadLimits {
 
 export type Download = (url: string, destPath: string, limits?: DownloadLimits) => Promise<string>;
 
-/** Answers `destPath`, or throws with the reason. */
+/** Downloads `url` to the file `destPath` and returns `destPath`. Throws if the download fails. */
 export const downloadTo: Download = async (url, destPath, limits = {}) => {
   const { maxBytes = MAX_DOWNLOAD_BYTES, timeoutMs = DOWNLOAD_TIMEOUT_MS } = limits;
   const signal = AbortSignal.timeout(MAX_TOTAL_MS);

@@ -1,4 +1,4 @@
-/** Runs ffmpeg once to make a clip, within a time limit. */
+/** Runs ffmpeg once to make a clip, and ends ffmpeg if it takes too long. */
 import { startFfmpeg, type Ffmpeg, type FfmpegOptions } from '#platform/os/ffmpeg.ts';
 
 export interface RenderResult {

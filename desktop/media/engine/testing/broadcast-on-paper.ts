@@ -1,4 +1,4 @@
-/** A broadcast whose ffmpegs are only simulated. */
+/** Creates a broadcast with simulated ffmpegs for tests. */
 import type { DestinationAnswer } from '#shared/streaming/destination.ts';
 import { createPaperFfmpegs, type PaperFfmpegOptions } from '../../testing/paper-ffmpeg.ts';
 import { plainProgram } from '../../testing/plain-program.ts';
