@@ -1,13 +1,13 @@
-/** Tells the streamer the address and the password that stream controllers on this PC need to reach the managed OBS. */
+/** Tells the streamer the address and the password that stream controllers on this PC need to control the studio. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { generateWebsocketSecret, obsWebsocketSecret } from './controller-password.ts';
 
 export interface ExternalControlWorld {
   readonly preferences: Preferences;
-  /** The remote-control port of the latest studio; the usual port while no studio has started yet. */
+  /** Returns the port on which the latest studio can be controlled, or the usual port if no studio has started yet. */
   readonly port: () => number;
-  /** The studio that runs or starts. Its password is undefined until the start is through. */
+  /** Returns the studio that runs or is starting. Its password is undefined until the start is complete. */
   readonly studio: () => { readonly password: string | undefined } | undefined;
 }
 

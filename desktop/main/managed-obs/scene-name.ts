@@ -1,18 +1,26 @@
-/** Names the OBS scenes that the app makes, one for each scene of the service, and recognises them by name. */
+/**
+ * Names the scenes that the app makes in OBS, one for each scene of the service, and recognises them by their names.
+ */
 import { asText } from '#shared/outside-data.ts';
 
 export const SCENE_PREFIX = 'VeskStream';
-/** Some PCs still have scenes named "ReruDudi-…", which must be found, not built twice. */
+/**
+ * Matches the names of the service's scenes in OBS. Some PCs still have scenes with names such as "ReruDudi-7", which
+ * the app must find and not build a second time.
+ */
 export const MANAGED_SCENE_RE = /^(?:ReruDudi|VeskStream)-([0-9]+)$/;
 
-/** The name of the scene that is used where no scene of the service is at hand. */
+/** The name of the OBS scene that is used when no scene of the service is known. */
 export const STUDIO_SCENE_NAME = 'VeskStream-Studio';
 export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 
-/** The app makes this scene and removes it at once, to test OBS or to make OBS save. No list of scenes may show it. */
+/**
+ * The name of a scene that the app adds to OBS and removes at once, to test OBS or to make it save. No list of scenes
+ * may show it.
+ */
 export const PROBE_SCENE = '__zorv_mutate_probe__';
 
-/** Scenes that are of use only while OBS starts. OBS itself makes the empty "Scene". */
+/** The names of scenes that are of use only while OBS starts. OBS itself makes the empty "Scene". */
 export const ARTIFACT_SCENES: ReadonlySet<string> = new Set([
   'Scene',
   PROBE_SCENE,
@@ -24,7 +32,10 @@ export function sceneNameForId(id: number | string): string {
   return `${SCENE_PREFIX}-${id}`;
 }
 
-/** Answers the id as text, because the name may have leading zeros. */
+/**
+ * Reads the id of a scene of the service from the scene's name in OBS. The id stays a text, because it may have leading
+ * zeros.
+ */
 export function parseManagedSceneId(name: unknown): string | undefined {
   return MANAGED_SCENE_RE.exec(asText(name))?.[1];
 }
@@ -33,7 +44,9 @@ export function isManagedSceneName(name: unknown): boolean {
   return parseManagedSceneId(name) !== undefined;
 }
 
-/** Recognises scenes and inputs that the app makes for a moment. OBS may have added a number to their names. */
+/**
+ * Returns whether the app has added this scene or input to OBS for a moment. OBS may have added a number to the name.
+ */
 export function isInternalProbe(name: unknown): boolean {
   return /zorv_(?:devicelist|mutate)_probe/.test(asText(name));
 }

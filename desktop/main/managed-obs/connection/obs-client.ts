@@ -1,6 +1,6 @@
 /**
- * A client of obs-websocket 5, the remote control of an OBS. The client only talks to an OBS that asks for a password,
- * because the streamer's own OBS may answer on the same port.
+ * Sends requests to a running OBS through its remote control (obs-websocket 5). The client refuses an OBS that asks for
+ * no password, because the streamer's own OBS may answer on the same port.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
@@ -15,11 +15,14 @@ export interface ObsEvent {
 }
 
 export interface ObsClient {
-  /** Fails when OBS refuses (`ObsRefusal`) or goes away. An OBS that hangs never answers: `call` sets a time limit. */
+  /**
+   * Sends OBS a request. Fails when OBS refuses it or goes away. An OBS that hangs never answers, so use `call`, which
+   * sets a time limit.
+   */
   readonly request: (type: string, data?: ObsData) => Promise<ObsData>;
-  /** Answers a function that removes the listener. */
+  /** Calls the listener for every event that OBS reports. Returns a function that removes the listener. */
   readonly onEvent: (listener: (event: ObsEvent) => void) => () => void;
-  /** Aborted once the connection has ended, whether OBS or the app ended it. */
+  /** This signal is aborted once the connection to OBS has ended, whether OBS or the app ended it. */
   readonly gone: AbortSignal;
   readonly close: () => void;
 }
@@ -27,14 +30,14 @@ export interface ObsClient {
 export interface ObsAddress {
   readonly port: number;
   readonly password: string;
-  /** Ends the connection attempt. Once connected, the signal has no effect. */
+  /** Aborting this signal ends the attempt to connect. Once the app is connected to OBS, the signal has no effect. */
   readonly signal?: AbortSignal;
 }
 
 export class ObsRefusal extends Error {
   constructor(
     requestType: string,
-    /** The status code of obs-websocket, such as 600 for a name that OBS doesn't know. */
+    /** The status code that OBS gives for its refusal, such as 600 for a name that OBS doesn't know. */
     readonly code: number,
     comment: string,
   ) {
@@ -42,14 +45,14 @@ export class ObsRefusal extends Error {
   }
 }
 
-/** Another program than the managed OBS answers on the port. */
+/** The error when a program other than the app's hidden OBS answers on the port of the remote control. */
 export class ForeignAnswer extends Error {}
 
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
 /**
- * OBS calls these events "All", but leaves out frequent events such as `ITEM_TRANSFORMS`. No other event tells that the
- * streamer drags an item.
+ * Asks OBS for all events that it calls "All". Frequent events such as `ITEM_TRANSFORMS` aren't among them, but no
+ * other event tells that the streamer drags an item.
  */
 const ALL_EVENTS = 0x7ff;
 const ITEM_TRANSFORMS = 1 << 19;

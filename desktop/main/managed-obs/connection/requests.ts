@@ -1,4 +1,7 @@
-/** Requests to OBS with time limits and retries: an OBS that hangs or has only just started may never answer. */
+/**
+ * Sends requests to OBS with time limits and retries, because an OBS that hangs or has only just started may never
+ * answer.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { ObsClient, ObsData } from './obs-client.ts';
@@ -13,7 +16,10 @@ const READY_GATE_CALL_TIMEOUT_MS = 2000;
 type Requests = Pick<ObsClient, 'request'>;
 export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
-/** `isLaunchArmDeadlock` looks for the words "timed out" in the error. */
+/**
+ * Sends OBS a request with a time limit. `isLaunchArmDeadlock` recognises an OBS that hangs by the words "timed out" in
+ * the error.
+ */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_resolve, reject) => {
@@ -24,15 +30,21 @@ export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CA
 
 export interface RetryOptions {
   readonly retries?: number;
-  /** Called before each retry with its number, counted from 1. */
+  /** The function that is called before each retry, with the number of the retry counted from 1. */
   readonly onRetry?: (retry: number) => void;
-  /** Aborted when a retry is useless: OBS is gone, or nobody waits for the answer any more. */
+  /**
+   * The signal that ends the retries once they are useless, because OBS is gone or nobody waits for the answer any
+   * more.
+   */
   readonly until?: AbortSignal | undefined;
-  /** True for an error that every retry would meet again. */
+  /** Returns true for an error that no retry could cure, so that the app doesn't try again. */
   readonly isFinal?: (error: unknown) => boolean;
 }
 
-/** Fails with the error of the last attempt. */
+/**
+ * Repeats an attempt until it succeeds or all retries are used up. Then the function fails with the error of the last
+ * attempt.
+ */
 export async function callWithRetry<Answer>(
   attempt: () => Promise<Answer>,
   { retries = SCENE_OP_RETRIES, onRetry, until, isFinal }: RetryOptions = {},
@@ -56,8 +68,8 @@ export interface ReadyGateOptions {
 }
 
 /**
- * Waits until OBS can list its scenes, which takes some seconds longer than its first answer. False if OBS never lists
- * them; the caller may go on all the same, because later requests are retried.
+ * Waits until OBS can list its scenes, which takes some seconds longer than its first answer. Returns false if OBS
+ * never lists them. The caller may go on all the same, because later requests are retried.
  */
 export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
   const {
@@ -77,7 +89,7 @@ export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {
   return false;
 }
 
-/** The size of the picture that the running OBS composes; undefined when OBS doesn't tell it. */
+/** Returns the size of the picture that the running OBS composes, or undefined if OBS doesn't tell the size. */
 export async function obsCanvas(obs: Requests): Promise<{ width: number; height: number } | undefined> {
   try {
     const { baseWidth, baseHeight } = await call(obs, 'GetVideoSettings');

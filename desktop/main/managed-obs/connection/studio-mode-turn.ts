@@ -1,16 +1,22 @@
-/** Sends OBS no other request while it changes its studio mode: it crashes if it's asked for its scenes then. */
+/**
+ * Holds back all other requests while OBS switches its "studio mode" on or off, because OBS crashes if the app asks for
+ * its scenes at that moment.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ObsClient } from './obs-client.ts';
 
-/** The longest wait for the answers to other requests. If an answer takes longer, OBS hangs. */
+/**
+ * How long a change of OBS's studio mode waits for the answers to earlier requests. If an answer takes longer, OBS
+ * hangs.
+ */
 const WAIT_MS = 2000;
 
 type Request = ObsClient['request'];
 
 export function withStudioModeAlone(request: Request): Request {
-  /** Requests that OBS has yet to answer. */
+  /** The requests that OBS has yet to answer. */
   const open = new Set<Promise<unknown>>();
-  /** Settles once OBS has changed its studio mode. */
+  /** The promise that settles once OBS has changed its studio mode. */
   let change: Promise<unknown> | undefined;
 
   const ask: Request = (...question) => {
@@ -25,7 +31,7 @@ export function withStudioModeAlone(request: Request): Request {
     const isQuiet = Promise.race([Promise.all([...open, change]), sleep(WAIT_MS)]);
     const answer = isQuiet.then(() => ask(type, data));
     const changed = answer
-      .catch(() => undefined) // The caller hears of the failure.
+      .catch(() => undefined) // The caller of the request gets this error through `answer`.
       .then(() => {
         if (change === changed) change = undefined;
       });

@@ -1,6 +1,4 @@
-/**
- * Copies the managed OBS for the portrait studio, because two OBS processes can't share one portable profile.
- */
+/** Copies OBS for the picture in portrait format, because two OBS processes can't share one profile. */
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -8,10 +6,16 @@ import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { errorText } from '#shared/error-text.ts';
 import { obsExePath } from './install.ts';
 
-/** The files of a profile that can be copied while OBS runs. The browser's cache can't: OBS locks it. */
+/**
+ * The files of an OBS profile that can be copied while OBS runs. OBS locks the cache of its built-in browser, so the
+ * cache can't be copied.
+ */
 const SKELETON = ['global.ini', 'user.ini', 'basic'];
 
-/** Answers `targetDir` once it holds a complete copy of `baseDir`. Fails when the copy fails. */
+/**
+ * Copies the OBS in `baseDir` to `targetDir`, unless a complete copy is there already. Returns `targetDir`, and fails
+ * when the copy fails.
+ */
 export function ensureInstanceMirror(baseDir: string, targetDir: string): string {
   if (isMirrorComplete(targetDir)) return targetDir;
   const copy = beginMirror(baseDir, targetDir);
@@ -19,7 +23,9 @@ export function ensureInstanceMirror(baseDir: string, targetDir: string): string
   return copy.finish();
 }
 
-/** Like `ensureInstanceMirror`, but the app goes on working while some hundred megabytes are copied. */
+/**
+ * Copies OBS as `ensureInstanceMirror` does, but lets the app go on working while some hundred megabytes are copied.
+ */
 export async function copyInstanceAhead(baseDir: string, targetDir: string): Promise<string> {
   if (isMirrorComplete(targetDir)) return targetDir;
   const copy = beginMirror(baseDir, targetDir);
@@ -27,7 +33,9 @@ export async function copyInstanceAhead(baseDir: string, targetDir: string): Pro
   return copy.finish();
 }
 
-/** Looks for the data as well: an interrupted copy may hold only the program. */
+/**
+ * Returns whether the folder holds both the program and the data of OBS. An interrupted copy may hold only the program.
+ */
 function isMirrorComplete(targetDir: string): boolean {
   return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
 }
@@ -61,7 +69,10 @@ function beginMirror(baseDir: string, targetDir: string) {
   };
 }
 
-/** A file that can't be copied is skipped: OBS then starts with its defaults. */
+/**
+ * Copies the settings of OBS. A file that can't be copied is skipped, and OBS starts with its default settings in place
+ * of that file.
+ */
 function copyConfigSkeleton(baseDir: string, targetDir: string): void {
   for (const name of SKELETON) {
     const [from, to] = [baseDir, targetDir].map((dir) => join(dir, 'config/obs-studio', name)) as [string, string];

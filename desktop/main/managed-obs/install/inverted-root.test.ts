@@ -42,7 +42,10 @@ test('links are renewed after the install folder moved, and a real folder in the
   expect(existsSync(join(root, 'data.displaced/older'))).toBe(false);
 });
 
-/** Writes into each place a profile that holds the place's name. "linked" is reached through a link. */
+/**
+ * Writes an OBS profile into each of the named folders. The profile's text is the name of its folder. The install
+ * folder only has a link to the folder "linked".
+ */
 function layProfiles(places: readonly string[]): void {
   if (places.includes('root')) lay(join(root, 'config', PROFILE), 'root');
   if (places.includes('legacy')) lay(join(folder, 'legacy', PROFILE), 'legacy');
@@ -60,7 +63,8 @@ test.each([
   [[], undefined, []],
 ])('with profiles in %j, OBS gets the profile from "%s"', (places, expected, steps) => {
   layProfiles(places);
-  lay(join(root, 'config/obs-studio/left-by-a-crash'), ''); // A crash left this file; it makes no profile.
+  // This lone file, left behind by an OBS that crashed, is not a profile.
+  lay(join(root, 'config/obs-studio/left-by-a-crash'), '');
   const { ok, actions } = ensureInvertedRoot(installed, root, { legacyTargetDir: join(folder, 'legacy') });
   expect([ok, ...actions.slice(3)]).toEqual([true, ...steps]);
   expect(profileIn(join(root, 'config'))).toBe(expected);
@@ -78,7 +82,9 @@ const OPERATIONS = [
   'unlinkSync',
 ] as const;
 
-/** The real file system, except that `count` operations fail in a row, from operation number `first` on. */
+/**
+ * Returns the real file system with a fault: `count` operations fail in a row, beginning with operation number `first`.
+ */
 function failingFs(first: number, count: number): { fs: InvertedRootFs; calls: () => number } {
   let calls = 0;
   const failing = OPERATIONS.map((name) => [

@@ -1,6 +1,6 @@
 /**
- * Ends every process that runs from a managed OBS folder, and no other. An OBS left behind by a crash would keep the
- * port of the next OBS, or go on publishing as if the streamer were live.
+ * Ends every process that runs from a folder of the app's own OBS, and no other process. An OBS left behind by a crash
+ * would keep the port of the next OBS, or go on publishing as if the streamer were live.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { runPowershell } from '#platform/os/powershell.ts';
@@ -9,7 +9,10 @@ import { isCount } from '#shared/outside-data.ts';
 
 const SWEEP_LIMIT_MS = 8000;
 
-/** Each prefix ends in a backslash, so that a folder never matches its neighbour `<folder>-obs-portrait`. */
+/**
+ * The PowerShell script that ends every process whose program lies in one of the folders. Each prefix ends in a
+ * backslash, so that a folder never matches its neighbour `<folder>-obs-portrait`.
+ */
 const SWEEP = `
   $prefixes = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
   Get-CimInstance Win32_Process | Where-Object {
@@ -19,11 +22,11 @@ const SWEEP = `
   exit 0`;
 
 export interface ReapOptions {
-  /** Processes to end at once, together with their child processes. */
+  /** The ids of processes that are ended at once, together with their child processes. */
   readonly pids?: readonly (number | undefined)[];
 }
 
-/** Answers once all processes have ended or the time limit is over. Never fails. */
+/** Ends all processes that run from the given folders. Never fails, and gives up after a time limit. */
 export async function reapManagedObs(baseDirs: readonly string[], { pids = [] }: ReapOptions = {}): Promise<void> {
   for (const pid of pids.filter(isCount)) void killProcessTree(pid).catch(() => undefined);
   const sweep = process.platform === 'win32' ? sweepWindows : sweepLinux;
@@ -36,8 +39,8 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
 }
 
 /**
- * Development starts OBS through a script, so only the first word of the command line tells the OBS folder. Reads are
- * synchronous because `/proc` answers from memory: asynchronous reads took ten times as long.
+ * Recognises OBS by the first word of a command line, because a developer's OBS is started by a script. `/proc` is read
+ * synchronously, because asynchronous reads took ten times as long.
  */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
   for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {
@@ -45,7 +48,7 @@ async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
       const [program = ''] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
       if (baseDirs.some((baseDir) => reapMatches(baseDir, program))) process.kill(pid, 'SIGKILL');
     } catch {
-      // The process has ended since the folder was listed.
+      // The process has ended since `/proc` was listed.
     }
   }
 }

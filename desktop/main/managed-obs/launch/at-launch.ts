@@ -1,9 +1,12 @@
-/** Decides whether the managed OBS starts warm with the app, and whether a start that failed is worth another try. */
+/** Decides whether the studio starts together with the app, and whether the app tries again after a failed start. */
 
 export interface LaunchArmContext {
-  /** The streamer's setting that OBS starts with the app. */
+  /** Whether the streamer has chosen in the settings that the studio starts together with the app. */
   readonly enabled?: boolean;
-  /** The app was started into the tray at login, so it has no window that could show a preview. */
+  /**
+   * Whether Windows started the app in the tray when the user logged in. The app then has no window that could show a
+   * preview.
+   */
   readonly startedHidden?: boolean;
   readonly studioAlreadyArmed?: boolean;
 }
@@ -18,9 +21,15 @@ export interface ArmResult {
   readonly error?: string;
 }
 
-/** The number of attempts with an OBS that hangs on scene changes. There are few, because each one restarts OBS. */
+/**
+ * How often the app tries to start an OBS that hangs on scene changes. The number is low, because each attempt restarts
+ * OBS.
+ */
 export const LAUNCH_ARM_DEADLOCK_CAP = 3;
-/** The attempts last ten minutes, because the streamer may have yet to sign in. */
+/**
+ * How often the app tries to start the studio. All attempts together last ten minutes, because the streamer may have
+ * yet to sign in.
+ */
 const MAX_ATTEMPTS = 40;
 
 export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmDecision {
@@ -30,17 +39,22 @@ export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmD
   return { arm: true, reason: 'arm' };
 }
 
-/** True when OBS runs, but doesn't carry out changes of its scenes. */
+/** Returns whether the start failed because OBS runs, but doesn't carry out changes to its scenes. */
 export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
   return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
 }
 
-/** True when OBS itself has failed. Before OBS starts, other things may fail, such as the service or the sign-in. */
+/**
+ * Returns whether OBS itself has failed. Before OBS starts, other things may fail, such as the service or the sign-in.
+ */
 export function hasObsFailed(result: ArmResult): boolean {
   return hasFailedWith(result, 'obs');
 }
 
-/** `attempt` is the number of the attempt that has just ended with `result`, counted from 1. */
+/**
+ * Returns whether the app should try again to start the studio. `attempt` is the number of the attempt that has just
+ * ended with `result`, counted from 1.
+ */
 export function shouldRetryLaunchArm(
   result: ArmResult | undefined,
   attempt: number,

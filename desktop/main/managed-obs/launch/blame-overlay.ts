@@ -8,13 +8,13 @@ import type { SceneLike, ToldScenes } from '../service-reads.ts';
 interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
   readonly baseUrl: string;
   readonly hangs: HangRecovery;
-  /** True when OBS hung while it loaded all scenes, false when it hung while it switched to the active scene. */
+  /** Whether OBS hung while it loaded all scenes. If false, OBS hung while it switched to the active scene. */
   readonly isLoading?: boolean;
 }
 
 /**
- * Blames a source that has hung OBS before, or else a source that is new since the last good start. Other sources come
- * last, because OBS has already shown them without hanging.
+ * Blames a source that has made OBS hang before, or else a source that is new since the last good start of OBS. Other
+ * sources come last, because OBS has already shown them without hanging.
  */
 export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
   const active = list.find(({ id }) => id === activeId);
@@ -31,7 +31,7 @@ export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = fal
   const blamed =
     scenes.map((row) => riskiest(row, ({ id }) => hangs.isNew(row.id, id))).find(Boolean) ??
     riskiest(active, ({ visible }) => visible === true) ??
-    // Hidden sources come last: OBS loads them, but hardly does anything with them.
+    // Hidden sources are blamed last, because OBS loads them, but hardly does anything with them.
     riskiest(active, ({ visible }) => visible !== true);
   if (!blamed) return;
   const { sceneId, source } = blamed;

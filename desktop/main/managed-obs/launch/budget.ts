@@ -1,18 +1,25 @@
-/** How long and how often a launch tries to reach an OBS that has only just started. */
+/**
+ * The limits for requests to an OBS that has only just started: how often the app repeats them, and how long it waits
+ * for an answer.
+ */
 
 export interface Budget {
   /**
-   * True for the first of two attempts. It soon gives up an OBS that ignores changes, which only a restart can cure.
+   * Whether this is the first of two attempts to start OBS. The first attempt soon gives up an OBS that ignores
+   * changes, because only a restart cures such an OBS.
    */
   readonly isColdFast: boolean;
   readonly readyLooks: number;
   /** How many times a failed step is repeated, when the app builds a scene or switches to the active scene. */
   readonly retries: number;
-  /** The time limit of each request in these steps. */
+  /** The time limit of each request with which the app builds a scene or switches to the active scene. */
   readonly timeoutMs: number;
 }
 
 export const COLD_FAST: Budget = { isColdFast: true, readyLooks: 6, retries: 2, timeoutMs: 2500 };
 export const PATIENT: Budget = { isColdFast: false, readyLooks: 24, retries: 15, timeoutMs: 2500 };
-/** With the plugin for the vertical canvas, a just-started OBS stays busy for longer. */
+/**
+ * Gives OBS more time if it has the plugin for a vertical picture, because it then stays busy for longer after its
+ * start.
+ */
 export const PATIENT_WITH_PLUGIN: Budget = { ...PATIENT, readyLooks: 40, timeoutMs: 9000 };

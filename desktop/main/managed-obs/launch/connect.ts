@@ -1,4 +1,4 @@
-/** Connects to an OBS that has only just been started. */
+/** Connects the app to the remote control of an OBS that the app has only just started. */
 import { canConnect } from '#platform/os/can-connect.ts';
 import { sleep } from '#platform/os/sleep.ts';
 import { connectObs, ForeignAnswer, type ObsAddress, type ObsClient } from '../connection/obs-client.ts';
@@ -12,21 +12,24 @@ const KNOCK_EVERY_MS = 50;
 
 export interface StartedObs extends ObsAddress {
   /**
-   * A random value in the profile of this OBS, by which the app recognises it. Undefined when it couldn't be written.
+   * A random value that the app wrote into this OBS's profile, to recognise the OBS by it. Undefined if the value
+   * couldn't be written.
    */
   readonly mark?: string | undefined;
-  /** Called when OBS runs, but has never answered. */
+  /** The function that is called if OBS runs, but has never answered. */
   readonly onSilence?: () => void;
 }
 
 /**
- * Answers a connected client. Undefined when OBS never answers, or another program answers on its port. Never fails.
+ * Returns a client that is connected to OBS. Returns undefined if OBS never answers, or if another program answers on
+ * its port. Never fails.
  */
 export async function connectWithRetry(
   { signal, onSilence, ...started }: StartedObs,
   attempts = CONNECT_ATTEMPTS,
 ): Promise<ObsClient | undefined> {
-  // Limits the time, not the number of attempts: OBS may accept a connection and then hang for seconds.
+  // The loop limits the time, not the number of attempts, because OBS may accept a connection and then hang for
+  // seconds.
   const end = performance.now() + attempts * PAUSE_MS;
   for (let attempt = 1; performance.now() < end && !signal?.aborted; attempt++) {
     const isOpen = await portOpens(started.port, PAUSE_MS, signal);
@@ -45,7 +48,10 @@ export async function connectWithRetry(
   return undefined;
 }
 
-/** Makes one attempt with a time limit, because a just-started OBS may accept the connection and then never answer. */
+/**
+ * Makes one attempt to connect, with a time limit, because an OBS that has just started may accept the connection and
+ * then never answer.
+ */
 async function connectOnce({ mark, ...address }: StartedObs): Promise<ObsClient> {
   const limit = AbortSignal.timeout(CONNECT_ATTEMPT_TIMEOUT_MS);
   const signal = address.signal ? AbortSignal.any([address.signal, limit]) : limit;
@@ -60,7 +66,10 @@ async function connectOnce({ mark, ...address }: StartedObs): Promise<ObsClient>
   }
 }
 
-/** Throws unless OBS knows the mark: another program that has taken the port must not get the streamer's keys. */
+/**
+ * Throws unless OBS knows the random value that the app wrote into its profile. Another program that has taken the port
+ * must not get the streamer's keys.
+ */
 async function checkMark(client: ObsClient, mark: string): Promise<void> {
   const [parameterCategory, parameterName] = MARK;
   const question = { parameterCategory, parameterName };
@@ -68,7 +77,10 @@ async function checkMark(client: ObsClient, mark: string): Promise<void> {
   if (parameterValue !== mark) throw new ForeignAnswer("Another program answers on the studio's port");
 }
 
-/** Waits until OBS has loaded its scenes and opens its port. Frequent tries save half a second on average. */
+/**
+ * Waits until OBS has loaded its scenes and opened its port. Trying every 50 ms, not every second, saves half a second
+ * on average.
+ */
 async function portOpens(port: number, withinMs: number, until?: AbortSignal): Promise<boolean> {
   const end = performance.now() + withinMs;
   while (performance.now() < end && !until?.aborted) {

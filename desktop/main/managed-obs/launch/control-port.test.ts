@@ -6,7 +6,7 @@ import { chooseControlPort } from './control-port.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Listens on the port like the remote control of another OBS, which ends after `forMs`. */
+/** Occupies a port as the remote control of another OBS would, and frees it after `forMs` milliseconds. */
 async function listen(port: number, forMs = Infinity) {
   const server = createServer().listen(port, '0.0.0.0');
   await once(server, 'listening');

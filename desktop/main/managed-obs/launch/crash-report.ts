@@ -9,7 +9,10 @@ import { listNames, profileRoot } from '../profile/files.ts';
 
 const LOOK_EVERY_MS = 500;
 
-/** Called when OBS starts: crash reports that exist by then are from earlier processes. */
+/**
+ * Kills OBS as soon as it writes a crash report. Call this function when OBS starts, because reports that exist by then
+ * count as reports of earlier processes.
+ */
 export function endOnceCrashed(
   { baseDir, log }: { readonly baseDir: string; readonly log: string },
   obs: Pick<ChildProcess, 'kill'>,

@@ -1,6 +1,6 @@
 /**
- * Starts the portrait studio, a second managed OBS that composes and publishes the portrait scenes. It runs from its
- * own copy of the program, so that neither studio can end or change the other.
+ * Starts a second hidden OBS, which composes and publishes the scenes in portrait format. It runs from its own copy of
+ * the program, so that neither OBS can end or change the other.
  */
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -24,29 +24,29 @@ import { prepareProfile } from './prepare-profile.ts';
 
 export interface PortraitInputs extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly plan: SecondInstancePlan;
-  /** The password of the remote control. */
+  /** The password of the remote control of the second OBS. */
   readonly password: string;
 }
 
 export interface PortraitLaunchWorld {
-  /** The folder that the landscape studio runs from. */
+  /** The folder of the first hidden OBS, which composes the landscape picture. */
   readonly landscapeBaseDir: string;
   readonly ownProgram: OwnProgram;
   readonly watchdogScript?: string;
-  /** Set by developers, who keep the window of OBS visible. */
+  /** Whether the window of OBS stays visible. Only developers set this. */
   readonly showsWindow?: boolean;
 }
 
 export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
   readonly ws: ObsClient;
   readonly canvasId: SecondInstancePlan['canvasId'];
-  /** Never fails. Completes when OBS is gone. */
+  /** Ends the second OBS and waits until it is gone. Never fails. */
   readonly stop: () => Promise<void>;
 }
 
 const SCENE_OP_CALL_TIMEOUT_MS = 2500;
 
-/** Either answers a running portrait studio or leaves no process behind. */
+/** Starts the second OBS. If the start fails, the function throws and leaves no process behind. */
 export async function startPortraitInstance(
   inputs: PortraitInputs,
   world: PortraitLaunchWorld,

@@ -15,7 +15,8 @@ const USED = '{"sources": [{"id": "scene", "name": "Game", "settings": {"items":
 const SEEDED = { '.zorv-local-seeded': '{}' };
 
 /**
- * Writes the collections of the streamer's own OBS (`own`) and of the studio (`managed`), which `start` then prepares.
+ * Writes the scene collections of the streamer's own OBS (`own`) and of the studio (`managed`). The function `start`
+ * then prepares the studio as a start of the app would.
  */
 function setUp(own: string, managed: Readonly<Record<string, string>>) {
   const [baseDir, roaming] = [temporaryFolder(), temporaryFolder()];
@@ -30,7 +31,7 @@ function setUp(own: string, managed: Readonly<Record<string, string>>) {
   const request = { baseDir, list, isVertical: false, ...compiler };
   return {
     scenes,
-    /** The collection file that OBS would open. */
+    /** Returns the file name of the scene collection that OBS would open. */
     opened: () => activeCollectionPath(baseDir)?.slice(scenes.length + 1),
     start: ({ diskLoad = true, ...more }: { diskLoad?: boolean } & Partial<ScenesRequest> = {}) =>
       prepareScenes({ ...request, ...more, flags: { diskLoad, localObsScenes: true } }),
@@ -110,7 +111,7 @@ test('each account finds its scenes as it left them, even if another account has
   lay(path, JSON.stringify({ ...read(), sources: [...read().sources, own, logo] }));
   const madeByA = () => read().sources.filter(({ name }) => ['Outro', 'Logo'].includes(name));
 
-  // The streamer has duplicated the collection with OBS's menu.
+  // The streamer has duplicated the scene collection with OBS's menu.
   lay(join(scenes, 'Copy.json'), readFileSync(path, 'utf8'));
   await startFor('b', small, large);
   expect(madeByA()).toEqual([]);

@@ -1,18 +1,18 @@
-/** Decides whose scenes the managed OBS opens. */
+/** Decides whether the studio shows the service's scenes or the scenes of the streamer's own OBS. */
 import type { ManagedScenesState } from '../profile/local-scenes.ts';
 
 /**
- * "model": the service's scenes. "copy-local": scenes that are now copied from the streamer's own OBS. "authoritative":
- * scenes that were copied earlier, and may have been edited in the managed OBS since.
+ * Whose scenes the studio shows. "model": the service's scenes. "copy-local": scenes that are now copied from the
+ * streamer's own OBS. "authoritative": scenes that were copied earlier, and may have been edited in the studio since.
  */
 export type SceneSource = 'authoritative' | 'copy-local' | 'model';
 
 export interface SceneSourceFacts {
-  /** True when the scenes of the streamer's own OBS may be used at all. */
+  /** Whether the studio may use the scenes of the streamer's own OBS at all. */
   readonly localFlag: boolean;
-  /** True when OBS loads its scenes from files, false when the app builds them in the running OBS. */
+  /** Whether OBS loads its scenes from files. If false, the app builds the scenes in the running OBS. */
   readonly diskLoad: boolean;
-  /** True when the streamer's own OBS has scenes that can be copied. */
+  /** Whether the streamer's own OBS has scenes that can be copied. */
   readonly localScenesActive: boolean;
   readonly managedState: ManagedScenesState;
 }

@@ -1,4 +1,7 @@
-/** Controls the running studio. Operations wait for each other, so that none meets a half-built scene. */
+/**
+ * Controls the running studio. Each operation waits until the one before has ended, so that none of them meets a
+ * half-built scene.
+ */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -30,38 +33,47 @@ import type { SceneSource } from './scene-source.ts';
 import type { StudioScenes } from './studio-scenes.ts';
 
 export interface ApplySceneOptions {
-  /** Puts the scene on program after the build, unless this is false. */
+  /** Whether OBS shows the scene after it was built. The default is true. */
   readonly activate?: boolean;
-  /** Also rebuilds a scene that the streamer edits in OBS itself. */
+  /** Whether the app also rebuilds a scene that the streamer edits in OBS itself. */
   readonly fromModel?: boolean;
-  /** Aborted when OBS opens another scene collection, in which the same item ids belong to other items. */
+  /**
+   * This signal is aborted when OBS opens another scene collection, in which the same item ids belong to other items.
+   */
   readonly signal?: AbortSignal;
 }
 
 export interface StudioHandle
   extends Pick<ObsProgram, 'obs' | 'watchdog' | 'port'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
-  /** True when OBS streams straight to Twitch. This stream ends only with OBS. */
+  /** Whether OBS streams straight to Twitch. Such a stream ends only when OBS ends. */
   readonly streamsToTwitch: boolean;
-  /** Only with "model" may the scenes in OBS be changed to follow the service. */
+  /**
+   * Whose scenes OBS shows. The app may change the scenes in OBS to follow the service only if the value is "model".
+   */
   readonly sceneSource: SceneSource;
-  /** True when OBS has opened a collection of the streamer's own, because the last OBS had it open. */
+  /**
+   * Whether OBS has opened a scene collection that the streamer made, because that collection was open when OBS ended
+   * last.
+   */
   readonly isAway: boolean;
-  /** The service's scene that was chosen last, on this PC or elsewhere. OBS may show another scene by now. */
+  /** Returns the service's scene that was chosen last, on this PC or elsewhere. OBS may show another scene by now. */
   readonly chosenScene: () => SceneId | undefined;
-  /** The service's scenes with which OBS has started; empty when OBS runs other scenes. */
+  /** The service's scenes with which OBS has started. The list is empty if OBS runs scenes from elsewhere. */
   readonly builtFrom: readonly SceneLike[];
-  /** The item ids of a scene of the service; undefined when OBS doesn't have the scene. */
+  /** Returns the ids that OBS gave the items of a scene, or undefined if OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
-  /** The sources of a scene that were built without a risky setting, because OBS had hung with this setting. */
+  /**
+   * Returns the sources of a scene that the app built without a risky setting, because OBS had hung with this setting.
+   */
   readonly degraded: HangRecovery['degraded'];
-  /** Puts a scene on program. The scene ids 7 and "7" belong to different scenes. */
+  /** Makes OBS show a scene. The scene ids 7 and "7" belong to different scenes. */
   readonly setScene: (id: SceneId) => Promise<void>;
-  /** Rebuilds a scene, or builds a scene that OBS doesn't have yet. The stream goes on meanwhile. */
+  /** Rebuilds a scene in OBS, or builds a scene that OBS doesn't have yet. OBS goes on streaming meanwhile. */
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
   /** Shows or hides a source. `inputName` is the name of its input in OBS, if the caller knows it. */
   readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean, inputName?: string) => Promise<void>;
-  /** Never fails. Completes when OBS is gone and its port is free. */
+  /** Ends the studio and waits until OBS is gone and its port is free. Never fails. */
   readonly stop: () => Promise<void>;
 }
 
@@ -71,13 +83,13 @@ export interface SteeredStudio
   readonly client: ObsClient;
   readonly sceneSource: SceneSource;
   readonly scenes: StudioScenes;
-  /** All scenes of the service. */
+  /** All scenes that the service stores for the streamer. */
   readonly list: readonly SceneLike[];
   readonly hangs: Pick<HangRecovery, 'degraded'>;
   readonly lastShow: Pick<LastShow, 'chosen' | 'choose' | 'miss' | 'blame' | 'saved'>;
   readonly sound: StudioSound;
   readonly apiFetch: ApiFetch;
-  /** Called once OBS has ended. */
+  /** The function that is called once OBS has ended. */
   readonly onStopped: () => Promise<void>;
 }
 
@@ -113,7 +125,8 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
       }),
     reapplyAudioMatrix: (...wish) => sound.reapplyAudioMatrix(...wish),
     endRecording: () => sound.endRecording(),
-    // Doesn't wait for other operations: those that still wait fail on the closed connection.
+    // Ending the studio doesn't wait for other operations. Operations that still wait fail, because the connection to
+    // OBS is closed.
     stop: async () => {
       if (client.gone.aborted) studio.lastShow.blame();
       if (await endObs(program, client)) studio.lastShow.saved();
@@ -123,8 +136,8 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
 }
 
 /**
- * Finds the item of a source in a scene or its groups, by the input's name or by the source's id. For a source that was
- * added in OBS, the service has made this id from the input's name.
+ * Finds a source in a scene or in the scene's groups, by its name in OBS or by its id. For a source that was added in
+ * OBS, the service has made the id from the name.
  */
 async function findItem(
   client: ObsClient,
@@ -162,7 +175,8 @@ async function applyScene(
   if (!Array.isArray(scene?.sources)) throw new Error(`no scene body for ${id}`);
   const name = scenes.get(id)?.name ?? sceneNameForId(id);
   if (isLiveManaged(scene) && !fromModel) {
-    await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused); // The scene may exist already.
+    // OBS refuses if the scene exists already.
+    await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused);
     scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
     if (activate) await showScene(studio, id, name);
     console.log(`[studio] ${name} is edited in OBS, so it is ${activate ? 'shown' : 'kept'}, but not rebuilt`);
@@ -203,7 +217,7 @@ const endStudioModeOn = (client: ObsClient, sceneName: string) =>
 async function fetchScene(apiFetch: ApiFetch, id: SceneId): Promise<Scene | undefined> {
   const { data } = await apiFetch(`/api/streaming/scenes/${encodeURIComponent(id)}`);
   const { scene } = recordOf(data);
-  // The content of the scene is checked when the scene is compiled.
+  // The content of the scene is checked later, when the app turns the scene into OBS's format.
   return isRecord(scene) ? (scene as unknown as Scene) : undefined;
 }
 

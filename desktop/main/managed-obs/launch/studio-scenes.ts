@@ -1,5 +1,6 @@
 /**
- * The service's scenes that the managed OBS has. There are none when it runs scenes copied from the streamer's own OBS.
+ * The service's scenes that the studio's OBS has. There are none when OBS runs scenes that were copied from the
+ * streamer's own OBS.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import type { ItemIds } from '../scene-build/build-scene.ts';
@@ -7,9 +8,9 @@ import type { ItemIds } from '../scene-build/build-scene.ts';
 export interface StudioScene {
   /** The scene's name in OBS. */
   readonly name: string;
-  /** The items that can be shown and hidden. */
+  /** The ids that OBS gave the items of the scene which can be shown and hidden. */
   readonly items: ItemIds;
 }
 
-/** The scenes in the order in which they were built. The scene ids 7 and "7" belong to different scenes. */
+/** The scenes in the order in which the app built them. The scene ids 7 and "7" belong to different scenes. */
 export type StudioScenes = Map<SceneId, StudioScene>;

@@ -1,6 +1,6 @@
 /**
- * A separate process that ends a managed OBS when the app is gone, even if the app has crashed. Its arguments are the
- * process ids of the app and of OBS, and the folders that OBS may run from.
+ * Runs as a separate process that ends the studio's OBS when the app is gone, even if the app has crashed. The
+ * arguments are the process ids of the app and of OBS, and the folders from which OBS may run.
  */
 import { isRunning } from '#platform/os/process-tree.ts';
 import { reapManagedObs } from '../install/reaper.ts';

@@ -4,9 +4,11 @@ const DEATHS_BY_CHANCE = 2;
 const DEATHS_UNTIL_SURE = 4;
 
 export class DeadlyScene {
-  /** The scene that OBS showed when it died last, and how many times in a row OBS has died while showing this scene. */
+  /**
+   * The scene that OBS showed when it died last, and how many times in a row OBS has died while it showed this scene.
+   */
   #suspect: { readonly scene: string; readonly deaths: number } | undefined;
-  /** Scenes that OBS has shown for a while without dying. They are never blamed for a later death. */
+  /** The scenes that OBS has shown for a while without dying. They are never blamed for a later death of OBS. */
   readonly #cleared = new Set<string>();
 
   get isSuspected(): boolean {
@@ -22,7 +24,7 @@ export class DeadlyScene {
     if (this.#suspect?.scene === scene) this.#suspect = undefined;
   }
 
-  /** Called when OBS has died while it showed the scene, or while it started with the scene. */
+  /** Notes that OBS has died while it showed the scene, or while it started with the scene. */
   blame(scene: string | undefined): void {
     if (scene === undefined || this.#cleared.has(scene)) return;
     const deaths = this.#suspect?.scene === scene ? this.#suspect.deaths : 0;
@@ -30,8 +32,8 @@ export class DeadlyScene {
   }
 
   /**
-   * If OBS seems to die of the scene `wanted`, answers the scene to start with instead: `before`, which viewers have
-   * already seen. If `before` is unknown, answers one of `others`, but only after more deaths.
+   * If OBS seems to die of the scene `wanted`, returns another scene to start with: `before`, which viewers have
+   * already seen. If `before` is unknown, the function returns one of `others`, but only after more deaths of OBS.
    */
   insteadOf(wanted: string | undefined, before: string | undefined, others: readonly string[]): string | undefined {
     const { scene, deaths = 0 } = this.#suspect ?? {};

@@ -1,4 +1,7 @@
-/** Reports the changes of OBS's scenes, items and inputs. A drag of an item is reported only once, when it ends. */
+/**
+ * Reports when scenes, items and inputs change in OBS. If the streamer drags an item, only the end of the drag is
+ * reported.
+ */
 import type { NormalizedObsEvent } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
@@ -8,8 +11,8 @@ import { parseManagedSceneId, PROBE_SCENE } from '../scene-name.ts';
 const COALESCE_MS = 250;
 
 /**
- * Reports a change, such as an item's new position, only when the item has stopped changing for a moment. Answers a
- * function that ends all reports, also of changes that are still waiting.
+ * Reports a change, such as an item's new position, only when the item has stopped changing for a moment. Returns a
+ * function that ends all reports, even of changes that still wait.
  */
 export function subscribeObsEvents(
   obs: Pick<ObsClient, 'onEvent'>,
@@ -43,7 +46,8 @@ export function subscribeObsEvents(
 }
 
 /**
- * Undefined for an event that doesn't change what OBS shows, and for the scene that the app adds to OBS for a moment.
+ * Turns an event of OBS into a report for the app. Returns undefined for an event that doesn't change what OBS shows,
+ * and for the test scene that the app adds to OBS for a moment.
  */
 export function normalizeObsEvent(eventType: string, data?: unknown): NormalizedObsEvent | undefined {
   const eventData = recordOf(data);

@@ -1,13 +1,20 @@
 /**
- * Lets pages read and edit the scenes of the running OBS. These edits reach the service like edits in OBS's own window.
+ * Lets the app's pages read and edit the scenes of the running studio. These edits reach the service like edits in
+ * OBS's own window.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from './obs-controls.ts';
 
-/** `running` answers the studio that runs at the moment of a request, or undefined. */
+/**
+ * Makes the functions that pages can call. `running` returns the studio that runs at the moment of a request, or
+ * undefined.
+ */
 export function obsHandlers(running: () => ObsControls | undefined) {
-  /** Answers `withoutStudio` while no studio runs, so that a page can always draw its lists. */
+  /**
+   * Makes a function that reads something from OBS. While no studio runs, the function returns `withoutStudio`, so that
+   * a page can always draw its lists.
+   */
   const read =
     <Argument, Answer>(withoutStudio: Answer, ask: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
     async (argument: Argument): Promise<Answer> => {
@@ -100,7 +107,7 @@ export function obsHandlers(running: () => ObsControls | undefined) {
   } satisfies Partial<BridgeHandlers>;
 }
 
-/** A page that names no scene means the scene on program. */
+/** Adds the name of the scene that OBS shows, if the page has named no scene. */
 async function inScene<Fields extends { readonly sceneName?: unknown }>(
   obs: ObsControls,
   given: Fields,

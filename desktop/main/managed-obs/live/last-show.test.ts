@@ -8,7 +8,10 @@ import { PutAway } from './put-away.ts';
 
 const never = { retries: 0 };
 
-/** Plays an OBS that shows scene 1, then scene 2, and then the streamer's own scene "Pause". */
+/**
+ * Returns what the app remembers after an evening in which a stand-in for OBS showed scene 1, then scene 2, and then
+ * the scene "Pause", which the streamer made.
+ */
 function leave(
   more: Readonly<Record<string, ObsEvent['eventData']>> = {},
   { now = 'Pause', livesMs = 0 } = {},
@@ -84,7 +87,7 @@ test.each([
 ])('the right scene counts as chosen last when the service %s', (_what, said, isOvertaken, chosen) => {
   const show = leave();
   show.follow(said);
-  // When the first attempt of a start has failed, the second attempt gets the same answer from the service.
+  // If the first attempt to start OBS fails, the second attempt gets the same answer from the service.
   show.follow(said);
   expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
 });
@@ -98,7 +101,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   show.forget();
-  // `isOvertaken`: among the service's scenes, the service's active scene wins over the remembered one.
+  // `isOvertaken` is true because, among the service's scenes, the scene that is active there wins over the remembered
+  // scene.
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 
@@ -161,7 +165,8 @@ test('each new OBS gets the sound settings of the last, until an OBS has ended n
     asked.push(Object.values(data));
     return {};
   };
-  // Inputs that the streamer added in OBS get new names at the next start, because the service has stored them since.
+  // Inputs that the streamer added in OBS have new names in the next OBS, because the service has stored the inputs and
+  // given them its own names.
   const former = new Map([
     ['s1-mic', 'Microphone'],
     ['s1-chat', 'Chat'],

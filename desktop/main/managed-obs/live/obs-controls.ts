@@ -1,6 +1,6 @@
 /**
- * Reads and changes the running OBS for pages: its scenes, items, inputs, filters and still frames. Scenes and inputs
- * go by their names in OBS, not by the ids of the service.
+ * Reads and changes the running OBS for the app's pages: its scenes, items, inputs, filters and still pictures. Scenes
+ * and inputs are named as in OBS, not by the ids of the service.
  */
 import { forObs } from '#shared/obs-import/for-obs.ts';
 import { answering } from '../../bridge/answers.ts';
@@ -17,17 +17,20 @@ import { takeScreenshot } from './still-frame.ts';
 const OBS_STATS_TIMEOUT_MS = 5000;
 
 /**
- * Requests that change a scene. The app ends studio mode after them, because viewers would not see the change in it.
+ * Matches the requests that change a scene. After such a request the app ends OBS's studio mode, because viewers would
+ * not see the change in it.
  */
 const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 
 export type ObsControls = ReturnType<typeof createObsControls>;
 
 /**
- * When OBS doesn't answer, lists are empty, and other functions for pages answer with the reason instead of failing.
+ * Makes the functions with which pages control OBS. If OBS doesn't answer, functions for lists return an empty list,
+ * and the others return the reason instead of failing.
  */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
-  // Pages may send any value, and OBS closes the connection when it can't read one.
+  // Unreadable values are removed first, because pages may send any value, and OBS closes the connection when it can't
+  // read one.
   const askOnce: Ask = (type, data) => call(obs, type, forObs(data));
   const ask: Ask = async (type, data) => {
     const answer = await askOnce(type, data);
@@ -45,7 +48,7 @@ export function createObsControls(obs: Pick<ObsClient, 'request'>) {
     screenshot: takeScreenshot(ask, scenes.currentProgramScene),
     readScene: (sceneName: string) => readScene(ask, sceneName),
     listVideoCaptureDevices: () => listVideoCaptureDevices(obs),
-    /** How well OBS keeps up with its frames. */
+    /** Tells how well OBS keeps up with its frames. */
     stats: answering(async () => ({
       ok: true as const,
       stats: await call(obs, 'GetStats', undefined, OBS_STATS_TIMEOUT_MS),

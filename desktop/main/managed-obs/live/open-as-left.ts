@@ -1,6 +1,6 @@
 /**
- * After OBS has died, writes into its collection what OBS could not save, such as hidden items. If the app hid them
- * only once the next OBS runs, viewers might see them fade out.
+ * After OBS has died, writes into OBS's scene file what OBS could not save, such as hidden items. If the app hid these
+ * items only in the running OBS, viewers might see them fade out.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
@@ -9,7 +9,10 @@ import { readActiveCollection, saveCollection, type SavedCollection } from '../p
 import { isManagedSceneName } from '../scene-name.ts';
 import type { LastShow } from './last-show.ts';
 
-/** Never fails: if the collection can't be written, the app corrects in the running OBS as much as it can. */
+/**
+ * Prepares the scene file for the next OBS. Never fails: if the file can't be written, the app corrects in the running
+ * OBS as much as it can.
+ */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
   if (!saved?.ok) return;
@@ -29,14 +32,17 @@ export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, for
   }
 }
 
-/** Called when OBS has died while it opened its scenes, and so could not report which scene it showed. */
+/**
+ * Blames the scene with which OBS started, because OBS died while it opened its scenes and could not report which scene
+ * it showed.
+ */
 export function blameFirstScene(baseDir: string, show: LastShow): void {
   const saved = readActiveCollection(baseDir);
   if (saved.ok) show.blame(programOf(saved.collection));
 }
 
 type Saved = SavedCollection['collection'];
-/** The names of the inputs in the last OBS, by their names in the next one. */
+/** Maps the name of each input in the next OBS to its name in the last OBS. */
 type FormerNames = ReadonlyMap<string, string>;
 
 const programOf = (saved: Saved) => filledText(saved.current_program_scene) ?? filledText(saved.current_scene);
@@ -47,7 +53,8 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /**
- * `isOurs` is true for the app's own collection, in which the service's scenes have been written anew with all edits.
+ * Returns the scene collection as the streamer left it. `isOurs` is true for the app's own collection, in which the app
+ * has written the service's scenes anew with all edits.
  */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);

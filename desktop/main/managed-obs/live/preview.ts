@@ -1,6 +1,6 @@
 /**
- * Remembers the sources that the streamer has prepared in the preview of OBS's studio mode, and that viewers don't see
- * yet. When OBS dies, the next OBS would show them to viewers at once.
+ * Remembers the sources that the streamer has prepared in the preview of OBS's studio mode and that viewers don't see
+ * yet. If OBS died, the next OBS would show these sources to viewers at once.
  */
 import { filledText } from '#shared/outside-data.ts';
 import type { ObsClient, ObsEvent } from '../connection/obs-client.ts';
@@ -8,14 +8,14 @@ import { call } from '../connection/requests.ts';
 import { readSceneItems } from '../scene-build/scene-items.ts';
 
 interface Changes {
-  /** The ids of items that the streamer has hidden in the preview and viewers still see. */
+  /** The ids of the items that the streamer has hidden in the preview, but that viewers still see. */
   readonly takenOff: Set<unknown>;
-  /** The names of sources that viewers have yet to see. */
+  /** The names of the sources that viewers have yet to see. */
   readonly prepared: Set<string>;
 }
 
 export class Preview {
-  /** The changes in each scene since it last went on program, by the scene's name. */
+  /** What has changed in each scene since viewers last saw the scene, by the scene's name. */
   readonly #changes = new Map<string, Changes>();
 
   get isEmpty(): boolean {

@@ -1,12 +1,12 @@
 /**
- * Shows the studio's program in a page through OBS's virtual camera. Other programs can't use that camera meanwhile.
+ * Shows the studio's picture in a page through OBS's virtual camera. Other programs can't use that camera meanwhile.
  */
 import type { ObsClient } from '../connection/obs-client.ts';
 import { inCameraTurn, switchVirtualCam } from './virtual-camera.ts';
 
-/** The page looks for a camera of this name. */
+/** The name by which the page finds OBS's virtual camera among all cameras. */
 export const VCAM_DEVICE_LABEL = 'OBS Virtual Camera';
-/** The camera is released when no page has asked for it for this long. An open preview asks more often. */
+/** How long the virtual camera stays on after a page last asked for it. An open preview asks more often. */
 export const VCAM_GRACE_MS = 8000;
 
 const NOT_RUNNING = { ok: true, running: false };
@@ -22,7 +22,8 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
     clearTimeout(grace);
     const obs = runningObs();
     if (!obs) return;
-    // Waits for a start that is still under way. If a preview was opened meanwhile, the camera stays on.
+    // The app switches the camera off only after a start that is still under way. If a page has opened a preview
+    // meanwhile, the camera stays on.
     await inCameraTurn(obs, async () => {
       if (!isWatched) await switchVirtualCam(obs, false);
     });
@@ -42,7 +43,10 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
 
   return {
     release,
-    /** While its preview is open, the page calls this again and again with `true`. */
+    /**
+     * Switches the virtual camera on or off for a page. While its preview is open, the page calls this function again
+     * and again with `true`.
+     */
     async setActive(isActive: boolean): Promise<{ ok: boolean; running: boolean; deviceLabel?: string }> {
       const obs = runningObs();
       if (isActive) return obs ? watch(obs) : NOT_RUNNING;

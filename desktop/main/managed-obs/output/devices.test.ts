@@ -6,7 +6,8 @@ test('camera pickers that open at the same time all list the cameras', async () 
   const inputs = new Set<unknown>();
   let requests = 0;
   const request = async (type: string, { inputName }: Readonly<Record<string, unknown>> = {}) => {
-    await sleep(++requests % 3); // The requests of the pickers overlap in any order.
+    // The pause differs for each request, so that the requests of the pickers overlap in any order.
+    await sleep(++requests % 3);
     if (type === 'GetSceneList') return {};
     if (type === 'CreateInput') inputs.add(inputName);
     if (!inputs.has(inputName)) throw new Error('no such input');

@@ -1,4 +1,7 @@
-/** Lists the cameras and the inputs with sound that the running OBS knows, for the pickers of the web app. */
+/**
+ * Lists the cameras and the inputs with sound that the running OBS knows. Pages of the service let the streamer choose
+ * from these lists.
+ */
 import { createTurns } from '#shared/in-turn.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
@@ -8,7 +11,7 @@ import { STUDIO_SCENE_NAME } from '../scene-name.ts';
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
 export interface CaptureDevice {
-  /** The id by which OBS opens the camera. The browser has other ids for the same cameras. */
+  /** The id by which OBS opens the camera. A browser has other ids for the same cameras. */
   readonly id: string;
   readonly label: string;
 }
@@ -18,7 +21,7 @@ export interface AudioInputEntry {
   readonly kind: string;
 }
 
-/** Names of OBS's kinds of input that can have sound. OBS may add a version to such a name. */
+/** The kinds of OBS inputs that can have sound. OBS may add a version number to the name of a kind. */
 const AUDIO_INPUT_KIND_HINTS = [
   'wasapi_input_capture',
   'wasapi_output_capture',
@@ -36,8 +39,8 @@ const DEVICE_PROBE = '__zorv_devicelist_probe__';
 const inProbeTurn = createTurns();
 
 /**
- * OBS lists cameras only for a camera input, so the app adds such an input for a moment. Listings wait for each other,
- * because the next one would remove the input of the last. Never fails.
+ * Lists the cameras on this PC. OBS tells them only for an existing camera input, so the app adds such an input for a
+ * moment. Only one listing runs at a time, because another would remove its input. Never fails.
  */
 export const listVideoCaptureDevices = async (obs: Obs): Promise<CaptureDevice[]> =>
   obs ? inProbeTurn(obs, () => probeDevices(obs)) : [];
@@ -48,7 +51,7 @@ async function probeDevices(obs: NonNullable<Obs>): Promise<CaptureDevice[]> {
   const probe = { inputName: DEVICE_PROBE };
   const removeProbe = () => call(obs, 'RemoveInput', probe).catch(() => undefined);
   const sceneName = await sceneForProbe(obs);
-  await removeProbe(); // A crash may have left an old probe in OBS.
+  await removeProbe(); // The app's camera input may still be in OBS, left behind by a crash.
   try {
     await call(obs, 'CreateInput', { ...probe, sceneName, inputKind, inputSettings: {} }).catch(() => undefined);
     const answer = await call(obs, 'GetInputPropertiesListPropertyItems', { ...probe, propertyName });
@@ -70,13 +73,13 @@ async function sceneForProbe(obs: NonNullable<Obs>): Promise<string> {
   return names.includes(STUDIO_SCENE_NAME) ? STUDIO_SCENE_NAME : (names[0] ?? STUDIO_SCENE_NAME);
 }
 
-/** Never fails. */
+/** Lists OBS's inputs that can have sound. Returns an empty list if OBS doesn't answer. */
 export async function listAudioInputs(obs: Obs): Promise<AudioInputEntry[]> {
   if (!obs) return [];
   return call(obs, 'GetInputList').then(shapeAudioInputs, () => []);
 }
 
-/** Reads OBS's whole answer, or only the list of inputs in it. */
+/** Finds the inputs that can have sound in OBS's answer. `answer` may also be only the list inside OBS's answer. */
 export function shapeAudioInputs(answer: unknown): AudioInputEntry[] {
   const inputs = new Map<string, AudioInputEntry>();
   for (const input of listOf(isRecord(answer) ? answer.inputs : answer).map(recordOf)) {

@@ -1,6 +1,6 @@
 /**
  * Finds out whether the streamer has changed in OBS where the stream goes, or the size or frame rate of the picture.
- * Scenes, sources and sound are the streamer's own, and are never compared.
+ * Scenes, sources and sound are never compared, because the streamer may change them.
  */
 import type { Video } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber, isRecord, recordOf } from '#shared/outside-data.ts';
@@ -14,7 +14,7 @@ export interface StreamTarget {
 
 export interface Drift {
   readonly drift: boolean;
-  /** The settings that differ, in a fixed order. */
+  /** The names of the settings that differ, in a fixed order. */
   readonly reasons: readonly string[];
 }
 
@@ -32,7 +32,10 @@ export interface Pipeline {
   readonly videoTarget?: Video | undefined;
 }
 
-/** Splits an address at its last `/` into the server and the key that OBS wants. Throws when the text is no address. */
+/**
+ * Splits a stream address at its last `/` into the server and the key, which OBS wants separately. Throws if the text
+ * is no address.
+ */
 export function splitPublishUrl(publishUrl: string): StreamTarget {
   const { protocol, host, pathname } = new URL(publishUrl);
   const end = Math.max(0, pathname.lastIndexOf('/'));
@@ -74,7 +77,7 @@ export function computeVideoDrift(snapshot: unknown, target: Video | undefined):
   ]);
 }
 
-/** Compares a width or height with the wanted one, which OBS may have rounded down to a multiple of `step`. */
+/** Returns whether a width or height is as wanted. OBS may have rounded it down to a multiple of `step`. */
 function isSize(value: unknown, target: number, step: number): boolean {
   const size = finiteNumber(value);
   return size === target || size === target - (target % step);

@@ -8,7 +8,8 @@ beforeEach(() => {
 });
 
 /**
- * Plays an OBS that answers from `state`, keeps video and camera changes there, and refuses the requests in `refused`.
+ * Makes a stand-in for OBS that answers from `state`, stores changes of the video settings and the camera there, and
+ * refuses the requests in `refused`.
  */
 function standInObs(state: Record<string, object>, refused: readonly string[] = []) {
   const sent: string[] = [];

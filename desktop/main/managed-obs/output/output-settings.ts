@@ -15,7 +15,7 @@ type Obs = Pick<ObsClient, 'request'>;
 
 export interface OutputSettings {
   readonly video: Video;
-  /** OBS's stream settings, with the server and the key; null when OBS doesn't tell them. */
+  /** OBS's stream settings, with the server and the key. Null if OBS doesn't tell them. */
   readonly stream: Readonly<Record<string, unknown>> | null;
 }
 
@@ -23,7 +23,7 @@ export interface PipelineTargets {
   readonly drift: PipelineDrift | undefined;
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget?: Video | undefined;
-  /** True when an earlier refusal of OBS was logged, so that the next one needs no log line. */
+  /** Whether the log already tells of an earlier refusal of OBS, so that the next refusal needs no log line. */
   readonly isQuiet?: boolean;
 }
 
@@ -38,7 +38,10 @@ export async function getOutputSettings(obs: Obs): Promise<OutputSettings> {
   return { video, stream };
 }
 
-/** Fails with the code `video_locked_live` while OBS streams. */
+/**
+ * Changes the video settings of OBS and returns the new settings. Fails with the code `video_locked_live` while OBS
+ * streams.
+ */
 export async function applyOutputSettings(
   obs: Obs,
   { video }: { readonly video?: VideoProfile | undefined },
@@ -55,7 +58,8 @@ export async function applyOutputSettings(
 }
 
 /**
- * Restores only the settings that were changed, and answers which. Never fails, because the caller soon tries again.
+ * Restores the settings that were changed in OBS, and returns which ones it restored. Never fails, because the caller
+ * soon tries again.
  */
 export async function enforcePipeline(
   obs: Obs | undefined,
@@ -88,7 +92,10 @@ export function buildStreamSettings({ server, key }: StreamTarget) {
   return { streamServiceType: 'rtmp_custom', streamServiceSettings: { server, key, use_auth: false } };
 }
 
-/** Canvas and output get the same size, because the studio never scales its picture. */
+/**
+ * Sets the size and the frame rate in OBS. The composed picture and the streamed picture get the same size, because the
+ * studio never scales its picture.
+ */
 async function setVideo(obs: Obs, { width, height, fps }: Video): Promise<void> {
   await call(obs, 'SetVideoSettings', {
     baseWidth: width,

@@ -10,23 +10,26 @@ import { whileNotStreaming } from './stream.ts';
 
 export interface GuardWorld {
   readonly obs: Pick<ObsClient, 'request' | 'gone'>;
-  /** The address that OBS must stream to; undefined when OBS streams to a platform by itself. */
+  /** The address that OBS must stream to. Undefined if OBS streams to a platform by itself. */
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget: Video;
-  /** Called when settings were put back. Called again only after all settings have been right in between. */
+  /**
+   * The function that is called when the app has put settings back. After a call, all settings must have been right
+   * once before the next call.
+   */
   readonly onReverted: (reasons: readonly string[]) => void;
 }
 
-/** Answers a function that checks the settings of OBS once. */
+/** Returns a function that checks the settings of OBS once. */
 export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted }: GuardWorld): () => Promise<void> {
   let isLooking = false;
-  // Both flags are reset once OBS has the wanted settings.
+  // The flags `hasInterrupted` and `isTold` are reset once OBS has the wanted settings.
   let hasInterrupted = false;
   let isTold = false;
 
   const look = async () => {
     const { video, stream } = await getOutputSettings(obs);
-    // When OBS doesn't tell where it streams to, its address counts as unchanged.
+    // If OBS doesn't tell which address it streams to, the address counts as unchanged.
     const targets = { videoTarget, streamTarget: stream ? streamTarget : undefined };
     const drift = computePipelineDrift({ video, stream, ...targets });
     if (!drift.drift) {
@@ -38,7 +41,7 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
     let enforced = await enforce();
     const wanted = [drift.stream, drift.video].filter((surface) => surface.drift).length;
     if (enforced.length < wanted && !hasInterrupted) {
-      // OBS refuses these settings while it streams. The stream is interrupted only once, not at each look, every 5 s.
+      // OBS refuses these settings while it streams. The app interrupts the stream for them only once, not every 5 s.
       hasInterrupted = true;
       enforced = await whileNotStreaming(obs, enforce);
     }
@@ -52,7 +55,7 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
   return async () => {
     if (isLooking) return;
     isLooking = true;
-    await look().catch(() => undefined); // OBS didn't answer; the next look tries again.
+    await look().catch(() => undefined); // If OBS didn't answer, the next look tries again.
     isLooking = false;
   };
 }

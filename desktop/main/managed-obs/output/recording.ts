@@ -1,4 +1,4 @@
-/** Starts and stops OBS's recording output, and waits until OBS has really done so. */
+/** Starts and stops OBS's recording, and waits until OBS has really done so. */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -9,13 +9,16 @@ type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
 const STARTS = 2;
 const START_LIMIT_MS = 2000;
-/** Before it stops, OBS completes the recording on the disk, which takes longer for a long one. */
+/**
+ * How long the app waits until a recording has stopped. OBS completes the file on the disk first, which takes longer
+ * for a long recording.
+ */
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 
 /**
- * Starts the recording output, which sends audio tracks (`isSent`) or records to the disk. OBS decides this only at its
- * own start. If the output does the wrong thing, it is stopped, and the answer is false.
+ * Starts OBS's recording output, which either sends audio tracks (`isSent`) or records to the disk. OBS chooses between
+ * the two only at its own start. If it has chosen wrongly, the app stops the output and returns false.
  */
 export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean> {
   for (let start = 1; start <= STARTS && !(await isRecording(obs)); start++) {
@@ -34,13 +37,13 @@ export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean
   return false;
 }
 
-/** Never fails, also when no recording runs. */
+/** Stops OBS's recording. Never fails, even if no recording runs. */
 export async function stopRecording(obs: Obs): Promise<void> {
   try {
     await call(obs, 'StopRecord');
     await becomes(obs, false, STOP_LIMIT_MS);
   } catch {
-    // No recording runs, or OBS is gone.
+    // Either no recording runs, or OBS has ended.
   }
 }
 

@@ -26,7 +26,10 @@ test.each([
   expect(resolveInputTracks([assignTracks(bus, 1)], live)).toEqual([assignTracks(expected, 1)]);
 });
 
-/** The tracks that the app sets in OBS: all but the stream's own track, which only the streamer changes. */
+/**
+ * Returns the audio tracks that the app sets in OBS. The stream's main track is missing, because only the streamer
+ * changes it.
+ */
 function tracks(bits: number) {
   const { 1: _stream, ...others } = assignTracks('', bits).inputAudioTracks;
   return others;
@@ -72,7 +75,8 @@ test('audio tracks that no destination wants any more are sent until the next Go
   const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
   await sound.applyRecordingSplit(undefined, ROUTING);
   await sound.reapplyAudioMatrix(undefined, undefined);
-  expect(outputActive).toBe(true); // Destinations that are on air still read the tracks.
+  // OBS goes on sending the tracks, because destinations that are on air still read them.
+  expect(outputActive).toBe(true);
   await sound.reapplyAudioMatrix(undefined, undefined, { goLive: true });
   expect(outputActive).toBe(false);
 });

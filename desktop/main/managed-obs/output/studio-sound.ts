@@ -1,6 +1,6 @@
 /**
- * Applies the streamer's choices about sound in the running studio: which inputs the recording and each destination
- * have. OBS has one recording output, which records to the disk or sends all audio tracks to the destinations' ffmpegs.
+ * Applies the streamer's choices about sound in the running studio: which inputs are heard in the recording and at each
+ * destination. OBS has one recording output, which either records to the disk or sends all audio tracks to the app.
  */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
@@ -16,7 +16,10 @@ import { startRecording, stopRecording } from './recording.ts';
 import { whileNotStreaming } from './stream.ts';
 
 export interface SoundOptions {
-  /** True at a Go Live: only then may a recording begin, or the stream be interrupted to change settings. */
+  /**
+   * Whether the streamer has just pressed Go Live. Only then may a recording begin, or the stream be interrupted to
+   * change settings.
+   */
   readonly goLive?: boolean | undefined;
 }
 
@@ -29,32 +32,42 @@ type SoundChoice = [
 export class StudioSound {
   readonly #obs: Pick<ObsClient, 'request' | 'gone'>;
   readonly #multicastUrl: string | undefined;
-  /** Runs the changes one after the other, because a Stop may come while a Go Live still starts the recording. */
+  /**
+   * Makes each change of the sound wait for the change before it, because the streamer may press Stop while a Go Live
+   * still starts the recording.
+   */
   readonly #inTurn = createInTurn();
-  /** True while a recording runs that a Go Live has started, not the streamer by hand. */
+  /** Whether a recording runs that began with a Go Live, and not by hand in OBS. */
   #isRecording = false;
-  /** True while the recording output sends the audio tracks, which it also does while the streamer isn't live. */
+  /** Whether OBS sends its audio tracks to the app. OBS does so even while the streamer isn't live. */
   #isSending = false;
 
-  /** `multicastUrl` is the address that OBS sends its audio tracks to, if destinations may have tracks of their own. */
+  /**
+   * `multicastUrl` is the address to which OBS sends its audio tracks. It is undefined unless destinations may have
+   * their own mix of the sound.
+   */
   constructor(obs: Pick<ObsClient, 'request' | 'gone'>, multicastUrl: string | undefined) {
     this.#obs = obs;
     this.#multicastUrl = multicastUrl;
   }
 
   /**
-   * Called for a studio that has just started. Never fails: after an error the stream goes on with its present sound.
+   * Applies the streamer's choices in a studio that has just started. Never fails: after an error, the stream goes on
+   * with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(() => this.#apply(...wish));
   }
 
-  /** Called at each Go Live, and after scenes were rebuilt, because new inputs feed all tracks. Never fails. */
+  /**
+   * Applies the choices again at each Go Live, and after scenes were rebuilt, because OBS adds new inputs to all audio
+   * tracks. Never fails.
+   */
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // Without a choice about sound, a recording is the streamer's own. The output is stopped only at a Go Live,
-      // because destinations that are on air read the audio tracks from it.
+      // If the streamer has chosen nothing about sound, a recording was started by hand and goes on. Audio tracks are
+      // stopped only at a Go Live, because destinations that are on air may still need them.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
       if (isOurs && options?.goLive) {
@@ -65,7 +78,7 @@ export class StudioSound {
     });
   }
 
-  /** Ends the recording that began with a Go Live. Never fails. */
+  /** Ends a recording that began with a Go Live. Never fails. */
   endRecording(): Promise<void> {
     return this.#inTurn(async () => {
       if (this.#isRecording) await stopRecording(this.#obs);
@@ -85,7 +98,7 @@ export class StudioSound {
             musicSourceName: currentName(audioSplit?.musicSource ?? '', names),
             sources: names,
           }).assignments;
-      if (entries.length === 0) return; // OBS has no such music input.
+      if (entries.length === 0) return; // OBS doesn't have the input with the music.
       await this.#adopt(settings.parameters, goLive);
       if (settings.isMulticast) {
         await this.#logOutput(matrixTrackCount(audioMatrix));
@@ -106,11 +119,14 @@ export class StudioSound {
     }
   }
 
-  /** Changes OBS's recording settings, unless the launch has already written the right ones into the profile. */
+  /**
+   * Changes OBS's recording settings, unless they are right already. Usually the app has written them into OBS's
+   * profile before OBS started.
+   */
   async #adopt(parameters: readonly ProfileParameter[], goLive: boolean): Promise<void> {
     const changed: ProfileParameter[] = [];
     for (const parameter of parameters) {
-      // A setting that can't be read counts as right, so that it doesn't interrupt the stream.
+      // A setting that OBS doesn't tell counts as right, so that the app doesn't interrupt the stream for it.
       const { parameterValue } = await call(this.#obs, 'GetProfileParameter', { ...parameter }).catch(() => parameter);
       if (parameterValue !== parameter.parameterValue) changed.push(parameter);
     }
@@ -132,7 +148,7 @@ export class StudioSound {
   }
 
   /**
-   * Logs the recording settings that OBS now has, because a wrong one is the usual reason why the output doesn't start.
+   * Logs the recording settings that OBS has now. If the recording doesn't start, a wrong setting is the usual reason.
    */
   async #logOutput(trackCount: number): Promise<void> {
     console.log(`[studio] T3 MULTITRACK on: OBS recording → multicast FFmpeg output (tracks=${trackCount})`);
@@ -144,7 +160,7 @@ export class StudioSound {
           `=${String(parameterValue)} (default=${String(defaultParameterValue)})`,
         (error: unknown) => ` FAILED: ${errorText(error)}`,
       );
-      // The streamer may have set an address that holds a stream key.
+      // Secrets are masked, because the streamer may have set an address that holds a stream key.
       console.log(`[studio] T3 read-back ${name}${maskSecrets(text)}`);
     }
   }

@@ -9,7 +9,8 @@ beforeEach(() => {
 });
 
 /**
- * Plays an OBS that refuses to start or stop its camera, and answers each question about it with the next of `running`.
+ * Makes a stand-in for OBS that refuses to start or stop its virtual camera. Each question whether the camera runs gets
+ * the next answer in `running`.
  */
 function stubbornObs(...running: (boolean | 'refused')[]) {
   const request = async (type: string) => {

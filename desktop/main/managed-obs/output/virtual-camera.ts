@@ -1,6 +1,6 @@
 /**
- * Starts and stops OBS's virtual camera, from which the studio's preview takes its picture. The camera runs only while
- * a preview is open, because all programs of the PC share it.
+ * Starts and stops OBS's virtual camera, which brings the studio's picture into the preview of a page. The camera runs
+ * only while a preview is open, because all programs on the PC share it.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -10,15 +10,21 @@ import { call } from '../connection/requests.ts';
 
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
-/** `ok` is false when the camera's state is unknown, or isn't the wanted state. */
+/** Whether the virtual camera runs. `ok` is false if the camera's state is unknown or isn't the wanted state. */
 export type VirtualCamResult = { readonly ok: true; readonly outputActive: boolean } | { readonly ok: false };
 
 const UNKNOWN: VirtualCamResult = { ok: false };
 
-/** OBS answers a start or stop a moment before the camera has really started or stopped. */
+/**
+ * How often the app looks whether the camera has changed. OBS answers a start or stop a moment before the camera has
+ * really started or stopped.
+ */
 const SETTLED = { looks: 20, everyMs: 100 };
 
-/** Starts and stops wait for each other: a paused camera must stay off if its preview is closed during the pause. */
+/**
+ * Makes each start and stop of the camera wait for the one before. If a preview is closed while the camera is paused,
+ * the camera must stay off.
+ */
 export const inCameraTurn = createTurns();
 
 export async function getVirtualCamStatus(obs: Obs): Promise<VirtualCamResult> {
@@ -31,14 +37,15 @@ export async function getVirtualCamStatus(obs: Obs): Promise<VirtualCamResult> {
 
 export async function startVirtualCam(obs: Obs): Promise<VirtualCamResult> {
   if (!obs) return UNKNOWN;
-  // Some versions of OBS refuse to start a camera that runs.
+  // Some versions of OBS refuse to start a camera that runs already.
   if (await runs(obs)) return { ok: true, outputActive: true };
   try {
     await call(obs, 'StartVirtualCam');
     console.log('[vcam] StartVirtualCam OK — OBS virtual camera output active');
     return { ok: true, outputActive: true };
   } catch (error) {
-    if (await runs(obs)) return { ok: true, outputActive: true }; // Another request has started the camera meanwhile.
+    // Another request may have started the camera meanwhile.
+    if (await runs(obs)) return { ok: true, outputActive: true };
     console.warn(
       `[vcam] StartVirtualCam FAILED: ${errorText(error)} — is the OBS virtualcam DirectShow filter registered? (regsvr32 obs-virtualcam-module64.dll)`,
     );
@@ -57,7 +64,10 @@ export async function stopVirtualCam(obs: Obs): Promise<VirtualCamResult> {
   }
 }
 
-/** Completes when the camera has really started or stopped, because OBS refuses to stop a camera that still starts. */
+/**
+ * Switches the virtual camera on or off, and waits until it has really changed. OBS refuses to stop a camera that is
+ * still starting.
+ */
 export async function switchVirtualCam(obs: NonNullable<Obs>, isOn: boolean): Promise<VirtualCamResult> {
   const result = await (isOn ? startVirtualCam(obs) : stopVirtualCam(obs));
   for (let look = 0; result.ok && look < SETTLED.looks; look++) {
@@ -68,7 +78,7 @@ export async function switchVirtualCam(obs: NonNullable<Obs>, isOn: boolean): Pr
   return result;
 }
 
-/** Pauses the virtual camera while `run` changes settings that OBS refuses while any output runs. */
+/** Pauses the virtual camera while `run` changes settings. OBS refuses such changes while its camera runs. */
 export const withoutVirtualCam = <Answer>(obs: NonNullable<Obs>, run: () => Promise<Answer>): Promise<Answer> =>
   inCameraTurn(obs, async () => {
     if (!(await runs(obs))) return run();

@@ -1,6 +1,6 @@
 /**
- * Remembers for which canvas size a scene collection was made, because OBS places items by the pixels of its canvas. A
- * collection copied from the streamer's own OBS may not fit the studio's canvas yet.
+ * Remembers for which picture size a scene collection was made, because OBS places items by pixels. Scenes that were
+ * copied from the streamer's own OBS may not fit the studio's picture yet.
  */
 import { basename, join } from 'node:path';
 import type { NewContent } from '#platform/os/replace-file.ts';
@@ -11,13 +11,18 @@ import type { Saved } from './sources-of-obs.ts';
 
 const notesFile = (baseDir: string) => join(profileRoot(baseDir), 'scene-canvases.json');
 
-/** The canvas sizes of the collections that still have to be fitted to the studio's canvas, by file name. */
+/**
+ * Reads the picture sizes of the scene collections that still have to be scaled to the studio's picture, by file name.
+ */
 export const readCanvases = (baseDir: string): Saved => recordOf(parseJson(readText(notesFile(baseDir)) ?? ''));
 
 export const withCanvases = (baseDir: string, canvases: Saved): NewContent => {
   return { path: notesFile(baseDir), content: `${JSON.stringify(canvases)}\n` };
 };
 
-/** Some versions of OBS save the canvas size in the collection itself, as `resolution`. */
+/**
+ * Returns the picture size for which a scene collection was made. Some versions of OBS save it in the collection
+ * itself, as `resolution`.
+ */
 export const canvasOfCollection = (baseDir: string, path: string, { resolution }: Saved): Saved =>
   recordOf(resolution ?? readCanvases(baseDir)[basename(path)] ?? lastCanvas(baseDir));

@@ -1,6 +1,6 @@
 /**
- * Reads and writes the files of the managed OBS's profile. Writes them only while that OBS doesn't run, because OBS
- * overwrites them when it ends.
+ * Reads and writes the settings files of the studio's OBS. The app writes them only while that OBS doesn't run, because
+ * OBS overwrites them when it ends.
  */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
@@ -11,7 +11,7 @@ import { readIni, setManagedIniKey } from '#shared/obs-ini.ts';
 
 export type IniKey = readonly [section: string, key: string, value: string | number | boolean];
 
-/** The scene collection that the app writes and the managed OBS opens. */
+/** The name of the scene collection that the app writes and the studio's OBS opens. */
 export const COLLECTION = 'VeskStream';
 export const COLLECTION_FILE = `${COLLECTION}.json`;
 
@@ -19,13 +19,16 @@ export const profileRoot = (baseDir: string): string => join(baseDir, 'config/ob
 export const scenesDir = (baseDir: string): string => join(profileRoot(baseDir), 'basic/scenes');
 export const profilesDir = (baseDir: string): string => join(profileRoot(baseDir), 'basic/profiles');
 
-/** Some versions of OBS read their settings from `global.ini`, others from `user.ini`. */
+/**
+ * Returns both settings files of OBS. Some versions of OBS read their settings from `global.ini`, and others from
+ * `user.ini`.
+ */
 export const settingsFiles = (baseDir: string): string[] =>
   ['global.ini', 'user.ini'].map((name) => join(profileRoot(baseDir), name));
 
 /**
- * Sets keys in the text of an ini file; a missing file begins as `initial`. Throws when an existing file can't be read,
- * because its other keys would be lost.
+ * Sets some keys in the text of a settings file. A missing file begins with the text `initial`. Throws if an existing
+ * file can't be read, because its other keys would be lost.
  */
 export function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
   const text = existsSync(path) ? readFileSync(path, 'utf8') : initial;
@@ -33,7 +36,7 @@ export function withIniKeys(path: string, keys: readonly IniKey[], initial = '')
   return { path, content };
 }
 
-/** The settings files that make OBS open this collection at its next start. */
+/** Returns the settings files with which OBS opens this scene collection at its next start. */
 export function withActiveCollection(baseDir: string, name: string, fileStem: string): NewContent[] {
   const keys: IniKey[] = [
     ['Basic', 'SceneCollection', name],
@@ -42,7 +45,7 @@ export function withActiveCollection(baseDir: string, name: string, fileStem: st
   return settingsFiles(baseDir).map((path) => withIniKeys(path, keys));
 }
 
-/** The folders of all OBS profiles. Throws when no profile was ever made. */
+/** Returns the folders of all OBS profiles. Throws if OBS has never had a profile. */
 export function listProfiles(baseDir: string): string[] {
   const entries = readdirSync(profilesDir(baseDir), { withFileTypes: true });
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(profilesDir(baseDir), name));
@@ -61,7 +64,7 @@ export function readText(path: string): string | undefined {
   }
 }
 
-/** Like `replaceFiles`, but the app goes on working while the disk writes. */
+/** Writes files as `replaceFiles` does, but lets the app go on working while the disk writes. */
 export async function writeFiles(files: readonly NewContent[]): Promise<void> {
   const changed = files.filter(({ path, content }) => readText(path) !== content);
   for (const { path } of changed) mkdirSync(dirname(path), { recursive: true });
@@ -78,7 +81,7 @@ export async function writeFiles(files: readonly NewContent[]): Promise<void> {
 
 export const isCollection = (name: string): boolean => /\.json$/i.test(name);
 
-/** The file names of the scene collections, the latest first. */
+/** Returns the file names of all scene collections, with the collection that was saved last first. */
 export function savedCollections(baseDir: string): string[] {
   const dir = scenesDir(baseDir);
   const savedAt = (name: string) => statSync(join(dir, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;

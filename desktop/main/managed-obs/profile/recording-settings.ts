@@ -1,6 +1,6 @@
 /**
- * Decides what OBS's recording output is used for. OBS takes most of these settings only when it starts or while no
- * output runs, so they are written into its profile before the launch.
+ * Decides what OBS's recording output is used for. OBS takes most of these settings only when it starts or while it
+ * neither streams nor records, so the app writes them into OBS's profile before OBS starts.
  */
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { REC_TRACK, STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
@@ -11,21 +11,24 @@ import {
 } from '#shared/streaming/multitrack-source.ts';
 import type { IniKey } from './files.ts';
 
-/** The streamer's choice to keep a music source out of the recording while the stream has it. */
+/** The streamer's choice that music is heard in the stream, but not in the recording. */
 export interface AudioSplit {
   readonly enabled?: boolean | undefined;
-  /** The name of the music input in OBS. */
+  /** The name that the input with the music has in OBS. */
   readonly musicSource?: string | undefined;
 }
 
-/** The streamer's choices about sound. Where `audioMatrix` routes any input, `audioSplit` is ignored. */
+/** The streamer's choices about sound. If `audioMatrix` assigns any input to audio tracks, `audioSplit` is ignored. */
 export interface SoundWish {
   readonly audioSplit?: AudioSplit | undefined;
   readonly audioMatrix?: ObsTrackRouting | undefined;
 }
 
 export interface RecordingSettings {
-  /** True: the output sends all audio tracks to the ffmpegs of the destinations. False: it records to the disk. */
+  /**
+   * Whether OBS sends all audio tracks to the app, which mixes them for each destination. If false, OBS records to the
+   * disk.
+   */
   readonly isMulticast: boolean;
   readonly parameters: readonly ProfileParameter[];
 }
@@ -33,8 +36,8 @@ export interface RecordingSettings {
 const KEY_FRAME_SECONDS = 2;
 
 /**
- * Undefined when the streamer has made no choice about sound: they may then use OBS's recording output as they like.
- * `multicastUrl` is the address that OBS sends its audio tracks to.
+ * Returns the settings for OBS's recording output, or undefined if the streamer has chosen nothing about sound and may
+ * use that output as they like. `multicastUrl` is the address to which OBS sends its audio tracks.
  */
 export function recordingSettings(
   { audioSplit, audioMatrix }: SoundWish,
@@ -48,10 +51,11 @@ export function recordingSettings(
   return isAudioSplit(audioSplit) ? recordTracks(STREAM_TRACK, 2 ** (REC_TRACK - 1)) : undefined;
 }
 
-/** The recording settings for the profile of an OBS that is about to start. */
+/** Returns the recording settings for an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
   if (multicastUrl !== undefined && !isOnlyMusicSplit(wish)) {
-    // The output is set up even if the streamer routes no audio yet, because they may do so while OBS runs.
+    // The recording output is set up even if the streamer assigns no input to a track yet, because they may do so while
+    // OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
     return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];
@@ -66,11 +70,14 @@ export const hasRouting = (matrix: ObsTrackRouting | undefined): matrix is ObsTr
 export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
   split?.enabled === true && Boolean(split.musicSource);
 
-/** True when the streamer only keeps music out of the recording: OBS then records to the disk and sends no tracks. */
+/**
+ * Returns whether the streamer only keeps music out of the recording. OBS then records to the disk and sends no audio
+ * tracks.
+ */
 export const isOnlyMusicSplit = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
   isAudioSplit(audioSplit) && !hasRouting(audioMatrix);
 
-/** The number of the highest OBS audio track that any input feeds. */
+/** Returns the number of the highest audio track of OBS on which any input is heard. */
 export function matrixTrackCount(matrix: Pick<ObsTrackRouting, 'inputTracks'> | undefined): number {
   const fed = (matrix?.inputTracks ?? []).flatMap(({ inputAudioTracks }) =>
     Object.keys(inputAudioTracks).filter((track) => inputAudioTracks[track]),

@@ -1,5 +1,6 @@
 /**
- * Scales the items of a scene collection to a new canvas size, because OBS has saved them in pixels of the old canvas.
+ * Scales the items of OBS's scenes when the studio's picture gets another size, because OBS has saved their places in
+ * pixels of the old size.
  */
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { CanvasSize } from '../../streamer-obs/index.ts';
@@ -12,7 +13,8 @@ export interface Fit {
 }
 
 /**
- * Centres the old canvas in the new one, as large as it fits. Undefined if both are equal or the old size is unknown.
+ * Finds the scale at which a picture of the old size fits into the new size, in its middle. Returns undefined if both
+ * sizes are equal or the old size is unknown.
  */
 export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];
@@ -21,7 +23,10 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   return { factor, x: (now.x - x * factor) / 2, y: (now.y - y * factor) / 2 };
 }
 
-/** `isWrittenAnew` is true for scenes that the app writes anew, without `pos_rel`: their items are always scaled. */
+/**
+ * Scales all scenes of a collection. `isWrittenAnew` returns true for scenes that the app writes itself, without
+ * `pos_rel`: the items of these scenes are always scaled.
+ */
 export function scaledBy(
   { factor, ...corner }: Fit,
   collection: Saved,
@@ -34,9 +39,10 @@ export function scaledBy(
   const sources = listOf(collection.sources).filter(isRecord);
   const sceneNames = new Set(sources.filter(({ id }) => id === 'scene').map(({ name }) => name));
   const scaledItem = (item: Saved, sceneName: unknown): Saved => {
-    // Newer versions of OBS also save `pos_rel`, a position relative to the canvas, which needs no scaling.
+    // Newer versions of OBS also save `pos_rel`, a position relative to the size of the picture, so the item needs no
+    // scaling.
     if (item.pos_rel !== undefined && !isWrittenAnew(sceneName)) return item;
-    // A scene shown inside a scene grows with the canvas by itself, but its crop is saved in pixels.
+    // If an item shows another scene, it grows with the picture by itself, but its crop is saved in pixels.
     const isScene = sceneNames.has(item.name);
     const cuts = Object.entries(item).filter(([key]) => isScene && key.startsWith('crop_'));
     const cut = Object.fromEntries(cuts.map(([key, value]) => [key, Math.round(Number(value) * factor)]));

@@ -1,21 +1,21 @@
 /**
- * Copies from the collection that OBS saved last what the service can't store: the scenes that the streamer made in
- * OBS, and the groups in the service's scenes. Each start of the studio does so.
+ * Copies from OBS's last save what the service can't store: the scenes that the streamer made in OBS, and the groups in
+ * the service's scenes. The app does so at each start of the studio.
  */
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { ARTIFACT_SCENES, isManagedSceneName, sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 
-/** A source or a scene item, as OBS saves it in a collection. */
+/** A source or an item of a scene, in the form in which OBS saves it. */
 export type Saved = Readonly<Record<string, unknown>>;
 
 export interface SourcesOfObs {
   /** The inputs, groups and scenes that OBS saved last, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /** The last name of each input in OBS, by the name that the new build gives it. */
+  /** Maps the new name of each input in OBS to its last name. */
   readonly lastNames: ReadonlyMap<string, string>;
-  /** Answers the final name of an input, which differs from its built name if several scenes share the input. */
+  /** Returns the final name of an input. The name differs from `builtName` if several scenes share the input. */
   readonly nameOf: (builtName: string) => string;
   readonly list: readonly SceneLike[];
   readonly hangs: SceneCompiler['hangs'];
@@ -24,11 +24,14 @@ export interface SourcesOfObs {
 type Holding = { readonly settings?: unknown } | undefined;
 
 export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(source?.settings).items).filter(isRecord);
-/** OBS saves an item of a group a second time in the scene itself, marked as a backup. */
+/**
+ * Returns whether the item belongs to a group. OBS saves such an item a second time in the scene itself, marked as a
+ * backup.
+ */
 export const isInGroup = (item: Saved): boolean => item.group_item_backup === true;
 /**
- * The names of all sources in a scene and its groups. Groups are read too, because a collection that only the app has
- * written holds no backups of grouped items.
+ * Returns the names of all sources in a scene and its groups. The function also looks into the groups, because a file
+ * that only the app has written lacks OBS's backups of the items in groups.
  */
 export function namesIn(sceneName: string, last: SourcesOfObs['last']): readonly string[] {
   const items = itemsOf(last.get(sceneName)).filter((item) => !isInGroup(item));
@@ -41,22 +44,23 @@ const withItems = (source: Saved, items: readonly Saved[]): Saved => {
 
 export function isOwnScene(source: Saved): boolean {
   const { id, name } = source;
-  // OBS itself makes an empty scene "Scene". It is the streamer's once something is in it.
+  // OBS itself makes an empty scene with the name "Scene". The scene counts as the streamer's own once something is in
+  // it.
   const isUsed = name === 'Scene' && itemsOf(source).length > 0;
   return id === 'scene' && !isManagedSceneName(name) && (isUsed || !ARTIFACT_SCENES.has(String(name)));
 }
 
-/** Adds the streamer's own scenes and groups to `sources`, which were built from the service's scenes. */
+/** Adds the streamer's own scenes and groups to `sources`, which the app made from the service's scenes. */
 export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs): readonly Saved[] {
   const { last, lastNames, nameOf, list, hangs } = given;
   const namesNow = new Map<unknown, string>([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
   const nameNow = (lastName: unknown) => namesNow.get(lastName) ?? String(lastName);
   const all = new Map(sources.map((source) => [source.name, source]));
-  // A saved group may still hold a source that has hung OBS. Such a source is left out.
+  // A saved group may still hold a source that has made OBS hang. The app leaves such a source out.
   const hung = new Set(list.flatMap((row) => namesOfHung(row, hangs)));
   const itemsNow = (source: Holding, nameItem: Namer = () => undefined) =>
     itemsOf(source).map((item) => ({ ...item, name: nameItem(item) ?? nameNow(item.name) }));
-  /** Adds a saved source and all the sources that it shows. */
+  /** Adds a saved source, and all the sources that are shown in it. */
   const add = (name: unknown, nameInGroup?: Namer): void => {
     const source = last.get(name);
     if (!source || all.has(name) || hung.has(name)) return;
@@ -68,7 +72,8 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   for (const { id, scene } of list) {
     const sceneName = sceneNameForId(id);
     const built = all.get(sceneName);
-    // `obsRaw` names the sources that the service can't store, until the streamer removes them from the scene.
+    // `obsRaw` names the sources of the scene that the service can't store. A source that the streamer removes from the
+    // scene is no longer named there.
     const noted = new Set(listOf(scene?.obsRaw).map((item) => recordOf(item).sourceName));
     const before = itemsNow(last.get(sceneName)).filter((item) => !isInGroup(item));
     const missing = before.filter(({ name }) => noted.has(name));
@@ -76,7 +81,7 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
     const nameInGroup = createNamer({ id, scene, built }, given, grouped);
     for (const { name } of missing) add(name, nameInGroup);
     const groups = missing.map(({ name }) => recordOf(all.get(name))).filter((source) => source.id === 'group');
-    // The service knows better which grouped items are hidden, because OBS may have died before it saved.
+    // The service's word decides which items of a group are hidden, because OBS may have died before it saved.
     const isShown = visibleByName(id, scene);
     for (const group of groups) {
       const items = itemsOf(group).map((item) => ({ ...item, visible: isShown.get(item.name) ?? item.visible }));
@@ -96,8 +101,9 @@ interface BuiltScene extends SceneLike {
 }
 
 /**
- * Gives each item in a scene's groups the name of a source of the service, and adds that name to `grouped`. Prefers a
- * source with the same visibility as the item, and then a source that had no item outside of the groups.
+ * Makes a function that gives each item in a scene's groups the name of a source of the service, and adds the name to
+ * `grouped`. Sources that are as visible as the item come first, and then sources that had no item outside of the
+ * groups.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,
@@ -111,7 +117,8 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // Of two copies of a source, the service may know only the copy outside of the groups, which then keeps the name.
+    // If OBS has two copies of a source, the service may know only the copy outside of the groups. That copy then keeps
+    // the name.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))
@@ -138,8 +145,8 @@ function namesOfHung({ id: sceneId, scene }: SceneLike, hangs: SceneCompiler['ha
 }
 
 /**
- * Puts each missing item back where most other items are above or below it as before. One item that was moved to the
- * top since then must not pull the missing item along.
+ * Puts each missing item back into the stack, at the place where most other items are above or below it as before. If
+ * the streamer has moved one item to the top, the missing item must not follow it.
  */
 function putBack(missing: readonly Saved[], before: readonly Saved[], others: readonly Saved[]): readonly Saved[] {
   const stack = [...others];

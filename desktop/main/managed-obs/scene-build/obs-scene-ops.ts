@@ -1,6 +1,6 @@
 /**
- * Turns one compiled scene into the steps that build it as an OBS scene, and answers questions about such a scene
- * without asking OBS.
+ * Turns one scene of the service into the steps that build it in OBS. Also answers questions about such a scene without
+ * asking OBS.
  */
 import { scaleOut, type Rect, type Size } from '#shared/obs-import/canvas-scaling.ts';
 import { forObs } from '#shared/obs-import/for-obs.ts';
@@ -19,20 +19,23 @@ type SourceIds = ReadonlySet<string> | readonly string[] | null | undefined;
 export interface ObsSceneOptions {
   /** The name of the OBS input that shows the streamer's picture. */
   readonly cameraName?: string;
-  /** The prefix of every overlay's input name, before the source id. */
+  /** The text that stands before the source id in the name of each OBS input. The camera's input has its own name. */
   readonly idPrefix?: string;
-  /** The operating system, as Node names it. */
+  /** The name of the operating system, as in Node's `process.platform`. */
   readonly platform?: string;
   readonly hwDecode?: boolean;
-  /** The OBS base canvas in pixels; the reference frame's size when it isn't known. */
+  /**
+   * The size in pixels of the picture that OBS composes. If it isn't known, the size 1920 x 1080 counts, in which the
+   * service stores its scenes.
+   */
   readonly canvas?: { readonly width: number; readonly height: number } | null | undefined;
-  /** Overlays to leave out, since they hung OBS. */
+  /** The ids of the sources that are left out, because they have made OBS hang. */
   readonly skipSourceIds?: SourceIds;
-  /** Overlays to build with their risky setting off, since they hung OBS with it. */
+  /** The ids of the sources that are built with their risky setting off, because they have made OBS hang with it. */
   readonly degradeSourceIds?: SourceIds;
 }
 
-/** Never fails: a damaged scene is built as well as possible. */
+/** Returns the steps that build a scene in OBS. Never fails: a damaged scene is built as well as possible. */
 export function buildObsSceneOps(
   scene: UncheckedScene | null | undefined,
   studioUrl: string,
@@ -63,7 +66,10 @@ export function buildObsSceneOps(
   return { sceneName, ops };
 }
 
-/** Overlays from bottom to top, without a second camera and without music, which the app plays itself. */
+/**
+ * Returns the sources to build above the camera, from bottom to top. A second camera is left out, and so is music,
+ * which the app plays itself.
+ */
 function overlaysToBuild(sources: readonly CompiledSource[], skipped: ReadonlySet<unknown>): readonly CompiledSource[] {
   const isBuilt = ({ id, type, visible, w, h }: CompiledSource) =>
     !isStudioPicture(type) &&
@@ -81,7 +87,7 @@ function primaryInput({ deviceId }: CompiledSource, studioUrl: string, options: 
   const { platform = process.platform, hwDecode = true } = options;
   const device = clampDeviceId(deviceId);
   if (device === undefined) {
-    // When the studio feed drops, OBS stays on air and connects to the feed again by itself.
+    // If the streamer's video feed breaks off, OBS stays on air and connects to the feed again by itself.
     const settings = {
       input: studioUrl,
       is_local_file: false,
@@ -106,7 +112,7 @@ function overlayInput(source: CompiledSource, box: Size, isDegraded: boolean): I
     case 'image':
       return { kind: 'image_source', settings: { file: source.url } };
     default: {
-      // `reroute_audio` sends the sound of the page into the stream instead of the speakers.
+      // With `reroute_audio`, OBS sends the sound of the web page into the stream and not to the speakers.
       const sound = source.rerouteAudio === true && { reroute_audio: true };
       return { kind: 'browser_source', settings: { url: source.url, width: box.w, height: box.h, ...sound } };
     }
@@ -114,7 +120,8 @@ function overlayInput(source: CompiledSource, box: Size, isDegraded: boolean): I
 }
 
 /**
- * The overlay that most likely made OBS hang. Game captures hook into the game; other captures wait for their program.
+ * Returns the id of the source that has most likely made OBS hang. Game captures are suspected first, because they
+ * reach into the game's own process.
  */
 export function riskiestOverlayId(scene: UncheckedScene | null | undefined, skipped?: SourceIds): string | undefined {
   const skip = idSet(skipped);
@@ -129,7 +136,7 @@ function riskRank({ type, obsKind }: CompiledSource): number {
   return type === 'browser' ? 2 : 3;
 }
 
-/** A guest in the green room, as the service describes them. */
+/** A guest who waits to join the broadcast, as the service describes them. */
 export interface GuestMember {
   readonly onAir?: unknown;
   readonly playbackUrl?: unknown;
@@ -137,7 +144,10 @@ export interface GuestMember {
   readonly guestId?: unknown;
 }
 
-/** A guest who is on air, as a tile in the lower right of the scene. */
+/**
+ * Returns a web page source that shows a guest who is on air, in the lower right of the scene. Returns undefined for
+ * any other guest.
+ */
 export function guestSourceFromMember(
   member: GuestMember | null | undefined,
   options: Partial<Rect> & { readonly z?: number; readonly idPrefix?: string } = {},
@@ -156,7 +166,7 @@ const REQUESTS_OF = {
   order: ['SetSceneItemIndex'],
 } as const satisfies Record<ObsSceneOp['op'], readonly string[]>;
 
-/** The obs-websocket requests that rebuild the scene in a running OBS. None of them stops or restarts the stream. */
+/** Returns the requests that rebuild the scene in a running OBS. None of them stops or restarts the stream. */
 export function liveApplyRequestTypes(
   ops: readonly ObsSceneOp[],
   options: { readonly liveManaged?: boolean } = {},
@@ -169,7 +179,10 @@ export function overlayToggleRequestType(): string {
   return 'SetSceneItemEnabled';
 }
 
-/** True for the streamer's own picture, from a camera or from the studio feed. A scene shows only one such picture. */
+/**
+ * Returns whether a source shows the streamer's own picture, from a camera or from a video feed. A scene shows only one
+ * such picture.
+ */
 function isStudioPicture(type: unknown): boolean {
   return type === 'camera' || type === 'studio-input';
 }
@@ -186,7 +199,10 @@ function boxOn(canvas: Size, { x, y, w, h }: CompiledSource): Rect {
   return scaleOut({ x: numeric(x), y: numeric(y), w: numeric(w), h: numeric(h) }, canvas);
 }
 
-/** Answers the size 0 for an unknown canvas. `scaleOut` then takes the size of the reference frame. */
+/**
+ * Returns the size of OBS's picture, or the size 0 if it is unknown. `scaleOut` then uses the size 1920 x 1080, in
+ * which the service stores its scenes.
+ */
 function canvasSize(canvas: ObsSceneOptions['canvas']): Size {
   return { w: Math.max(0, numeric(canvas?.width)), h: Math.max(0, numeric(canvas?.height)) };
 }

@@ -12,7 +12,7 @@ export interface SceneItem {
   readonly transform: ObsData;
 }
 
-/** Reads OBS's answer to `GetSceneItemList`: the items from the bottom of the stack to the top. */
+/** Reads OBS's answer to `GetSceneItemList`. Returns the scene's items from the bottom of the stack to the top. */
 export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
   return listOf(sceneItems)
     .filter(isRecord)
@@ -28,23 +28,26 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
 
 const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
 export const FITTED = 'OBS_BOUNDS_SCALE_INNER';
-/** By how many pixels the height of an item may change through rounding, on its way to the service and back. */
+/** By how many pixels the height of an item may differ. The height is rounded on its way to the service and back. */
 const ROUNDING = 2;
 const MIDDLE = 0;
 const TOP_LEFT = 5;
 
 /**
- * The alignment of an item that gets its first bounding box. A mirrored item is centred, because some versions of OBS
- * would draw it outside of the box otherwise.
+ * Returns how an item is aligned in its first bounding box. A mirrored item is centred, because some versions of OBS
+ * would otherwise draw it outside of the box.
  */
 export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
   Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;
 
-/** True for an input that shows text. A bounding box would make the letters smaller when the text gets longer. */
+/**
+ * Returns whether an input shows text. Texts get no bounding box, because it would make the letters smaller when the
+ * text gets longer.
+ */
 export const isText = (inputKind: unknown): boolean => String(inputKind).startsWith('text_');
 
 /**
- * Answers the changes that give an item the position and size in `op`; crop and rotation stay as the streamer chose
+ * Returns the changes that give an item the position and size in `op`. Crop and rotation stay as the streamer chose
  * them. An item without a size gets no bounding box, because OBS refuses an empty one.
  */
 export function changesOfTransform(current: ObsData, op: TransformOp, isOfText = false): ObsData {
@@ -62,20 +65,29 @@ export function changesOfTransform(current: ObsData, op: TransformOp, isOfText =
   return Object.fromEntries(Object.entries(wanted).filter(([key, value]) => current[key] !== value));
 }
 
-/** Compares only the height of a text: its width changes with its content, and an empty text has no size at all. */
+/**
+ * Returns whether a text already has the wanted height. Its width isn't compared, because it changes with the content.
+ * An empty text has no size at all, and counts as right.
+ */
 function isAsLarge(current: ObsData, wantedHeight: number): boolean {
   const of = (key: string) => Number(current[key]) || 0;
   const height = of('scaleY') * (of('sourceHeight') - of('cropTop') - of('cropBottom'));
   return of('sourceHeight') === 0 || Math.abs(height - wantedHeight) <= ROUNDING;
 }
 
-/** True for a text that was resized on another device while no OBS ran, and still has its old size in OBS. */
+/**
+ * Returns whether an item is a text that was resized on another device while OBS didn't run, and so still has its old
+ * size in OBS.
+ */
 export function lacksItsBox({ isText: isOfText, transform }: SceneItem): boolean {
   const height = Number(transform.boundsHeight);
   return isOfText === true && transform.boundsType === WITHOUT_BOX && height >= 1 && !isAsLarge(transform, height);
 }
 
-/** Copies a transform that OBS has answered, without the empty bounding box that OBS would refuse. */
+/**
+ * Copies the position and size that OBS has told for an item. An empty bounding box is left out, because OBS would
+ * refuse it.
+ */
 export function copyOfTransform({ boundsWidth, boundsHeight, ...settable }: ObsData): ObsData {
   const hasBox = (finiteNumber(boundsWidth) ?? 0) >= 1 && (finiteNumber(boundsHeight) ?? 0) >= 1;
   return hasBox ? { ...settable, boundsWidth, boundsHeight } : settable;

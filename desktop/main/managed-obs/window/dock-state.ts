@@ -1,6 +1,6 @@
 /**
- * A window layout that OBS has saved while its Controls dock was hidden: with the buttons of that dock, the streamer
- * would stop the broadcast without the app knowing.
+ * The layout of OBS's window without the Controls dock, in the form in which OBS saves it. With the buttons of that
+ * dock, the streamer would stop the broadcast without the app knowing.
  */
 export const OBS_DOCKSTATE =
   'AAAA/wAAAAD9AAAAAQAAAAMAAAQ3AAABBvwBAAAABvsAAAAUAHMAYwBlAG4AZQBzAEQAbwBjAGsBAAAAAAAAANMAAACgAP////sAAAAWAHMA' +

@@ -1,9 +1,12 @@
-/** Decides whether the revealed OBS window is hidden again when the app's main window gets the focus. */
+/** Decides whether OBS's window is hidden again when the app's main window gets the focus. */
 
-/** When OBS is revealed, the app gets the focus back for an instant, though the streamer hasn't returned to it. */
+/**
+ * How long after OBS's window has appeared the app ignores its own focus. Windows gives it back for an instant, though
+ * the streamer hasn't returned to the app.
+ */
 export const DEFAULT_ADVANCED_REFOCUS_GRACE_MS = 2000;
 
-/** `openedAt` and `now` are milliseconds on the same clock. */
+/** Returns whether OBS's window is to be hidden again. `openedAt` and `now` are milliseconds on the same clock. */
 export function shouldRehideOnRefocus(
   open: boolean,
   openedAt: number,

@@ -1,9 +1,9 @@
 /**
- * PowerShell scripts that hide, reveal, minimise and close the windows of one OBS process. A script finds windows only
- * by the process id, so it never touches the streamer's own OBS.
+ * Makes the PowerShell scripts that hide, show, minimise and close the windows of one OBS process. A script finds
+ * windows only by the process id, so it never touches the streamer's own OBS.
  */
 
-/** The Windows functions that the scripts call. Windows looks a function up only when a script calls it. */
+/** The Windows functions that the scripts can call. Windows looks for a function only when a script calls it. */
 const USER32 = `
   public delegate bool EachWindow(IntPtr window, IntPtr data);
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr data);
@@ -39,7 +39,10 @@ const USER32 = `
   }
 `;
 
-/** Finds OBS's main window by its title. While no window has the title yet, the largest window counts. */
+/**
+ * Finds OBS's main window by its title. While no window has that title yet, the function returns the largest window of
+ * OBS.
+ */
 const FIND_MAIN = `
   static IntPtr FindMain(uint target, out bool isTitled) {
     IntPtr titled = IntPtr.Zero, largest = IntPtr.Zero;
@@ -83,7 +86,7 @@ const HIDE = `
 `;
 
 /**
- * Reveals OBS's main window without its maximise and close buttons, because closing the window would end the broadcast.
+ * Shows OBS's main window without its maximise and close buttons, because closing the window would end the broadcast.
  */
 const SHOW = `
   const uint SC_CLOSE = 0xF060, MF_GRAYED = 0x1;
@@ -119,7 +122,9 @@ const SHOW = `
   }
 `;
 
-/** Minimises the window before hiding it. Otherwise OBS's preview would stay black when the window is shown again. */
+/**
+ * Minimises OBS's window before it hides it. Otherwise OBS's preview would stay black when the window is shown again.
+ */
 const MINIMIZE = `
   public static int Min(uint target) {
     bool isTitled;
@@ -132,7 +137,7 @@ const MINIMIZE = `
   }
 `;
 
-/** Closes the open messages of OBS. While a message is open, OBS's main window is disabled. */
+/** Closes OBS's open messages, because OBS's main window is disabled while a message is open. */
 const CLOSE_MESSAGES = `
   const uint WM_CLOSE = 0x10;
 
@@ -170,7 +175,7 @@ export const buildMinimizePsScript = (pid: unknown) =>
 export const buildClosePsScript = (pid: unknown) =>
   buildScript(processId(pid, 'buildClosePsScript'), 'ZorvClose', 'Close', 'CLOSED', FIND_MAIN + CLOSE_MESSAGES);
 
-/** Undefined when the value is no process id. */
+/** Reads a process id. Returns undefined if the value is none. */
 export function readPid(pid: unknown): number | undefined {
   const id = typeof pid === 'number' ? pid : Number.parseInt(String(pid), 10);
   return Number.isSafeInteger(id) && id > 0 ? id : undefined;
