@@ -166,6 +166,17 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
     { 1: RELAY_ON, 15: ENDED, 16: 'Go Live', 20: RELAY_ON, 25: ENDED },
   ],
 
+  [
+    'a relay turned on elsewhere during a broadcast, which the next status does not know yet',
+    true,
+    { 1: RELAY_OFF, 20: 'Go Live', 30: RELAY_ON, 35: RELAY_OFF, 40: RELAY_ON },
+  ],
+  [
+    'a relay turned on and off again elsewhere during a broadcast',
+    false,
+    { 1: RELAY_OFF, 20: 'Go Live', 30: RELAY_ON, 35: RELAY_OFF, 40: RELAY_OFF },
+  ],
+
   // The phone
   ['a Go Live on the phone from before the start of the app', false, { 1: PHONE_LIVE, 60: PHONE_LIVE }],
   ['a Go Live on the phone', true, { 15: RELAY_OFF, 20: PHONE_LIVE }],

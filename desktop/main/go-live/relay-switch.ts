@@ -16,9 +16,10 @@ export interface RelaySwitch extends SharedSwitch {
   readonly turnOff: (word: Word) => Promise<ApiResult>;
 }
 
-export function createRelaySwitch(apiFetch: ApiFetch): RelaySwitch {
+/** `isLiveFromElsewhere` is true while the latest Go Live comes from a switch that another device has turned on. */
+export function createRelaySwitch(apiFetch: ApiFetch, isLiveFromElsewhere: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);
-  const relay = createSharedSwitch(isOnIn, { letsGoOut: () => true });
+  const relay = createSharedSwitch(isOnIn, { letsGoOut: isLiveFromElsewhere });
   const inTurn = createInTurn();
   const set = (word: 'enable' | 'disable') => apiFetch(`/api/streaming/relay/${word}`, { method: 'POST', body: {} });
 

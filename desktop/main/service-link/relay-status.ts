@@ -86,8 +86,11 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
     const shared = recordOf((isWhole ? data : full)?.shared);
     follow({ body: data, shared, isWhole, askedAt });
     reconcileDelay(data.delay);
-    if (!isWhole) return;
-    full = { ...data, enabled: isRelayOn() };
+    const isOn = isRelayOn();
+    // A machine of the service that is behind tells of the relay as it was before the latest turn, without its address.
+    const isOutdated = (data.enabled === true) !== isOn && full?.enabled === isOn;
+    if (!isWhole || isOutdated) return;
+    full = { ...data, enabled: isOn };
     tellEngine(full, shared);
   };
 
