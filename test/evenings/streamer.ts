@@ -62,7 +62,9 @@ export class Streamer {
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
+  /** When OBS was last connected, and when it last sent a picture for a broadcast of its own. */
   #obsSeenAt = 0;
+  #obsShownAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
   /** The delay that was last set on the phone of each account. The service goes on reporting it. */
@@ -432,8 +434,11 @@ export class Streamer {
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     // Once OBS has stayed away for longer than `OBS_BACK_MS`, its broadcast is over, and another account may take over.
+    // The same holds once viewers have seen the card in place of a connected OBS that sends no picture.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
-    else if (!this.stage.service.isOwnerSignedIn && steadyNow() > this.#obsSeenAt + OBS_BACK_MS) this.mayEnd();
+    if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
+    const isObsGone = steadyNow() > this.#obsSeenAt + OBS_BACK_MS || steadyNow() > this.#obsShownAt + GRACE_SEC * 1000;
+    if (!this.stage.service.isOwnerSignedIn && isObsGone) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
