@@ -20,7 +20,7 @@ for (const [path, name] of Object.entries(SOURCES)) {
   const digest = createHash('sha256').update(readFileSync(source)).digest('hex');
   writeFileSync(
     join(root, `${path}-code.ts`),
-    `/** Made by scripts/make-wasm-code.mjs from the source with the SHA-256 ${digest}. */
+    `/** The script scripts/make-wasm-code.mjs has compiled this code from a file with the SHA-256 ${digest}. */
 export const ${name} =
 ${parts.map((part) => `  '${part}'`).join(' +\n')};
 `,

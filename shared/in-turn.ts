@@ -1,8 +1,8 @@
-/** Runs asynchronous steps one after the other, in the order in which they were asked for. */
+/** Runs asynchronous functions one after the other, in the order in which they were passed in. */
 
 export type InTurn = <Answer>(run: () => Promise<Answer>) => Promise<Answer>;
 
-/** A failed step doesn't stop the steps after it. */
+/** Creates a queue for asynchronous functions. If a function fails, the queue goes on with the next. */
 export function createInTurn(onFailure: (error: unknown) => void = () => {}): InTurn {
   let latest: Promise<unknown> = Promise.resolve();
   return (run) => {
@@ -12,7 +12,7 @@ export function createInTurn(onFailure: (error: unknown) => void = () => {}): In
   };
 }
 
-/** Each object, such as a connection, gets a queue of its own: steps of different objects don't wait for each other. */
+/** Creates a queue for each object, such as a connection. Functions for different objects don't wait for each other. */
 export function createTurns() {
   const turns = new WeakMap<object, InTurn>();
   return <Answer>(thing: object, run: () => Promise<Answer>): Promise<Answer> => {

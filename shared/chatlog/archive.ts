@@ -1,6 +1,6 @@
 /**
- * The streamer's own copy of their channels' chat, which the service keeps only for a while. Another of the service's
- * programs reads and writes the same files.
+ * Stores the chat of the streamer's channels on this PC, because the service keeps it only for a while. Another program
+ * of the service reads and writes the same files.
  */
 import { errorText } from '../error-text.ts';
 import { isMissing } from '../json-file.ts';
@@ -19,7 +19,7 @@ export { monthKey } from './row.ts';
 const DEFAULT_LIMIT = 100;
 
 export interface ArchiveWorld {
-  /** The account's own folder. */
+  /** The folder in which the signed-in account's chat is stored. */
   readonly root: string;
   readonly fs: ArchiveFs;
   readonly pid?: number;
@@ -27,10 +27,10 @@ export interface ArchiveWorld {
 }
 
 export interface SearchOptions {
-  /** A part of the message's text, in any letter case. */
+  /** A text that the messages must contain. Upper and lower case make no difference. */
   readonly q?: unknown;
   readonly viewerId?: unknown;
-  /** The most rows to return; 100 if not given. */
+  /** The largest number of messages to return. The default is 100. */
   readonly limit?: unknown;
 }
 
@@ -45,14 +45,14 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   const appendToMonth = (folder: string, month: string, rows: readonly ChatArchiveRow[]): number => {
     const path = joinPath(folder, `${month}.jsonl`);
     const file = months.get(path) ?? new MonthFile(fs, scanner, path);
-    months.delete(path); // If the write fails, the next one reads the whole file again.
+    months.delete(path); // If writing fails, the file's state is unknown, so the next call reads the whole file again.
     fs.mkdirSync(folder, { recursive: true });
     const written = file.append(rows);
     months.set(path, file);
     return written;
   };
 
-  /** The paths of a channel's month files, newest first. */
+  /** Returns the paths of the files with a channel's chat, the newest month first. */
   const monthsIn = (folder: string): string[] => {
     try {
       const names = fs.readdirSync(folder).filter((name) => name.endsWith('.jsonl'));
@@ -82,7 +82,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   return {
     ...createChannelStates({ root, fs, pid, warn }),
 
-    /** Writes the rows that the archive doesn't have yet, and returns how many there were. */
+    /** Stores the messages that the archive doesn't have yet, and returns how many were new. */
     append(platform: unknown, channel: unknown, rows: unknown, onFailure?: OnFailure): number {
       const folder = channelFolder(root, platform, channel);
       if (folder === undefined) return 0;
@@ -98,7 +98,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
       return written;
     },
 
-    /** The latest matching rows, newest first. */
+    /** Returns the latest messages that match the search, the newest first. */
     search(platform: unknown, channel: unknown, { q, viewerId, limit: wanted }: SearchOptions = {}): unknown[] {
       const folder = channelFolder(root, platform, channel);
       const whole = Math.floor(finiteNumber(wanted) ?? 0);

@@ -1,13 +1,13 @@
 /**
- * Remembers for each channel up to when its chat was pulled, where messages are missing, and whether it may still be
- * pulled.
+ * Remembers for each channel up to which time its chat is stored, where messages are missing, and whether the service
+ * still allows the account to fetch it.
  */
 import { errorText } from '../error-text.ts';
 import { asText, filledText, finiteNumber, listOf, recordOf } from '../outside-data.ts';
 import { channelKey } from './paths.ts';
 import { createStateFile, type ChannelEntry, type StateFileWorld } from './state-file.ts';
 
-/** Gets the error of a failed write, which is otherwise only logged. */
+/** Is called with the error when a file can't be written. Without such a function, the error is only logged. */
 export type OnFailure = (error: unknown) => void;
 
 const NEW_ENTRY = { lastTs: 0, gaps: [] };
@@ -34,7 +34,9 @@ export function createChannelStates(world: StateFileWorld) {
     }
   };
 
-  /** The time up to which the chat was pulled, in ms since the epoch; 0 before the first pull. */
+  /**
+   * Returns the time up to which the channel's chat is stored, in milliseconds since 1970. Returns 0 if none is stored.
+   */
   const getCursor = (platform: unknown, channel: unknown) => finiteNumber(entryOf(platform, channel).lastTs) ?? 0;
 
   return {
@@ -45,8 +47,8 @@ export function createChannelStates(world: StateFileWorld) {
     },
 
     /**
-     * If the service has already deleted messages that came after the cursor, records the gap and moves the cursor to
-     * the gap's end.
+     * Compares the service's oldest message with the last stored message. If messages between them were deleted, notes
+     * the missing span and continues after it.
      */
     recordGapIfNeeded(platform: unknown, channel: unknown, serverOldestTs: unknown, onFailure?: OnFailure): boolean {
       const from = getCursor(platform, channel);
@@ -59,13 +61,18 @@ export function createChannelStates(world: StateFileWorld) {
 
     getGaps: (platform: unknown, channel: unknown): readonly unknown[] => listOf(entryOf(platform, channel).gaps),
 
-    /** Stores why the account may archive the channel, in the service's words, and clears an earlier refusal. */
+    /**
+     * Stores the service's reason for which the account may read the channel's chat, and forgets an earlier refusal.
+     */
     setBasis(platform: unknown, channel: unknown, basis: unknown, onFailure?: OnFailure): void {
       const access = { basis: asText(basis ?? ''), accessEndedAt: null, accessEndedReason: null };
       changeEntry([platform, channel], (entry) => ({ ...(!entry && NEW_ENTRY), ...access }), onFailure);
     },
 
-    /** Notes that the service refused the channel. Messages that were already archived stay readable. */
+    /**
+     * Notes that the service no longer lets the account read the channel's chat. Messages that are already stored stay
+     * readable.
+     */
     recordAccessEnded(platform: unknown, channel: unknown, reason?: unknown, at?: unknown): void {
       const accessEndedAt = finiteNumber(at) || Date.now();
       const accessEndedReason = asText(reason ?? '') || 'not_authorized';

@@ -1,8 +1,8 @@
-/** The file functions that the chat archive uses. Node's own `fs` has all of them. */
+/** The functions with which the chat archive reads and writes files. Node's module `fs` has all of them. */
 
 export interface ArchiveFs {
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
-  /** With `flush`, the text is on the disk when this returns. */
+  /** Writes a text to a file. With `flush`, the function returns only when the text is on the disk. */
   readonly writeFileSync: (path: string, text: string, options?: { flush?: boolean }) => void;
   readonly appendFileSync: (path: string, text: string, options?: { flush?: boolean }) => void;
   readonly mkdirSync: (path: string, options: { recursive: true }) => unknown;
@@ -10,7 +10,7 @@ export interface ArchiveFs {
   readonly renameSync: (from: string, to: string) => void;
   readonly rmSync: (path: string, options: { force: true }) => void;
 
-  /** With the next four functions, a file is read in pieces: a big file doesn't fit into one text. */
+  /** The next four functions read a file piece by piece, because a large file doesn't fit into one JavaScript text. */
   readonly openSync?: (path: string, flags: 'r') => number;
   readonly fstatSync?: (file: number) => { readonly size: number };
   readonly readSync?: (file: number, into: Uint8Array, offset: number, length: number, position: number) => number;
@@ -19,7 +19,10 @@ export interface ArchiveFs {
 
 export interface OpenFile {
   readonly size: number;
-  /** Reads from `position` into the given memory, and returns the part of it that was filled. */
+  /**
+   * Fills the memory `into` with the file's content from `position` on, and returns the part of the memory that was
+   * filled.
+   */
   readonly read: (into: Uint8Array, position: number) => Uint8Array;
   readonly close: () => void;
 }

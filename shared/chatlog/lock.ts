@@ -1,6 +1,6 @@
 /**
- * The lease on an account's archive: only the program that holds the lease may pull chat. A lease that isn't renewed
- * ends by itself.
+ * Makes sure that only one program at a time fetches chat for an account's archive. The program has to renew its claim
+ * on the archive, which otherwise ends after a minute.
  */
 import { errorText } from '../error-text.ts';
 import { finiteNumber, isRecord, recordOf } from '../outside-data.ts';
@@ -8,10 +8,10 @@ import { currentPid } from './process-id.ts';
 
 const TTL_MS = 60_000;
 
-/** The functions of Node's `fs` that are needed here. */
+/** The functions of Node's module `fs` that this file uses. */
 export interface LockFs {
   readonly mkdirSync: (path: string, options: { recursive: true }) => unknown;
-  /** With the flag "wx", the write fails if the file exists. */
+  /** Writes a text to a file. With the flag "wx", the write fails if the file already exists. */
   readonly writeFileSync: (path: string, text: string, options?: { flag?: string }) => void;
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
   readonly rmSync: (path: string) => void;
@@ -44,7 +44,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
     isHeld = true;
   };
 
-  /** Returns whether the lease was written, and logs a failure. */
+  /** Writes this program's claim on the archive into the lock file. If that fails, logs the error and returns false. */
   const overwrite = (failure: string): boolean => {
     try {
       write();
@@ -60,7 +60,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.mkdirSync(lockPath.replace(/[\\/][^\\/]*$/, ''), { recursive: true });
       } catch {
-        // Without the folder, the write below fails too and logs the reason.
+        // If the folder can't be created, writing the file also fails, and that error is logged.
       }
       try {
         write({ flag: 'wx' });
@@ -81,7 +81,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.rmSync(lockPath);
       } catch {
-        // The file is already gone, or the lease ends by itself.
+        // The lock file is gone already, or the claim in it ends by itself.
       }
     },
     held: () => isHeld,
@@ -90,11 +90,13 @@ export function createSyncLock(world: LockWorld): SyncLock {
 
 export interface Lease {
   readonly pid: number;
-  /** When the holder last renewed the lease, in ms since the epoch. */
+  /** The time at which the program last renewed its claim on the archive, in milliseconds since 1970. */
   readonly heartbeat: number;
 }
 
-/** Both numbers are 0 if nobody holds the lease or its file can't be read. */
+/**
+ * Reads which program has claimed the archive. Both numbers are 0 if no program has, or if the lock file can't be read.
+ */
 export function readLease(fs: Pick<LockFs, 'readFileSync'>, lockPath: string): Lease {
   let lease: unknown;
   try {

@@ -1,6 +1,6 @@
 /**
- * Adds rows to a channel's month file, each message once. Before each addition it reads the lines that are new in the
- * file, since another program may have written them.
+ * Adds chat messages to the file of a channel and month, each message only once. Before that, it reads what other
+ * programs have added to the file.
  */
 import { isMissing } from '../json-file.ts';
 import { idText } from '../outside-data.ts';
@@ -12,14 +12,14 @@ const LINE_FEED = 10;
 
 export class MonthFile {
   /**
-   * Hashes of the message ids in the file: a million hashes take 8 MB, a million ids 100 MB. If two ids have the same
-   * hash, one message is lost, which happens once in 18,000 months with a million messages each.
+   * Holds a number computed from each message's id, because a million numbers take 8 MB and a million ids 100 MB. Two
+   * ids can give the same number. One of the two messages is then lost, once in 18,000 very busy months.
    */
   #hashes = new Float64Array(1024);
   #count = 0;
-  /** The position after the last whole line that was read. */
+  /** The position after the last whole line that was read from the file. */
   #readTo = 0;
-  /** Whether the file ends in a line without a line feed, because a write was cut off. */
+  /** Whether the last line of the file has no line feed, because a program crashed while it wrote the line. */
   #isLineOpen = false;
 
   constructor(
@@ -29,15 +29,15 @@ export class MonthFile {
   ) {}
 
   /**
-   * Returns how many rows were new. Throws if the file can't be read or written; some of the rows may then be in the
-   * file.
+   * Adds messages to the file and returns how many were new. If the function throws an error, the file may hold some of
+   * the messages.
    */
   append(rows: readonly ChatArchiveRow[]): number {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // A cut-off line may end in a brace, as whole lines do. The blank after the brace tells the scanner that this line
-    // has to be parsed.
+    // Completes a line that was cut off. The line may end in a brace like a whole line. The blank after the brace tells
+    // the search that the line has to be parsed.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });
@@ -51,8 +51,8 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // Comparing the last bits rules out most hashes of the file, which is quicker than looking each of them up in the
-    // map.
+    // Most numbers in the file differ from all new numbers in their last 16 bits. Comparing these bits first is faster
+    // than looking up every number.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {
@@ -67,7 +67,7 @@ export class MonthFile {
     const file = this.#open();
     try {
       const size = file?.size ?? 0;
-      // A file that got shorter was deleted or changed by the user, so it's read again from its start.
+      // If the file has become shorter, the user has deleted or changed it, so the whole file is read again.
       if (size < this.#readTo) this.#count = this.#readTo = 0;
       this.#isLineOpen = false;
       if (file) this.#readFrom(file);
@@ -93,9 +93,10 @@ export class MonthFile {
         this.#noteLines(piece, end);
         this.#readTo += end;
       } else if (piece.length === room) {
-        room *= 2; // The line is longer than the piece.
+        room *= 2; // The line is longer than the memory for it, so the next attempt uses twice the memory.
       } else {
-        // A line without a line feed may still hold a whole row. It's read again once the line feed is there.
+        // A last line without a line feed may still hold a whole message. The line is read again when it has its line
+        // feed.
         this.#isLineOpen = piece.length > 0;
         this.#noteIds([messageIdOf(piece)]);
         return;

@@ -1,4 +1,7 @@
-/** Searches a channel's month file from its end, piece by piece, and parses only the lines that may match. */
+/**
+ * Searches a month of a channel's chat from the end of its file. It reads the file in pieces, and parses only lines
+ * that may match.
+ */
 import { asText } from '../outside-data.ts';
 import type { OpenFile } from './files.ts';
 import { patternsOf } from './patterns.ts';
@@ -8,15 +11,15 @@ import { PIECE_BYTES, type Scanner } from './scanner.ts';
 const LINE_FEED = 10;
 
 export interface ChatSearch {
-  /** Part of the message, in any letter case; empty for all messages. */
+  /** A text that the message must contain, in upper or lower case. If it is empty, every message matches. */
   readonly q: string;
-  /** Empty for all viewers. */
+  /** The id of the viewer who wrote the message. If it is empty, messages of all viewers match. */
   readonly viewerId: string;
 }
 
 type Row = Readonly<Record<string, unknown>>;
 
-/** The latest matching rows, newest first. */
+/** Returns the latest messages that match the search, the newest first. */
 export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch, limit: number): Row[] {
   const { viewerId } = search;
   const q = search.q.toLowerCase();
@@ -34,7 +37,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   for (let end = file.size; end > 0;) {
     const begin = Math.max(0, end - room);
     const piece = file.read(scanner.room(end - begin), begin);
-    // The piece most likely begins in the middle of a line, which is then read with the next piece.
+    // The piece of the file usually begins in the middle of a line. The rest of that line is read with the next piece.
     const first = begin === 0 ? 0 : piece.indexOf(LINE_FEED) + 1;
     if (begin > 0 && (first === 0 || first === piece.length)) {
       room *= 2;
@@ -51,7 +54,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   return found;
 }
 
-/** The lines in which `find` finds a match. */
+/** Returns all lines of a piece in which `find` finds something. */
 function linesOf(piece: Uint8Array, first: number, find: (at: number) => number): Uint8Array[] {
   const lines: Uint8Array[] = [];
   for (let at = find(first); at < piece.length;) {

@@ -1,7 +1,9 @@
-/** The paths of the chat archive. Another of the service's programs finds the same folders by the same rules. */
+/** Builds the paths of the stored chat. Another program of the service uses the same paths, so they must not change. */
 import { asText } from '../outside-data.ts';
 
-/** The account's folder name: no separator, no "..", no dot at the start. Empty if no character of the id is left. */
+/**
+ * Turns the id of an account into a safe name for its folder. Returns an empty text if the id has no usable character.
+ */
 export function safeAccountKey(accountId: unknown): string {
   return asText(accountId ?? '')
     .replace(/[^a-zA-Z0-9._-]/g, '_')
@@ -9,7 +11,10 @@ export function safeAccountKey(accountId: unknown): string {
     .replace(/^\.+/, '');
 }
 
-/** `appDataDir` is the folder that all programs share, not this app's own folder in it. */
+/**
+ * Returns the folder with the chat of an account. `appDataDir` is the folder in which all programs keep their data, not
+ * only this app.
+ */
 export function sharedChatlogRoot(appDataDir: string, accountId: unknown): string {
   if (!appDataDir) throw new TypeError('sharedChatlogRoot: appDataDir is required');
   const key = safeAccountKey(accountId);
@@ -22,18 +27,18 @@ export function joinPath(folder: string, ...names: readonly string[]): string {
   return [folder, ...names].join(isWindows ? '\\' : '/');
 }
 
-/** The channel's key in the archive's state file. */
+/** Returns the name under which the file `state.json` lists a channel. */
 export function channelKey(platform: unknown, channel: unknown): string {
   return `${segment(platform)}:${segment(channel)}`;
 }
 
-/** Undefined if the names would lead out of the archive. */
+/** Returns the folder with a channel's chat, or undefined if the names would lead to a folder outside the archive. */
 export function channelFolder(root: string, platform: unknown, channel: unknown): string | undefined {
   const names = [segment(platform), segment(channel)];
   return names.some((name) => name === '.' || name === '..') ? undefined : joinPath(root, ...names);
 }
 
-/** Names that differ only in their letter case mean the same channel. */
+/** Turns a name into a part of a path. Names that differ only in upper and lower case give the same part. */
 function segment(name: unknown): string {
   return asText(name ?? '')
     .toLowerCase()

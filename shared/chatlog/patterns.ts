@@ -1,27 +1,27 @@
 /**
- * Byte patterns that find each line of an archive which may contain a text, in any letter case and however the line was
- * written. Some of the lines found don't contain the text.
+ * Creates byte patterns that find a text in the lines of a file, in upper or lower case. The patterns may also find
+ * lines without the text, but never miss a line with it.
  */
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
-/** A pattern of this many letters already matches few lines. */
+/** A pattern of four letters is long enough, because it already matches only few lines. */
 const ENOUGH = 4;
-/** The only capital letter that becomes two letters in lower case: an i and a dot. */
+/** The letter İ. It is the only capital letter that becomes two characters in lower case: an i and a dot. */
 const DOTTED_I = '\u0130';
 const DOT = '\u0307';
 
 interface Letter {
   readonly bytes: readonly number[];
-  /** Masks that hide the bits in which the letter's capital differs. */
+  /** Bit masks for the letter's bytes. They hide the bits in which the capital letter differs. */
   readonly masks: readonly number[];
-  /** Other ways to write the letter, which take more or fewer bytes. */
+  /** Other ways to write the letter that take a different number of bytes. */
   readonly strays: readonly string[];
 }
 
 /**
- * Each line with the text matches one of these patterns or has an escape such as \u00e9, which the scanner finds too.
- * An empty list means that every line may contain the text.
+ * Returns byte patterns for a text. Each line with the text matches a pattern or contains an escape such as \u00e9,
+ * which the search finds too. An empty list means that every line may contain the text.
  */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));
@@ -39,7 +39,7 @@ function letterOf(letter: string, next: string | undefined): Letter {
   const alike = capitals.map(encoded).filter((capital) => capital.length === bytes.length);
   const strays = capitals.filter((capital) => encoded(capital).length !== bytes.length);
   if (letter === '/') strays.push('\\/');
-  // The searched text may also end between the i and its dot.
+  // In lower case, İ becomes an i and a dot. The text may contain both characters, or end or begin between them.
   if (letter === DOT || (letter === 'i' && (next === undefined || next === DOT))) strays.push(DOTTED_I);
   const masks = bytes.map((byte, at) => alike.reduce((mask, capital) => mask & ~(capital[at]! ^ byte), 0xff));
   return { bytes: bytes.map((byte, at) => byte & masks[at]!), masks, strays };
@@ -57,7 +57,7 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
   return pattern;
 }
 
-/** The longest run of letters without `strays`: a single pattern is enough to find it. */
+/** Returns the longest part of the text in which no letter has `strays`. A single pattern can find this part. */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];
   for (let from = 0, at = 0; at <= letters.length; at++) {
@@ -69,8 +69,8 @@ function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
 }
 
 /**
- * The searched text may hold half an emoji, which can't be written as bytes. The patterns are made from the longest
- * part without such halves.
+ * Returns the longest part of a text that can be written as bytes. A text that was cut off may end with half an emoji,
+ * which can't be.
  */
 function wellFormedPart(text: string): string {
   return text.split(/\p{Surrogate}/u).reduce((longest, part) => (part.length > longest.length ? part : longest));
@@ -82,10 +82,14 @@ const encoded = (text: string) => Array.from(encoder.encode(text));
 
 let capitals: ReadonlyMap<string, readonly string[]> | undefined;
 
-/** For each lower-case letter its capitals. Some have several: the Kelvin sign also becomes a k. */
+/**
+ * Returns all capital letters for each lower-case letter. Some letters have several: the sign for the unit kelvin also
+ * becomes a k.
+ */
 function capitalsOf(): ReadonlyMap<string, readonly string[]> {
   if (capitals) return capitals;
-  const found = new Map<string, string[]>([['ς', ['Σ']]]); // Σ becomes ς only at the end of a word.
+  // The Greek letter Σ becomes ς at the end of a word, and σ elsewhere.
+  const found = new Map<string, string[]>([['ς', ['Σ']]]);
   for (let code = 0; code < 0x20000; code++) {
     const letter = String.fromCodePoint(code);
     const lower = letter.toLowerCase();

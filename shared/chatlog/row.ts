@@ -1,25 +1,30 @@
-/** An archived chat message, in the form of a line in a month file. Another program writes the same lines. */
+/**
+ * Defines how a chat message is stored: as one line of JSON in the file of its month. Another program of the service
+ * writes the same lines.
+ */
 import { asText, finiteNumber, idText, isDeeperThan, isRecord, listOf, parseJson, recordOf } from '../outside-data.ts';
 
 export interface ChatArchiveRow {
-  /** Empty when the service gave none. */
+  /** The message's id at the service. Empty if the service has given no id. */
   readonly messageId: string;
   readonly viewerId: string;
   readonly viewerName: string;
   readonly text: string;
   readonly kind: string;
   readonly meta: unknown;
-  /** Milliseconds since the epoch. */
+  /** The time at which the message was written, in milliseconds since 1970. */
   readonly ts: number;
 }
 
 /**
- * Real rows are nested a few levels deep. A row with thousands of levels can't be written or passed to another thread.
+ * The deepest nesting that a stored message may have. Real messages have a few levels. A message with thousands of
+ * levels can't be written as JSON.
  */
 const MAX_LEVELS = 100;
 
 /**
- * Leaves out rows that are nested too deeply: one such row would keep all rows of the same answer out of the archive.
+ * Removes messages whose data is nested too deeply. One such message would keep all others of the same answer from
+ * being stored.
  */
 export function storableRows(rows: unknown): readonly Readonly<Record<string, unknown>>[] {
   return listOf(rows)
@@ -41,7 +46,7 @@ export function archiveRow(incoming: unknown): ChatArchiveRow {
   };
 }
 
-/** Undefined if the line was cut off or isn't a row. */
+/** Parses a line of the file. Returns undefined if the line was cut off or holds no message. */
 export function parseRow(line: Uint8Array): Readonly<Record<string, unknown>> | undefined {
   const row = parseJson(decoder.decode(line));
   return isRecord(row) ? row : undefined;
@@ -49,7 +54,10 @@ export function parseRow(line: Uint8Array): Readonly<Record<string, unknown>> | 
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
-/** The calendar month in UTC, so that a row lands in the same file on every PC. */
+/**
+ * Returns the year and month of a time, such as "2026-05". It uses UTC, so that a message is stored in the same file on
+ * every PC.
+ */
 export function monthKey(ts: unknown): string {
   const date = new Date(finiteNumber(ts) ?? 0);
   return Number.isNaN(date.getTime())

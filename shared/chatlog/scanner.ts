@@ -1,18 +1,15 @@
-/**
- * Holds one piece of a file in memory and searches it many bytes at a time. Positions count from the piece's first
- * byte.
- */
+/** Holds a piece of a file in memory and searches many of its bytes at a time with WebAssembly code. */
 import { SCAN_CODE } from './scan-code.ts';
 
-/** A piece of this size fits into the processor's cache. */
+/** The size of the pieces in which files are read. A piece of this size fits into the processor's cache. */
 export const PIECE_BYTES = 128 * 1024;
-/** 16 bytes and their masks, as scan.wat explains them. */
+/** The size of a search pattern: 16 bytes to find, followed by 16 bytes that tell which bits to compare. */
 export const PATTERN_BYTES = 32;
 
 const PATTERNS_AT = 0;
 const PIECE_AT = 1024;
 const MAX_PATTERNS = PIECE_AT / PATTERN_BYTES;
-/** The scan may read this far beyond the end of the piece. */
+/** The search code may read up to 64 bytes beyond the end of the piece. */
 const SLACK_BYTES = 64;
 const PAGE_BYTES = 64 * 1024;
 
@@ -24,17 +21,17 @@ interface ScanCode {
 }
 
 export interface Scanner {
-  /** Memory for a piece of that many bytes. The piece before it is lost. */
+  /** Returns memory for a piece of a file. The previous piece is overwritten. */
   readonly room: (bytes: number) => Uint8Array;
   readonly setPatterns: (patterns: readonly Uint8Array[]) => void;
-  /** The next position from `at` on where a pattern may match; `end` if there is none, or if no pattern is set. */
+  /** Returns the next position after `at` where one of the patterns may match. Returns `end` if there is none. */
   readonly find: (at: number, end: number) => number;
   /**
-   * The hashes of the message ids in the lines from `at` to `end`, or to the first line that has to be parsed. The
-   * returned `at` is where the scan stopped. The hashes overwrite the lines.
+   * Computes a number from the id of each message between `at` and `end`. Stops at a line that has to be parsed first,
+   * and returns its position as `at`. The numbers overwrite the lines.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
-  /** The hash of a message id. The piece in memory is lost. */
+  /** Computes a number from a message's id. The piece of the file in memory is overwritten. */
   readonly hashOf: (messageId: string) => number;
 }
 
@@ -71,7 +68,7 @@ export function createScanner(): Scanner {
       return { hashes: new Float64Array(memory.buffer, PIECE_AT, (out - PIECE_AT) / 8), at: stop - PIECE_AT };
     },
     hashOf(messageId) {
-      // The id is hashed as JSON writes it, like the ids in the file.
+      // The id is written as in the file, with JSON's escapes, because the same text must give the same number.
       const written = JSON.stringify(messageId).slice(1, -1);
       const { written: length } = encoder.encodeInto(written, room(3 * written.length));
       return hash(PIECE_AT, PIECE_AT + length);

@@ -1,4 +1,4 @@
-/** The search by bytes must find the same rows as a search that parses every row, however the rows were written. */
+/** Tests that the fast search finds the same messages as a slow search that parses every line. */
 import { createHash } from 'node:crypto';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
@@ -8,8 +8,8 @@ import { seededRandom, type Random } from '../testing/random.ts';
 import { createArchive } from './archive.ts';
 
 /**
- * Letters whose capital takes more or fewer bytes, letters with several capitals or with another form at a word's end,
- * and characters that JSON escapes.
+ * Holds the letters that are difficult to search: letters with several capitals, with a longer or shorter capital, or
+ * with another form at the end of a word, and characters that JSON escapes.
  */
 const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄпПрРéÉe\u0301\u0307あ配😂𐐀𐐨"\\/\n\u2028\u0001 7') as [
   string,
@@ -18,7 +18,10 @@ const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄп�
 
 const word = (random: Random, high: number) => random.list(1, high, () => random.pick(LETTERS)).join('');
 
-/** A row's line, sometimes in a form that only another program would write. */
+/**
+ * Returns the line of a file for a message. Sometimes the line is written in a way that only another program would
+ * choose.
+ */
 function lineOf(random: Random, row: object): string {
   const plain = JSON.stringify(row);
   if (random.chance(0.9)) return plain;
@@ -45,7 +48,7 @@ function parsed(line: string): Row[] {
   }
 }
 
-/** The rows that the search must find, found by reading every row. */
+/** Finds the messages with a slow and simple search, as the expected result for the fast search. */
 function plainWalk(rows: readonly Row[], q: string, viewerId: string): Row[] {
   return rows.filter(
     (row) => row.text.toLowerCase().includes(q.toLowerCase()) && (viewerId === '' || row.viewerId === viewerId),
@@ -55,7 +58,7 @@ function plainWalk(rows: readonly Row[], q: string, viewerId: string): Row[] {
 test.each([1, 2])('finds the same rows as a search that reads every row, with seed %i', (seed) => {
   const random = seededRandom(seed);
   const texts = random.list(1500, 1500, () => word(random, 12));
-  texts[700] = 'long '.repeat(30_000); // Longer than the piece that is read at a time.
+  texts[700] = 'long '.repeat(30_000); // The text is longer than the pieces in which the search reads the file.
   const lines = texts.map((text, ts) => {
     const viewerId = `v${random.int(1, 99)}`;
     return lineOf(random, { messageId: `${ts}`, viewerId, viewerName: 'İk', text, kind: 'msg', meta: {}, ts });

@@ -1,13 +1,13 @@
 /**
- * The archive's `state.json`: up to when each channel's chat was pulled, and whether it may still be pulled. Two
- * programs write this file.
+ * Reads and writes the file `state.json`, which tells for each channel how much of its chat is stored. Another program
+ * of the service also writes this file.
  */
 import { keepAside, readJsonObject } from '../json-file.ts';
 import { recordOf } from '../outside-data.ts';
 import type { ArchiveFs } from './files.ts';
 import { joinPath } from './paths.ts';
 
-/** The stored fields of one channel. Fields that this program doesn't know are kept. */
+/** What `state.json` holds about one channel. Fields that this program doesn't know are kept. */
 export type ChannelEntry = Readonly<Record<string, unknown>>;
 
 export interface StateFileWorld {
@@ -18,11 +18,11 @@ export interface StateFileWorld {
 }
 
 export interface StateFile {
-  /** Throws while the file can't be read. */
+  /** Returns what `state.json` holds about all channels. Throws if the file can't be read. */
   readonly channels: () => Readonly<Record<string, unknown>>;
   /**
-   * Changes fields of a channel's entry: `members` gets the old entry and returns the changed fields. If `change`
-   * throws, the entry is as before.
+   * Changes what `state.json` holds about a channel. `members` gets the old fields and returns the changed fields. If
+   * the function throws an error, the file stays as it was.
    */
   readonly change: (key: string, members: (entry: ChannelEntry | undefined) => ChannelEntry) => void;
 }
@@ -37,7 +37,7 @@ export function createStateFile({ root, fs, pid, warn }: StateFileWorld): StateF
       const channels = recordOf(state?.channels);
       const entry = Object.hasOwn(channels, key) ? recordOf(channels[key]) : undefined;
       const changes = members(entry);
-      // Most pulls bring nothing new, and each write would wait for the disk.
+      // Without a change, nothing is written, because each write would have to wait for the disk.
       if (state && entry && Object.entries(changes).every(([name, value]) => entry[name] === value)) return;
       const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...changes } } };
       try {

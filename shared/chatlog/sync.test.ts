@@ -12,7 +12,8 @@ beforeEach(() => {
 });
 
 /**
- * The service answers with these pages in turn, and repeats the last one; a number is a refusal with that HTTP status.
+ * Creates an archive and a service that answers with the given pages in turn and then repeats the last. A number in
+ * place of a page makes the service refuse with that HTTP status.
  */
 function pull(pages: readonly unknown[], own: Partial<ArchiveWorld['fs']> = {}) {
   const archive = createArchive({ root, fs: { ...fs, ...own } });

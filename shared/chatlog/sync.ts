@@ -1,9 +1,11 @@
-/** Pulls the chat of channels from the service into the archive, page by page from where the last pull ended. */
+/**
+ * Fetches the chat of channels from the service and stores it on this PC. It continues where the last run has ended.
+ */
 import { errorText } from '../error-text.ts';
 import { filledText, idText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { ChatArchive } from './archive.ts';
 
-/** How many pages are pulled for one channel in one run; the next run goes on from there. */
+/** The largest number of pages that one run fetches for a channel. The next run continues after them. */
 export const MAX_PAGES = 20;
 export const PAGE_LIMIT = 1000;
 
@@ -14,13 +16,16 @@ type PulledArchive = Pick<
 
 export interface SyncWorld {
   readonly archive: PulledArchive;
-  /** Returns the parsed answer, or throws an error with the answer's `status` and `body`. */
+  /**
+   * Sends a request to the service and resolves with its answer. Throws an error with the answer's `status` and `body`
+   * if the service refuses.
+   */
   readonly apiGet: (path: string) => Promise<unknown>;
   readonly maxPages?: number;
   readonly log?: (line: string) => void;
 }
 
-/** `written` counts the rows that were new. */
+/** The result of fetching a channel's chat. `written` is the number of messages that were new. */
 export type ChannelSync =
   | { readonly ok: true; readonly written: number; readonly pages: number }
   | { readonly ok: false; readonly written: number; readonly error: string; readonly accessEnded?: true };
@@ -47,11 +52,11 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // A gap is recorded first: once the cursor has moved on to the next page, nobody would notice that the service
-        // has deleted messages before this page.
+        // Notes the messages that the service has already deleted. That must happen before the new page is stored,
+        // because nobody would notice the missing span later.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
-        // If part of the page wasn't written, the cursor stays, so that the next run asks for the page again.
+        // If the page could not be stored completely, the next run has to fetch the same page again.
         if (page.nextSince && !failure) archive.setCursor(platform, channelId, page.nextSince, onFailure);
         if (failure) throw failure;
         hasMore = Boolean(page.hasMore);
@@ -70,7 +75,7 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
     }
   };
 
-  /** Pulls the channels one after the other. */
+  /** Fetches the chat of all channels, one channel after the other. */
   const syncAll = async (channels: unknown): Promise<SyncTotals> => {
     const totals = { channels: 0, ok: 0, errors: 0, accessEnded: 0, written: 0 };
     for (const channel of listOf(channels).map(recordOf)) {

@@ -1,6 +1,6 @@
 /**
- * Turns a stored scene into sources that OBS can draw: each text, image and overlay becomes a browser source on the
- * service's page for it. Missing or wrong values in a source do no harm.
+ * Turns a scene that the service has stored into sources that OBS can show. Each text, image and overlay becomes a
+ * browser source, which shows a page of the service. Missing or wrong values in a source cause no error.
  */
 import { filledText, isRecord } from '../outside-data.ts';
 import { isSourceLockedIn } from '../scene-schema/env-support.ts';
@@ -8,12 +8,12 @@ import type { SceneEnv, UncheckedScene, UncheckedSource } from '../scene-schema/
 import { MUSIC_AUDIO_INPUT_NAME } from './music-player.ts';
 import { imageOverlayUrl, musicPlayerUrl, renderOverlayUrl, textOverlayUrl } from './overlay-urls.ts';
 
-/** A source that is ready to be drawn. `inputName` is set if the OBS input must have a certain name. */
+/** A source in a form that OBS can show. `inputName` is set if the source must have a certain name in OBS. */
 export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
 
 type MaybeScene = UncheckedScene | null | undefined;
 
-/** Compiles a scene for the studio on the PC. */
+/** Turns a stored scene into sources for the studio on the streamer's PC. */
 export function compileScene(scene: MaybeScene, base: string): MaybeScene {
   return replaceSources(scene, (source) => compileSource(source, base));
 }
@@ -24,14 +24,20 @@ export function compileSceneForEnv(scene: MaybeScene, env: SceneEnv, base: strin
   );
 }
 
-/** Compiles a scene for one of its declared canvases, or for all of them if there is no `canvasId`. */
+/**
+ * Turns a stored scene into sources for one of its canvases. Without a `canvasId`, the result has the sources of all
+ * canvases.
+ */
 export function compileSceneForCanvas(scene: MaybeScene, canvasId: string | undefined, base: string): MaybeScene {
   return replaceSources(scene, (source) =>
     canvasId && source.canvasId != null && source.canvasId !== canvasId ? undefined : compileSource(source, base),
   );
 }
 
-/** A copy of the scene with each source replaced. A source for which `replace` returns undefined is left out. */
+/**
+ * Returns a copy of the scene in which `replace` has replaced each source. If `replace` returns undefined, the source
+ * is left out.
+ */
 function replaceSources(
   scene: MaybeScene,
   replace: (source: UncheckedSource) => CompiledSource | undefined,
@@ -49,7 +55,7 @@ function compileSource(source: UncheckedSource, base: string, env?: SceneEnv): C
       return { ...rest, type: 'browser', url: textOverlayUrl({ text, style }, w, h, base) };
     }
     case 'image': {
-      // OBS's own image input reads local files only.
+      // An image becomes a web page, because the image source of OBS can only show files of this PC.
       const { url, assetId: _assetId, ...rest } = source;
       return filledText(url) ? { ...rest, type: 'browser', url: imageOverlayUrl({ url }, w, h, base) } : source;
     }
@@ -62,7 +68,7 @@ function compileSource(source: UncheckedSource, base: string, env?: SceneEnv): C
         : source;
     }
     case 'music-player': {
-      // On the PC the app itself plays the music. A second player would go through the same queue.
+      // On the streamer's PC, the app itself plays the music. A second player would take songs from the same queue.
       if (env !== 'cloud') return undefined;
       const { overlayToken, ...rest } = source;
       const url = musicPlayerUrl(overlayToken, base);

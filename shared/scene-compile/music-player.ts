@@ -1,14 +1,17 @@
-/** The source that plays the service's music in the cloud. It stands in a corner, since nobody places or sizes it. */
+/**
+ * Creates the source that plays the service's music in the cloud studio. The source stands in a corner of the picture,
+ * because the streamer can't place it.
+ */
 import { asText } from '../outside-data.ts';
 import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/scene.ts';
 
 export const MUSIC_PLAYER_SOURCE_ID = 'vesk-music-player';
-/** The name of the music's sound in the mixer, whether the cloud or the app plays it. */
+/** The name under which the music appears in OBS's audio mixer, whether the cloud studio or the app plays it. */
 export const MUSIC_AUDIO_INPUT_NAME = 'Vesk Music Audio';
-/** The smallest size at which the player is still visible. */
+/** The size of the music player in pixels. In a smaller size it would not be visible. */
 export const MUSIC_PLAYER_DIMS = { w: 200, h: 200 } as const;
 
-/** Pixels between the player and the frame's right and bottom edges. */
+/** The distance between the music player and the right and bottom edges of the picture, in pixels. */
 const MARGIN = 24;
 
 export function musicPlayerSource(

@@ -1,6 +1,6 @@
 /**
- * Makes the addresses of the service's overlay pages, which draw text, images, alerts, widgets and music, and reads
- * from such an address in OBS which source it came from.
+ * Builds the addresses of the service's pages that draw texts, images, alerts, widgets and music. It also reads from
+ * such an address what the page draws.
  */
 import { asText, finiteNumber, recordOf } from '../outside-data.ts';
 import type { TextStyle, UncheckedSource } from '../scene-schema/scene.ts';
@@ -40,7 +40,10 @@ export function musicPlayerUrl(token: unknown, base?: string): string {
   return tokenUrl(base, 'player', token ?? '');
 }
 
-/** Values that the address leaves out get the page's own defaults. */
+/**
+ * Reads the text and its style from the address of a page that draws a text. What the address leaves out gets the
+ * page's default values.
+ */
 export function parseTextOverlayUrl(url: unknown): { readonly text: string; readonly style: TextStyle } | undefined {
   const query = queryOf(url, 'text');
   if (!query) return undefined;
@@ -62,7 +65,10 @@ export function parseImageOverlayUrl(url: unknown): { readonly url: string } | u
   return imageUrl ? { url: imageUrl } : undefined;
 }
 
-/** Recognises an overlay's page on any host, so that a pasted or imported browser source is recognised too. */
+/**
+ * Tells whether an address belongs to a page that draws alerts or widgets, and returns the key in it. The host makes no
+ * difference, so that a pasted address is recognised too.
+ */
 export function parseRenderOverlayUrl(url: unknown): { readonly token: string } | undefined {
   const token = queryOf(url, 'render')?.get('t');
   return token ? { token } : undefined;
@@ -70,7 +76,7 @@ export function parseRenderOverlayUrl(url: unknown): { readonly token: string } 
 
 type Page = 'text' | 'image' | 'render' | 'player';
 
-/** Leaves out the keys that hold null or undefined. */
+/** Builds the address of a page with the given values. Values that are null or undefined are left out. */
 function formUrl(base: string, page: Page, query: Readonly<Record<string, unknown>>): string {
   const pairs = Object.entries(query).filter(([, value]) => value != null);
   const form = new URLSearchParams(pairs.map(([key, value]) => [key, asText(value)]));
@@ -78,12 +84,12 @@ function formUrl(base: string, page: Page, query: Readonly<Record<string, unknow
 }
 
 function tokenUrl(base: string | undefined, page: Page, token: unknown): string {
-  // Half a surrogate pair makes encodeURIComponent throw.
+  // Replaces halves of an emoji, because `encodeURIComponent` would throw an error for them.
   const wellFormed = asText(token).replace(/\p{Surrogate}/gu, '\ufffd');
   return `${pageAddress(base, page)}?t=${encodeURIComponent(wellFormed)}`;
 }
 
-/** An empty base gives a path alone. */
+/** Returns the address of a page on the server `base`. Without `base`, returns only the path. */
 function pageAddress(base: string | undefined, page: Page): string {
   return `${(base ?? '').replace(/\/$/, '')}/o/${page}`;
 }
@@ -92,6 +98,7 @@ function queryOf(url: unknown, page: Page): URLSearchParams | undefined {
   if (typeof url !== 'string') return undefined;
   const marker = `/o/${page}?`;
   const start = url.indexOf(marker);
-  // URLSearchParams drops a leading "?". After a "&" it keeps the "?", which is part of the first key.
+  // URLSearchParams removes a "?" at the beginning. The "&" prevents that, because the "?" belongs to the name of the
+  // first value.
   return start < 0 ? undefined : new URLSearchParams(`&${url.slice(start + marker.length)}`);
 }

@@ -1,9 +1,15 @@
-/** Where a source can run. The cloud has no capture devices, and the PC plays the service's music itself. */
+/**
+ * Tells where the source of a scene can be shown: in the cloud studio, which has no cameras, or on the streamer's PC,
+ * where the app itself plays the music.
+ */
 import { MAX_DEVICE_ID_LEN, type SceneEnv, type UncheckedSource } from './scene.ts';
 
 type SourceLook = Pick<UncheckedSource, 'type' | 'deviceId'> | null | undefined;
 
-/** Tells in which environments the source can run. A source of an unknown type never runs in the cloud. */
+/**
+ * Tells whether the cloud studio and the streamer's PC can show the source. The cloud studio can't show sources of
+ * unknown types.
+ */
 export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, boolean>> {
   switch (source?.type) {
     case 'browser':
@@ -23,12 +29,15 @@ export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, 
   }
 }
 
-/** Whether the source can't run in `env`. Scene editors then show it read-only, and the compiler leaves it out. */
+/**
+ * Tells whether the source can't be shown in `env`. The source is then left out of the picture, and the streamer can't
+ * edit it there.
+ */
 export function isSourceLockedIn(source: SourceLook, env?: SceneEnv): boolean {
   return !sourceEnvSupport(source)[env === 'cloud' ? 'cloud' : 'desktop'];
 }
 
-/** The device id without blanks around it and not too long; undefined if it's blank. */
+/** Returns a camera's id without blanks around it, cut to the allowed length. Returns undefined if nothing is left. */
 export function clampDeviceId(value: unknown): string | undefined {
   const id = typeof value === 'string' ? value.trim() : '';
   return id === '' ? undefined : id.slice(0, MAX_DEVICE_ID_LEN);

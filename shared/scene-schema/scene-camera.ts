@@ -1,4 +1,7 @@
-/** The studio shows one camera of each scene: the first camera, or the first studio input if there is no camera. */
+/**
+ * Returns the only source of a scene that shows the streamer: the first camera, or the first studio input if the scene
+ * has no camera.
+ */
 export function sceneCamera<Source extends { readonly type?: unknown }>(
   sources: readonly Source[],
 ): Source | undefined {

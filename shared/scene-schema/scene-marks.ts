@@ -1,7 +1,10 @@
-/** The two marks on a scene as a whole: which framing it is for, and whether it is edited in the running OBS. */
+/**
+ * Reads and changes two settings of a scene: whether it is for a landscape or a portrait picture, and whether the
+ * streamer edits it directly in OBS.
+ */
 import type { SceneCanvasId, UncheckedScene } from './scene.ts';
 
-/** An unknown canvas counts as landscape: no other framing exists. */
+/** Tells whether the scene is for a landscape or a portrait picture. An unknown value counts as landscape. */
 export function sceneCanvasId(scene: Pick<UncheckedScene, 'canvas'> | null | undefined): SceneCanvasId {
   return scene?.canvas === 'portrait' ? 'portrait' : 'landscape';
 }
@@ -10,10 +13,7 @@ export function isLiveManaged(scene: Pick<UncheckedScene, 'liveManaged'> | null 
   return scene?.liveManaged === true;
 }
 
-/**
- * A copy of the scene with or without the mark that it is edited in OBS. Without the mark, the scene is stored exactly
- * as if it had never had one.
- */
+/** Returns a copy of the scene that is, or is no longer, marked as edited directly in OBS. */
 export function setLiveManaged(scene: UncheckedScene | null | undefined, on: boolean): UncheckedScene {
   if (on) return { ...scene, liveManaged: true };
   const { liveManaged: _cleared, ...rest } = scene ?? {};

@@ -1,9 +1,12 @@
 /**
- * A scene is one streaming layout as the service stores it. The studio and the service's own compositor draw the same
- * document. An absent key stands for its default.
+ * Defines how the service stores a scene, which is an arrangement of cameras, texts, images and other sources. The
+ * studio and the cloud studio show the same scenes.
  */
 
-/** A source's place is given in this frame, also in a portrait scene; each canvas stretches it to its own size. */
+/**
+ * The positions of all sources are given for a picture of this size, even in portrait scenes. Each canvas stretches
+ * them to its own size.
+ */
 export const REFERENCE_FRAME = { w: 1920, h: 1080 } as const;
 
 export const SOURCE_TYPES = [
@@ -19,10 +22,10 @@ export const SOURCE_TYPES = [
   'music-player',
 ] as const;
 export const SCENE_CANVAS_IDS = ['landscape', 'portrait'] as const;
-/** The service's hosted compositor, and the studio on the streamer's PC. */
+/** The places where a scene can be shown: the service's cloud studio, and the studio on the streamer's PC. */
 export const SCENE_ENVS = ['cloud', 'desktop'] as const;
 
-/** The longest device id, in UTF-16 code units of the stored text. */
+/** The longest id of a camera that a scene may contain, in characters. */
 export const MAX_DEVICE_ID_LEN = 512;
 export const MAX_OVERLAY_TOKEN_LEN = 512;
 
@@ -33,13 +36,16 @@ export interface Scene {
   readonly version: 1;
   readonly sources: readonly SceneSource[];
   readonly audio: { readonly micLevel: number; readonly overlayLevel: number };
-  /** The canvas that the whole scene is meant for; landscape when absent. */
+  /** Whether the scene is for a landscape or a portrait picture. A scene without this value is for landscape. */
   readonly canvas?: SceneCanvasId;
-  /** The scene is edited in the running OBS, so it is not rebuilt from this document. */
+  /**
+   * Set if the streamer edits the scene directly in OBS. The studio then doesn't build the scene anew from the
+   * service's copy.
+   */
   readonly liveManaged?: true;
-  /** Canvases that a source can name in its `canvasId`, so that no other canvas shows it. */
+  /** The canvases of this scene. A source that names one of them is shown only on that canvas. */
   readonly canvases?: readonly SceneCanvas[];
-  /** OBS items that no source type can hold, kept as they were read. */
+  /** The sources from OBS that fit no type of the service. They are stored exactly as OBS described them. */
   readonly obsRaw?: readonly unknown[];
 }
 
@@ -66,38 +72,41 @@ interface SourceBase {
   readonly y: number;
   readonly w: number;
   readonly h: number;
-  /** Stacking order: a source with a higher `z` lies above. */
+  /** Decides which sources cover others: a source with a higher `z` lies on top. */
   readonly z: number;
   readonly visible: boolean;
-  /** The name that the source had in OBS when it was imported. The streamer knows the source by it. */
+  /** The name that the source had when it was imported from OBS. The streamer knows the source by this name. */
   readonly obsName?: string;
-  /** The only canvas that shows the source; when absent, every canvas shows it. */
+  /** The id of the only canvas that shows the source. Without an id, every canvas shows it. */
   readonly canvasId?: string;
-  /** Set if the page plays sound that belongs in the stream. */
+  /** Set if the source is a page whose sound viewers should hear. */
   readonly rerouteAudio?: true;
 }
 
-/** The streamer's picture: a capture device of the PC, or the studio feed when no device is named. */
+/**
+ * A source that shows the streamer: with a camera of the PC, or with the picture of the streamer's phone if no camera
+ * is named.
+ */
 export interface CameraSource extends SourceBase {
   readonly type: 'camera';
-  /** OBS's own id of the capture device, not a browser's. */
+  /** The id under which OBS knows the camera. Browsers use other ids for the same camera. */
   readonly deviceId?: string;
 }
 
-/** The studio feed, whatever cameras the PC has. */
+/** A source that always shows the picture of the streamer's phone, even if the PC has a camera. */
 export interface StudioInputSource extends SourceBase {
   readonly type: 'studio-input';
 }
 
 export interface BrowserSource extends SourceBase {
   readonly type: 'browser';
-  /** Always https. */
+  /** The address of the page that the source shows. It must begin with https. */
   readonly url: string;
 }
 
 export interface ImageSource extends SourceBase {
   readonly type: 'image';
-  /** An asset's address, or a file path of this PC after an import from OBS. */
+  /** The address of the image, or the path of a file on this PC if the source was imported from OBS. */
   readonly url: string;
   readonly assetId?: string | number;
 }
@@ -118,23 +127,29 @@ export interface TextStyle {
   readonly stroke?: { readonly color?: string; readonly width?: number };
 }
 
-/** A window, game or screen capture. It's stored as OBS gave it, and edited only in OBS. */
+/**
+ * A source that shows a window, a game or the screen. It is stored as OBS described it, and the streamer can edit it
+ * only in OBS.
+ */
 export interface ObsNativeSource extends SourceBase {
   readonly type: 'obs-native';
   readonly obsKind?: string;
   readonly nativeSettings?: Readonly<Record<string, unknown>> | null;
 }
 
-/** The alerts, one widget or the spoken messages, each a page that the service draws. */
+/** A source that shows a page of the service: the alerts, a widget, or messages that are read aloud. */
 export interface OverlaySource extends SourceBase {
   readonly type: 'alert' | 'widget' | 'tts';
-  /** Opens the overlay's page; the streamer can revoke it. */
+  /** The secret key in the address of the overlay's page. The streamer can make the key invalid. */
   readonly overlayToken: string;
-  /** For display only. */
+  /** The widget's number, which is only shown to the streamer. */
   readonly widgetId?: number;
 }
 
-/** The service's music; on the PC the app plays it itself, so only the cloud draws this source. */
+/**
+ * A source that plays the service's music. Only the cloud studio uses it, because on the streamer's PC the app itself
+ * plays the music.
+ */
 export interface MusicPlayerSource extends SourceBase {
   readonly type: 'music-player';
   readonly overlayToken: string;
@@ -143,9 +158,6 @@ export interface MusicPlayerSource extends SourceBase {
 
 type KeyOfAny<Union> = Union extends unknown ? keyof Union : never;
 
-/**
- * A scene or source from the service, a file or a page that nobody has checked: any key may be missing or hold any
- * value. Every `Scene` is an `UncheckedScene` too.
- */
+/** A scene that nobody has checked, for example from a file or a page. Each field can be missing or have any type. */
 export type UncheckedScene = { readonly [Key in keyof Scene]?: unknown };
 export type UncheckedSource = { readonly [Key in KeyOfAny<SceneSource>]?: unknown };

@@ -1,6 +1,6 @@
 /**
- * Says whether a document is a scene, and if not, which rule it breaks first. It checks only presence and types: a box
- * may lie outside of the frame, and two sources may have one id.
+ * Checks whether a value is a valid scene, and names the first error. It checks only which fields exist and their
+ * types: a source may lie outside the picture, and two sources may have the same id.
  */
 import { asText, isHttpsUrl, isRecord, isWritten } from '../outside-data.ts';
 import {
@@ -22,7 +22,10 @@ export function validateScene(scene: unknown): SceneValidity {
   return error === undefined ? { ok: true } : { ok: false, error };
 }
 
-/** The environment makes no difference: a source that can't run in it is locked there, but not wrong. */
+/**
+ * Checks a scene. `_env` makes no difference: a source that can't be shown in the cloud studio or on the PC is still
+ * valid.
+ */
 export function validateSceneForEnv(scene: unknown, _env?: SceneEnv): SceneValidity {
   return validateScene(scene);
 }
@@ -57,7 +60,7 @@ function sceneFault(scene: unknown): Fault {
   return undefined;
 }
 
-/** Says what is wrong with the canvas. If nothing is, the canvas's id is added to `declared`. */
+/** Checks one canvas of a scene and returns its error, if it has one. Adds the id of a valid canvas to `declared`. */
 function canvasFault(canvas: unknown, declared: Set<unknown>): Fault {
   if (!isRecord(canvas) || !isFilled(canvas.id)) return 'each canvas needs a string id';
   const { id } = canvas;
@@ -83,7 +86,7 @@ function sourceFault(source: unknown, canvasIds: ReadonlySet<unknown>): Fault {
   );
 }
 
-/** Checks the names by which the source refers to other things: an OBS source, a device, a canvas. */
+/** Checks the names in a source that refer to other things: a source in OBS, a camera or a canvas. */
 function bindingFault(source: UncheckedSource, name: string, canvasIds: ReadonlySet<unknown>): Fault {
   const { obsName, deviceId, canvasId } = source;
   if (has(source, 'obsName') && typeof obsName !== 'string') return `${name} obsName must be a string`;
@@ -146,7 +149,7 @@ function contentFault(source: UncheckedSource, name: string): Fault {
   }
 }
 
-/** A key that holds null counts as present and must meet its rule. */
+/** Tells whether the source or scene has the field. A field whose value is null also counts, and must be valid. */
 function has(source: UncheckedSource | UncheckedScene, key: keyof UncheckedSource | keyof UncheckedScene): boolean {
   return Object.hasOwn(source, key);
 }
