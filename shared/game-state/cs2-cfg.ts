@@ -1,19 +1,25 @@
 /**
- * The config file that makes CS2 and Dota 2 report their state. The games ignore a faulty file without any message, so
- * no file is made from a bad port or token.
+ * Creates the config file that makes CS2 and Dota 2 tell the app how a match stands. The games ignore a faulty file
+ * without an error, so the app refuses to create a file with a wrong port or token.
  */
 import { isBindablePort } from '../outside-data.ts';
 
-/** The games load only files whose name begins with "gamestate_integration_". */
+/** The name of the config file. CS2 and Dota 2 only read files whose names begin with "gamestate_integration_". */
 export const CFG_FILENAME = 'gamestate_integration_vesk.cfg';
 export const GSI_HEARTBEAT_SEC = 30;
 export const MIN_HEARTBEAT_SEC = 5;
-/** The heartbeat may be shortened, never lengthened: the listener ends a connection that is silent for longer. */
+/**
+ * The longest time between two reports of a game, in seconds. The app closes the game's connection if it is silent for
+ * longer.
+ */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;
-/** Printable ASCII without space, quote and backslash: the game sends such a token back unchanged. */
+/** Matches the tokens that the game sends back unchanged. They may not contain blanks, quotes or backslashes. */
 export const GSI_TOKEN_RE = /^[!#-[\]-~]{1,128}$/;
-/** No data about players is asked for, which keeps a report at one or two kilobytes. */
+/**
+ * The kinds of data that the game sends to the app. Data about players is left out, so that a report stays below two
+ * kilobytes.
+ */
 export const GSI_DATA_KEYS = ['provider', 'map', 'round', 'phase_countdowns'] as const;
 
 export interface GsiCfg {
@@ -22,7 +28,7 @@ export interface GsiCfg {
   readonly heartbeatSec?: number;
 }
 
-/** Throws for a port or token with which the file couldn't work. */
+/** Returns the text of the config file. Throws if the game could not reach the port or would change the token. */
 export function buildGsiCfg({ port, token, heartbeatSec }: GsiCfg): string {
   if (!isBindablePort(port)) {
     throw new TypeError(

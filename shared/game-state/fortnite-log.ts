@@ -1,12 +1,15 @@
 /**
- * Reads single lines of Fortnite's log. Only the category at the start of a line tells what the line is about, since
- * names and messages of players can stand anywhere after it.
+ * Reads from the lines of Fortnite's log file how a match stands. Only the category at the start of a line can be
+ * trusted, because the rest may contain names and messages of players.
  */
 import type { AdGameState, AdGameStateEvent, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface FortnitePattern {
   readonly id: string;
-  /** If the pattern has a group, the group holds the game mode. */
+  /**
+   * The pattern that finds the line in the log. If the pattern has a group in parentheses, the group is the name of the
+   * game mode.
+   */
   readonly re: RegExp;
   readonly state: AdGameState;
   readonly event?: AdGameStateEvent;
@@ -15,20 +18,26 @@ export interface FortnitePattern {
 
 export const MAX_PLAYLIST_TOKEN_LEN = 64;
 
-/** Under these categories the log repeats any text that is typed into the game's console. */
+/**
+ * Matches lines that repeat what the player has typed into the game's console. Such a line could look like any other
+ * line.
+ */
 export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
 
-/** The time and the frame in brackets at the start of a line. Later brackets may come from a player's name. */
+/**
+ * Matches the time and other values in brackets at the start of a line. Brackets further on may be part of a player's
+ * name.
+ */
 const HEAD = '^(?:\\[[^\\]]*\\])*';
-/** Most lines of a busy log have none of these categories, so that one test is enough for them. */
+/** Finds out with a single test whether a line could tell anything about a match. Most lines in the log can't. */
 const HAS_CATEGORY = new RegExp(
   `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
   'i',
 );
 
 /**
- * A blank in `message` matches any white space. A gap such as `.{0,80}?` has a limit, since several gaps
- * without a limit would take very long on a long line.
+ * Returns a pattern for lines of a category. A blank in `message` stands for any white space. Gaps in `message` need a
+ * limit, such as `.{0,80}?`, because a search without a limit would take very long on a long line.
  */
 function entry(category: string, message: string): RegExp {
   return new RegExp(`${HEAD}${category}:${message.replaceAll(' ', '\\s+')}`, 'is');
@@ -37,7 +46,10 @@ function entry(category: string, message: string): RegExp {
 const snapshot = (text: string) => entry('LogHealthSnapshot', `.{0,80}?\\bSnapshot:\\s*${text}\\b`);
 const playlist = (value: string) => entry('LogCsvProfiler', `.{0,80}?\\bplaylistid\\s*=\\s*"${value}`);
 
-/** The first matching pattern counts. The lobby is a map too and logs like a match, so its patterns come first. */
+/**
+ * The patterns for the lines of Fortnite's log. The first pattern that matches counts. The lobby must come first,
+ * because the game writes nearly the same lines for a match.
+ */
 export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   { id: 'lobby_playlist', re: playlist('(Playlist_FrontEnd)"'), state: 'menu' },
   {
@@ -86,7 +98,7 @@ export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   },
 ];
 
-/** Undefined if the line says nothing about a match. The same line always gives the same reading. */
+/** Returns what a line tells about the match. Returns undefined if the line tells nothing. */
 export function parseFortniteLine(line: string): GameStateReport | undefined {
   if (!HAS_CATEGORY.test(line) || IGNORED_LINE_RE.test(line)) return undefined;
   for (const { id, re, state, event, windowClass } of FORTNITE_PATTERNS) {

@@ -1,23 +1,23 @@
 /**
- * Reads the reports that CS2 and Dota 2 post to the app, each by itself. An unknown phase is passed on as the game
- * spelled it.
+ * Reads from the reports of CS2 and Dota 2 how a match stands. If a game names a phase that the app doesn't know, the
+ * name is passed on unchanged.
  */
 import { joinedText, recordOf } from '../outside-data.ts';
 import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface GsiPhase {
   readonly state: AdGameState;
-  /** The break that begins with the phase. */
+  /** The kind of break that begins with this phase of the match, if one begins. */
   readonly windowClass?: AdWindowClass;
 }
 
-/** The games by their Steam app ids. */
+/** The games that send reports, by their numbers in the Steam store. */
 export const GSI_APPIDS: ReadonlyMap<number, 'cs2' | 'dota2'> = new Map([
   [730, 'cs2'],
   [570, 'dota2'],
 ]);
 
-/** The phases of CS2 by `map.phase` in lower case. */
+/** What the phases of a CS2 match mean. The game sends the names as `map.phase`. */
 export const CS2_PHASES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhase>([
   ['gameover', { state: 'post_match', windowClass: 'match_end' }],
   ['intermission', { state: 'halftime', windowClass: 'halftime' }],
@@ -25,7 +25,7 @@ export const CS2_PHASES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhas
   ['live', { state: 'in_match' }],
 ]);
 
-/** The phases of Dota 2 by `map.game_state` in upper case. */
+/** What the phases of a Dota 2 match mean. The game sends the names as `map.game_state`. */
 export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhase>([
   ['DOTA_GAMERULES_STATE_POST_GAME', { state: 'post_match', windowClass: 'match_end' }],
   ['DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', { state: 'in_match' }],
@@ -38,12 +38,18 @@ export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPha
 ]);
 
 export const MAX_PHASE_TOKEN_LEN = 64;
-/** The state if a report has a map but no phase. It must not count as the menu. */
+/**
+ * The state that is reported when a map is loaded but the game names no phase. Without a state of its own, it would
+ * look as if the player was in the menu.
+ */
 export const UNREADABLE_STATE = 'unreadable';
 
 const MAX_SESSION_ID_LEN = 64;
 
-/** Null when the payload comes from neither of the two games. */
+/**
+ * Turns a report of CS2 or Dota 2 into the form that the service understands. Returns null if the report comes from
+ * another program.
+ */
 export function parseGsi(payload: unknown): GameStateReport | null {
   const { provider, map, phase_countdowns: countdowns } = recordOf(payload);
   const game = GSI_APPIDS.get(numberOf(recordOf(provider).appid));
@@ -57,13 +63,16 @@ export function parseGsi(payload: unknown): GameStateReport | null {
     state: phase?.state ?? (map == null ? 'menu' : token || UNREADABLE_STATE),
     confidence: 1,
     source: 'gsi',
-    // CS2 gives its matches no id, so the map's name stands for the match.
+    // CS2 gives its matches no id, so the name of the map is used as the id.
     sessionId: joinedText(matchid || name || '', MAX_SESSION_ID_LEN),
     ...(phase?.windowClass && openWindow(phase.windowClass, countdowns)),
   };
 }
 
-/** The break before a match is reported only if the game says how long it still lasts. */
+/**
+ * Returns the break that begins with a phase. A break before a match only counts if the game tells how many seconds are
+ * left.
+ */
 function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameStateReport, 'event' | 'window'> {
   if (windowClass !== 'pre_match') return { event: 'window_open', window: { class: windowClass } };
   const secondsLeft = Math.floor(numberOf(recordOf(countdowns).phase_ends_in));
@@ -71,11 +80,13 @@ function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameS
   return { event: 'window_open', window: { class: windowClass, secondsLeft } };
 }
 
-/** Like `Number`, but 0 if the value isn't a number, and without throwing on odd objects and deep lists. */
+/**
+ * Turns a value into a number. Returns 0 if it isn't a number, and never throws an error, whatever the game has sent.
+ */
 function numberOf(value: unknown): number {
   let only = value;
   while (Array.isArray(only) && only.length === 1) only = only[0];
-  // `Number` reads a list as its text, and neither "true" nor "1,2" is a number.
+  // JavaScript's `Number` would also turn lists and the words "true" and "false" into numbers.
   if (typeof only === 'object' || (typeof only === 'boolean' && only !== value)) return 0;
   return Number(only ?? 0) || 0;
 }

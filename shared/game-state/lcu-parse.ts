@@ -1,9 +1,9 @@
-/** Reads the phases that the League of Legends client publishes, one word at each change. */
+/** Reads from League of Legends how a match stands. The game names each new phase with a single word. */
 import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {
   readonly state: AdGameState;
-  /** The break that begins with the phase. */
+  /** The kind of break that begins with this phase of the match, if one begins. */
   readonly windowClass?: AdWindowClass;
 }
 
@@ -20,19 +20,19 @@ export const LCU_PHASES: ReadonlyMap<string, LcuPhase> = new Map<string, LcuPhas
   ['Matchmaking', { state: 'pre_match' }],
   ['ReadyCheck', { state: 'pre_match' }],
   ['ChampSelect', { state: 'pre_match' }],
-  // The match goes on while the client offers to reconnect to it.
+  // The player has lost the connection, but the match goes on.
   ['Reconnect', { state: 'in_match' }],
   ['TerminatedInError', { state: 'in_match' }],
 ]);
 
-/** The names of the phases by their lower-case form. */
+/** The names of all phases in lower case, each with its usual spelling. */
 export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
   [...LCU_PHASES.keys()].map((name) => [name.toLowerCase(), name]),
 );
 
 /**
- * Null if there is no phase. Three phases share one end screen, so that only the first of them opens a break:
- * `prevPhase` is the phase of the last reading, empty if there was none.
+ * Turns a phase of the match into a report. Returns null without a phase. The end of a match has up to three phases,
+ * and only the first of them opens a break. `prevPhase` is the phase before, or an empty text.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {
   const token = tokenOf(phase);
@@ -51,7 +51,7 @@ export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number)
   };
 }
 
-/** The text is cut before it's trimmed, so that a huge text costs no more than its beginning. */
+/** Cuts the text before it removes the blanks, so that a huge text takes no longer than a short one. */
 function tokenOf(phase: unknown): string {
   return typeof phase === 'string' ? phase.slice(0, MAX_PHASE_TOKEN_LEN).trim() : '';
 }

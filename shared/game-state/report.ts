@@ -1,14 +1,14 @@
 /**
- * The report in which every detector says what is being played. Detectors pass on the game's own words, even unknown
- * ones; only `normalizeReport`, which reads a received report, checks them against the lists.
+ * Defines the report that tells the service which game the streamer plays and how the match stands. A report may use
+ * words that the service doesn't know. `normalizeReport` replaces them when the report is read.
  */
 import { finiteNumber, isRecord, joinedText, recordOf } from '../outside-data.ts';
 
-// Other lists follow the order of the lists below, so new members are only ever added at the end.
+// New words must be added at the end of the lists below, because other programs rely on the order.
 
 export const GAME_SLUGS = ['cs2', 'dota2', 'fortnite', 'overwatch', 'marvel_rivals', 'dbd', 'apex', 'lol'] as const;
 
-/** The game's process runs, and nothing more is known. */
+/** The state of a game of which the app only knows that it is running. */
 export const RUNNING_STATE = 'running';
 
 export const STATES = [
@@ -23,10 +23,13 @@ export const STATES = [
 
 export const EVENTS = ['match_start', 'match_end', 'window_open', 'window_close'] as const;
 
-/** Where a reading comes from: the game itself, its client, its log, the screen, or the list of processes. */
+/**
+ * Where a report comes from: the game itself (gsi), its launcher (lcu), its log file, its picture, or the list of
+ * running programs (presence).
+ */
 export const SOURCES = ['gsi', 'lcu', 'log', 'vision', 'presence'] as const;
 
-/** The kinds of break in a game that give the player a moment's time. */
+/** The kinds of break in a game during which the player has a moment's time. */
 export const WINDOW_CLASSES = ['match_end', 'halftime', 'pre_match', 'death_spectate', 'lobby'] as const;
 
 const DEFAULT_STATE = 'menu';
@@ -42,37 +45,40 @@ export interface AdGameWindow<Class = AdWindowClass> {
   readonly secondsLeft?: number;
 }
 
-/** How often the screen reading was right, compared with detectors that read the game's own data. */
+/**
+ * Counts how often the app recognised an event in the game's picture correctly, missed it, or saw an event that never
+ * happened.
+ */
 export interface ShadowCounts {
   readonly hits: number;
   readonly misses: number;
   readonly phantoms: number;
 }
 
-/** A detector's report, in the form that is sent to the service. */
+/** The report about a game that the app sends to the service. */
 export interface GameStateReport {
   readonly v: 1;
   readonly game: string;
-  /** One of `STATES`, or the game's own word. */
+  /** How the match stands: a word of the list `STATES`, or a word of the game that the list doesn't have. */
   readonly state: string;
   readonly confidence: number;
   readonly source: AdDetectorSource;
-  /** The id of the match. If the game gives none, the app fills it in before it sends the report. */
+  /** The id of the match. If the game has given no id, the app adds an id of its own before it sends the report. */
   readonly sessionId?: string;
   readonly event?: string;
   readonly window?: AdGameWindow<string>;
-  /** Whether the game's window is in front. */
+  /** Whether the game's window is in front of all others. */
   readonly focused?: boolean;
   readonly packVersion?: number;
   readonly shadow?: ShadowCounts;
-  /** Milliseconds since the epoch. */
+  /** The time of the report, in milliseconds since 1970. */
   readonly ts?: number;
-  /** The id of the Fortnite log pattern that matched. */
+  /** The id of the pattern that found the line in Fortnite's log. */
   readonly _patternId?: string;
   readonly playlist?: string;
 }
 
-/** A report that was checked: every word is in its list, and every number within its limits. */
+/** A report that was checked. It only contains words from the lists above and numbers within their limits. */
 export interface GameStateData {
   readonly v: number;
   readonly game: string;
@@ -99,8 +105,8 @@ const MAX_PAYLOAD_VERSION = 1000;
 const SHADOW_KEYS = ['hits', 'misses', 'phantoms'];
 
 /**
- * Reads any value as a report. Unreadable fields get their defaults; if the state is unknown, so do confidence, source
- * and focus.
+ * Turns any value into a valid report. Missing and wrong fields get default values. If the state is an unknown word,
+ * the confidence becomes 0, and source and focus also get default values.
  */
 export function normalizeReport(raw: unknown): GameStateData {
   const report = recordOf(raw);
@@ -123,7 +129,7 @@ export function normalizeReport(raw: unknown): GameStateData {
   };
 }
 
-/** A game's key, even if the game isn't in `GAME_SLUGS`. */
+/** Returns the short name of a game in lower case, even if the list `GAME_SLUGS` doesn't have the game. */
 export function gameSlug(game: unknown): string {
   return tokenOf(game).slice(0, MAX_GAME_SLUG_LEN);
 }
@@ -132,7 +138,7 @@ export function isKnownGame(slug: unknown): boolean {
   return wordOf(GAME_SLUGS, gameSlug(slug)) !== undefined;
 }
 
-/** The text is cut before it's trimmed, so that a huge text costs no more than its beginning. */
+/** Cuts the text before it removes the blanks, so that a huge text takes no longer than a short one. */
 function tokenOf(value: unknown): string {
   return joinedText(value, MAX_TOKEN_LEN).trim().toLowerCase();
 }
@@ -167,7 +173,9 @@ function visionFields(report: Readonly<Record<string, unknown>>): Pick<GameState
   return { ...(packVersion && { packVersion }), ...(shadow && { shadow }) };
 }
 
-/** All three counts or none: a missing count must not be read as 0. */
+/**
+ * Returns the three counts, or undefined if one of them is missing or wrong. A missing count must not be taken for 0.
+ */
 function shadowOf(value: unknown): ShadowCounts | undefined {
   if (!isRecord(value) || Object.keys(value).length !== SHADOW_KEYS.length) return undefined;
   const [hits, misses, phantoms] = SHADOW_KEYS.map((key) => {

@@ -1,6 +1,9 @@
-/** Reads the numbers that a web page or a detection pack gives to the screen detection. */
+/** Reads numbers from values that may have any type, because they come from a web page or from the service. */
 
-/** Like `Number`, but NaN where `Number` throws, as it does on some parsed JSON. */
+/**
+ * Turns a value into a number as JavaScript's `Number` does. Returns NaN for values on which `Number` would throw an
+ * error.
+ */
 export function readNumber(value: unknown): number {
   try {
     return Number(value);
@@ -9,19 +12,19 @@ export function readNumber(value: unknown): number {
   }
 }
 
-/** NaN if the number isn't finite, so that every comparison with it is false. */
+/** Turns a value into a number. Returns NaN for infinite numbers too, so that every comparison with them is false. */
 export function readFinite(value: unknown): number {
   const number = readNumber(value);
   return Number.isFinite(number) ? number : NaN;
 }
 
-/** The value as a whole number from `least` to `most`; `least` if it isn't a number. */
+/** Turns a value into a whole number between `least` and `most`. Returns `least` if the value isn't a number. */
 export function readWhole(value: unknown, least: number, most: number): number {
   const whole = Math.trunc(readNumber(value));
   return Number.isNaN(whole) ? least : Math.min(Math.max(whole, least), most);
 }
 
-/** The value limited to 0 to 1; 0 if it isn't a finite number. */
+/** Turns a value into a number between 0 and 1. Returns 0 if the value isn't a number. */
 export function clamp01(value: unknown): number {
   const number = readFinite(value);
   return Number.isNaN(number) ? 0 : Math.min(Math.max(number, 0), 1);

@@ -1,20 +1,20 @@
-/** Gray pictures, templates and rectangles, which the modules of the screen detection pass to each other. */
+/** Defines the pictures and rectangles that are used to recognise something on a game's screen. */
 import { isRecord } from '../../outside-data.ts';
 import { readNumber } from './numbers.ts';
 
-/** `data` holds the brightness of each pixel from 0 to 255, row by row. */
+/** A picture in shades of gray. `data` contains the brightness of each pixel from 0 to 255, row by row. */
 export interface GrayImage {
   readonly data: ArrayLike<number>;
   readonly w: number;
   readonly h: number;
 }
 
-/** Pixels whose mask is 0 don't count. Without a mask, all pixels count. */
+/** A small picture to search for. Pixels whose `mask` is 0 are ignored. Without a mask, all pixels are compared. */
 export interface Template extends GrayImage {
   readonly mask?: ArrayLike<number> | null | undefined;
 }
 
-/** In whole pixels, from the top left corner. */
+/** A rectangle in whole pixels. `x` and `y` are the distances from the left and the top edge of the picture. */
 export interface PixelRect {
   readonly x: number;
   readonly y: number;
@@ -22,10 +22,13 @@ export interface PixelRect {
   readonly h: number;
 }
 
-/** More pixels than the largest screen has. Larger pictures are refused. */
+/** The largest picture that is accepted. No screen has as many pixels. */
 export const MAX_PIXELS = 2 ** 25;
 
-/** The numbers of any list. Other members become NaN, so that no sum over them looks like a result. */
+/**
+ * Returns the numbers of a list. Everything in the list that isn't a number becomes NaN, so that a wrong list gives no
+ * usable result.
+ */
 export function levelsOf(data: unknown): ArrayLike<number> {
   if (isBytes(data)) return data;
   const isList = Array.isArray(data) || (ArrayBuffer.isView(data) && 'length' in data);
@@ -38,7 +41,10 @@ export function isBytes(data: unknown): data is Uint8Array | Uint8ClampedArray {
   return data instanceof Uint8Array || data instanceof Uint8ClampedArray;
 }
 
-/** The picture with whole numbers as its sizes; undefined if it has fewer pixels than its sizes say. */
+/**
+ * Turns a value into a picture with whole numbers for its width and height. Returns undefined if the picture has too
+ * few pixels.
+ */
 export function readPicture(value: unknown): Template | undefined {
   if (!isRecord(value)) return undefined;
   const [w, h] = [Math.floor(readNumber(value.w)), Math.floor(readNumber(value.h))];

@@ -1,5 +1,6 @@
 /**
- * Web pages call these modules for every frame with data from the service: no call may throw, hang or fill the memory.
+ * Tests that no function throws an error, hangs or fills the memory, whatever it is given. Web pages call these
+ * functions for every picture of a game, with data from the service.
  */
 import { expect, test } from 'vitest';
 import { seededRandom } from '../../testing/random.ts';

@@ -1,6 +1,6 @@
 /**
- * Finds where on the screen a template really is, and how far it's squashed, for all later scans. The streamer's OBS
- * may have moved or stretched the game's picture, which a frame alone doesn't tell.
+ * Finds out where a game really shows something on the screen, such as a banner, and how far it is stretched. The
+ * streamer may have moved or resized the game's picture in OBS.
  */
 export * from './calib-search/constants.ts';
 export { searchRegion, hintToTransform, scanToTransform, applyTransform } from './calib-search/places.ts';

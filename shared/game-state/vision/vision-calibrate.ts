@@ -1,31 +1,37 @@
 /**
- * Turns a template's score into a confidence. A good match scores higher with some templates than with others, so each
- * template has bounds of its own.
+ * Turns the score of a picture search into a confidence between 0 and 1. Each searched picture has its own limits,
+ * because a score that is good for one picture can be bad for another.
  */
 import { isRecord } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
-/** The scores at which the confidence is 0 (`rReject`) and 1 (`rAccept`). */
+/**
+ * The limits for the score of a searched picture. At `rReject` or below the confidence is 0, at `rAccept` or above it
+ * is 1.
+ */
 export interface Calibration {
   readonly rReject: number;
   readonly rAccept: number;
 }
 
-/** The highest confidence for a sighting without confirmation. */
+/** The highest confidence for something that was seen only once and isn't confirmed yet. */
 export const UNCONFIRMED_CAP = 0.84;
 
 export function usable(bounds: unknown): boolean {
   return isRecord(bounds) && readFinite(bounds.rAccept) > readFinite(bounds.rReject);
 }
 
-/** The confidence for a score, from 0 at the lower bound to 1 at the upper bound. */
+/** Returns the confidence for a score. It grows from 0 at the lower limit to 1 at the upper limit. */
 export function calibrated(r: unknown, bounds: unknown): number {
   if (!isRecord(bounds) || !usable(bounds)) return 0;
   const least = readFinite(bounds.rReject);
   return clamp01((readFinite(r) - least) / (readFinite(bounds.rAccept) - least));
 }
 
-/** Multiplies a confidence by factors from 0 to 1, which can only lower it. An unreadable factor counts as 0. */
+/**
+ * Multiplies a confidence by factors between 0 and 1, which can only make it smaller. A factor that isn't a number
+ * counts as 0.
+ */
 export function combine(base: unknown, factors: unknown): number {
   const list: readonly unknown[] = Array.isArray(factors) ? factors : [];
   return list.reduce<number>((product, factor) => product * clamp01(factor), clamp01(base));

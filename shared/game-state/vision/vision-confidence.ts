@@ -1,15 +1,19 @@
 /**
- * The confidence of a reading: the confidence that the pack claims, lowered if its templates were seen only faintly.
+ * Computes how certain it is that a game's screen shows an event. The service says how reliable its description is, and
+ * unclear pictures on the screen lower the result.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01 } from './numbers.ts';
 
 export { clamp01 } from './numbers.ts';
 
-/** Factors that may lower a confidence. None of them does so yet. */
+/** The factors that could lower the confidence in an event on the screen. All are 1 for now, so they change nothing. */
 export const DEFAULT_FACTORS = Object.freeze({ roiClear: 1, geometryOk: 1, plausible: 1 });
 
-/** The lowest score counts: a perfect match must not make up for another template that was barely seen. */
+/**
+ * Returns the lowest confidence of all pictures that were recognised. One clear picture must not make up for another
+ * that was barely visible.
+ */
 export function minCalibrated(calibratedR: unknown): number {
   const scores = valuesOf(calibratedR) ?? [];
   return scores.length > 0 ? scores.reduce<number>((least, score) => Math.min(least, clamp01(score)), 1) : 0;

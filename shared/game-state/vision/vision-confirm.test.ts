@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { makeConfirm, type ConfirmOptions } from './vision-confirm.ts';
 
 /**
- * Each case has one score a second, in tenths, and the first letters of the expected states. A capital letter marks the
- * frame that confirms.
+ * Each case has a score for every second, from 0 to 9, and the first letter of the state that is expected after it. A
+ * capital letter marks the moment in which the banner is confirmed.
  */
 test.each<[string, ConfirmOptions | undefined, string, string]>([
   ['three of five', { need: 3, of: 5 }, '9 0 9 0 9 9', 'a a a a C c'],

@@ -1,25 +1,25 @@
 /**
- * Turns a template's scores, frame by frame, into one event for each banner. A banner appears when enough of the latest
- * frames show it, and for a while after its end it can't appear again.
+ * Decides when a banner has really appeared on a game's screen. Enough of the latest pictures must show it. After the
+ * banner has gone, it can't appear again for a while.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
 export interface ConfirmOptions {
-  /** How many of the latest `of` frames must show the banner. */
+  /** How many of the latest pictures must show the banner. `of` tells how many pictures are looked at. */
   readonly need?: number;
   readonly of?: number;
-  /** A frame shows the banner from this score on. */
+  /** The lowest score with which a picture counts as showing the banner. */
   readonly enterAt?: number;
-  /** The banner is gone at this score or below. */
+  /** The score at or below which the banner counts as gone. */
   readonly exitAt?: number;
-  /** How long after its end the banner can't appear again. */
+  /** The time after the end of a banner in which it can't appear again, in milliseconds. */
   readonly refractoryMs?: number;
 }
 
 export interface Confirmation {
   readonly state: 'idle' | 'arming' | 'confirmed' | 'refractory';
-  /** True only for the frame that confirms the banner. */
+  /** Whether the banner was confirmed with this very picture. */
   readonly rising: boolean;
 }
 

@@ -1,19 +1,19 @@
 /**
- * Cheap tests on a small part of the screen, by brightness or colour, which tell whether it's worth searching for a
- * template there. Unreadable input gives 0.
+ * Tests the brightness or colour of a small part of a game's screen. The result tells whether the slow search for a
+ * banner is worth it there. Unreadable pictures give 0.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readFinite } from './numbers.ts';
 import { levelsOf } from './picture.ts';
 
-/** Hue in degrees below 360; saturation and value from 0 to 1. */
+/** A colour: its hue (`h`) in degrees from 0 to 360, and its saturation (`s`) and brightness (`v`) from 0 to 1. */
 export interface Hsv {
   h: number;
   s: number;
   v: number;
 }
 
-/** The fraction of pixels whose brightness is from `min` to `max`. */
+/** Returns which share of the pixels has a brightness between `min` and `max`. */
 export function lumaBandFraction(gray: unknown, min: unknown, max: unknown): number {
   const levels = grayLevels(gray);
   const [low, high] = [readFinite(min), readFinite(max)];
@@ -35,13 +35,14 @@ export function meanLuma(gray: unknown): number {
   return levels.length > 0 ? sum / levels.length : 0;
 }
 
-/** The brightness levels of a picture, or the given levels themselves. */
+/** Returns the brightness of all pixels. `gray` is a picture or already the list of its brightness values. */
 function grayLevels(gray: unknown): ArrayLike<number> {
   return levelsOf(isRecord(gray) && gray.data != null ? gray.data : gray);
 }
 
 /**
- * The fraction of pixels whose hue is in the band, which may cross 0°. `satMin` leaves out grays, which have no hue.
+ * Returns which share of the pixels has a colour between `hueMin` and `hueMax`. Pixels with less saturation than
+ * `satMin` don't count, because gray has no hue.
  */
 export function hueFraction(
   rgba: unknown,
@@ -66,7 +67,10 @@ export function hueFraction(
   return inside / pixels;
 }
 
-/** Takes colour levels up to 255. Writes into `out` if it's given, so that a loop over pixels creates no objects. */
+/**
+ * Converts a colour from red, green and blue (0 to 255) into hue, saturation and brightness. Writes the result into
+ * `out`, if given, because creating an object for each pixel would be slow.
+ */
 export function rgbToHsv(r: unknown, g: unknown, b: unknown, out?: Hsv): Hsv {
   const color = isRecord(out) ? out : { h: 0, s: 0, v: 0 };
   setHsv(color, readFinite(r), readFinite(g), readFinite(b));
@@ -93,15 +97,18 @@ export function hueInBand(hue: unknown, lo: unknown, hi: unknown): boolean {
   return isBetween(readFinite(hue), readFinite(lo), readFinite(hi));
 }
 
-/** A band whose end is below its start crosses 0°. */
+/**
+ * Tells whether a hue lies between two others. If `low` is above `high`, the range goes through 0°, for example from
+ * 350° to 10°.
+ */
 function isBetween(hue: number, low: number, high: number): boolean {
   if (low > high) return hue >= low || hue <= high;
   return hue >= low && hue <= high;
 }
 
-/** The same angle as a number from 0 to below 360. */
+/** Returns the same angle as a number from 0 up to, but not including, 360. */
 export function normHue(deg: unknown): number {
   const rest = readFinite(deg) % 360 || 0;
-  // A tiny angle below 0 plus 360 is rounded to 360, which has to become 0.
+  // Adding 360 to a tiny negative angle gives exactly 360 after rounding, which must become 0.
   return rest < 0 ? (rest + 360) % 360 : rest;
 }

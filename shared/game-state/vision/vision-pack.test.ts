@@ -10,7 +10,10 @@ import {
   whenSatisfied,
 } from './vision-pack.ts';
 
-/** A good pack with another value at a path such as `signals.0.gate`. Without a value the field is removed. */
+/**
+ * Returns a valid description of a game's screen with one changed value. `path` names the value, such as
+ * `signals.0.gate`. If `value` is left out, the field is removed.
+ */
 function changed(path: string, value?: unknown) {
   const pack = goodPack();
   const names = path.split('.');

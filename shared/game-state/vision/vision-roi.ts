@@ -1,6 +1,6 @@
 /**
- * Where on the screen a template is expected. Games scale their picture by its height and not by its width, so a place
- * is given by an anchor of the frame and by distances in frame heights.
+ * Computes where on the screen a banner is expected. Games adapt their picture to the height of the screen. A place is
+ * therefore given as a distance from a corner or edge, measured in screen heights.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readFinite, readWhole } from './numbers.ts';
@@ -14,7 +14,7 @@ export interface Roi {
   readonly h: number;
 }
 
-/** Where the anchors are, as fractions of the frame's width and height. */
+/** The positions of the corners, edges and the centre, as fractions of the screen's width and height. */
 const POINTS = {
   center: [0.5, 0.5],
   top_left: [0, 0],
@@ -31,14 +31,17 @@ type Anchor = keyof typeof POINTS;
 
 export const ANCHORS: readonly string[] = Object.freeze(Object.keys(POINTS));
 
-/** More scales than a search would ever try. */
+/** The largest number of sizes that can be asked for. No search tries as many. */
 const MAX_SCALES = 9999;
 
 function isAnchor(value: unknown): value is Anchor {
   return typeof value === 'string' && ANCHORS.includes(value);
 }
 
-/** The place in pixels, cut at the edges of the frame; null if it's outside of the frame or can't be read. */
+/**
+ * Returns the expected place in pixels, without the parts beyond the screen's edges. Returns null if nothing is left or
+ * if the place can't be read.
+ */
 export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): PixelRect | null {
   if (!isRecord(roi) || !isAnchor(roi.anchor)) return null;
   const [width, height] = [readFinite(frameW), readFinite(frameH)];
@@ -53,7 +56,10 @@ export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): Pixe
   return right - x >= 1 && bottom - y >= 1 ? { x, y, w: right - x, h: bottom - y } : null;
 }
 
-/** Scales to try around 1, the nearest first. */
+/**
+ * Returns the sizes to try for a searched picture. They begin with the original size, 1, and move away from it in both
+ * directions.
+ */
 export function scaleCandidates(spreadFraction: unknown, steps: unknown): number[] {
   const spread = Math.abs(readFinite(spreadFraction)) || 0;
   const half = Math.floor(readWhole(steps, 1, MAX_SCALES) / 2);

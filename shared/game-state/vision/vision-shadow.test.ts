@@ -4,7 +4,10 @@ import { makeShadow, type Shadow } from './vision-shadow.ts';
 const GAME = 'apex';
 const edge = (atMs: number, more: object = {}) => ({ gameSlug: GAME, event: 'match_end', atMs, ...more });
 
-/** Reports all truths and candidates, and returns the verdicts that are final at `judgedMs`. */
+/**
+ * Reports events from the game itself (truths) and events seen on the screen (candidates). Returns how they were
+ * matched at the time `judgedMs`.
+ */
 function measure(truths: readonly number[], candidates: readonly number[], judgedMs: number, shadow = makeShadow()) {
   shadow.arm(GAME);
   for (const atMs of truths) shadow.truth(edge(atMs), NaN);

@@ -1,15 +1,18 @@
 /**
- * Compares events read from the screen (candidates) with events from the game's own data (truths); a pair of both is a
- * hit. Web pages call it too, so it accepts any value and never throws.
+ * Measures how reliably events are recognised on a game's screen. It compares the events seen on the screen
+ * (candidates) with events that the game itself has reported (truths).
  */
 import { filledText, isRecord } from '../../outside-data.ts';
 import { readNumber } from './numbers.ts';
 
-/** How far apart the truth and the candidate of one event may be. */
+/**
+ * The longest time between the game's own report and the event on the screen. With a longer distance, they count as two
+ * events.
+ */
 export const SHADOW_TOLERANCE_MS = 5000;
-/** How late a truth or a candidate may still be reported. */
+/** The longest delay with which an event may be reported. */
 export const SHADOW_REORDER_MS = 2000;
-/** The age from which on nothing can change the verdict on an event. */
+/** The age at which the result for an event is final, because no matching event can arrive any more. */
 export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
 export const SHADOW_MAX_PENDING = 200;
 
@@ -19,20 +22,23 @@ export interface ShadowOptions {
   readonly maxPending?: unknown;
 }
 
-/** An event of a game, such as the end of a match, as a truth or as a candidate. */
+/** An event in a game, such as the end of a match. Either the game has reported it, or it was seen on the screen. */
 interface Edge {
   readonly gameSlug: string;
   readonly event: string;
   readonly atMs: number;
-  /** The version of the pack that the event counts for; 0 while none is known. */
+  /** The version of the description with which the game's screen is read. 0 if it is unknown. */
   readonly packVersion: number;
   readonly signalId: string;
 }
 
 export interface ShadowVerdict extends Edge {
-  /** A miss is a truth without a candidate, a phantom is a candidate without a truth. */
+  /**
+   * A hit is an event that the game has reported and the screen has shown. A miss was only reported by the game, and a
+   * phantom was only seen on the screen.
+   */
   readonly verdict: 'hit' | 'miss' | 'phantom';
-  /** How much later than the truth the candidate came. */
+  /** How many milliseconds after the game's own report the event was seen on the screen. */
   readonly deltaMs: number;
 }
 
@@ -49,7 +55,10 @@ export interface ShadowStats {
   readonly pending: number;
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
-  /** Events of games with only truths, or only candidates. */
+  /**
+   * The number of events that weren't counted, because the game has only one kind of them: reported by itself or seen
+   * on the screen.
+   */
   readonly ignored: number;
   readonly refused: number;
   readonly dropped: number;
@@ -62,14 +71,14 @@ export type ShadowAnswer =
 export interface Shadow {
   readonly toleranceMs: number;
   readonly horizonMs: number;
-  /** Reports an event that a detector read from the game's own data: `{gameSlug, event, atMs}`. */
+  /** Takes an event that the game itself has reported: `{gameSlug, event, atMs}`. */
   readonly truth: (edge: unknown, nowMs: unknown) => ShadowAnswer;
-  /** Reports an event that was seen on the screen; it also has `{packVersion, signalId}`. */
+  /** Takes an event that was seen on the game's screen: `{gameSlug, event, atMs, packVersion, signalId}`. */
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
   /**
-   * Counts the game's events even if it has only truths or only candidates. Otherwise a pack that recognises nothing
-   * would get no misses.
+   * Makes sure that a game's events count from now on, even if none was ever seen on its screen. Otherwise a
+   * description that recognises nothing would have no misses.
    */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
@@ -101,7 +110,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     return true;
   }
 
-  /** Keeps the list in order of time; events of the same time stay in the order of their arrival. */
+  /** Adds an event to a list that is sorted by time. Drops the oldest event if the list is too long. */
   function insert(pending: Edge[], edge: Edge): void {
     pending.splice(pending.findLastIndex(({ atMs }) => atMs <= edge.atMs) + 1, 0, edge);
     if (pending.length <= maxPending) return;
@@ -136,8 +145,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // A candidate waits for every truth that it may still belong to. Otherwise one real event would count as a phantom
-    // and as a miss.
+    // An event on the screen waits as long as it could match a report of the game. If it were judged earlier, the same
+    // event could count as a phantom and as a miss.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));
@@ -147,8 +156,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Counts a verdict and returns true. A game with only truths or only candidates isn't counted: all its events would
-   * be misses, or all would be phantoms.
+   * Adds a result to the totals and returns true. A game whose events all come from itself, or all from its screen,
+   * isn't counted: nothing could match.
    */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
@@ -167,7 +176,10 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     return true;
   }
 
-  /** Without a version, the summary is for the pack that the game uses now. */
+  /**
+   * Returns the totals for a description of a game's screen. Without a version, the description that is in use now is
+   * meant.
+   */
   function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
     const slug = filledText(gameSlug) ?? '';
     const given = readNumber(packVersion);
@@ -187,7 +199,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // The event counts for the present pack: a later pack isn't to blame if the event was missed.
+      // The event counts for the description that is in use now. A newer description isn't to blame if the event is
+      // missed.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };
@@ -222,7 +235,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   };
 }
 
-/** Undefined for a reading with a state but no event, which can be neither hit nor missed. */
+/** Reads an event from any value. Returns undefined if the game, the name of the event or its time is missing. */
 function edgeOf(value: unknown) {
   if (!isRecord(value)) return undefined;
   const gameSlug = filledText(typeof value.gameSlug === 'string' ? value.gameSlug : value.game);

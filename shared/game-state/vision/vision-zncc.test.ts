@@ -18,7 +18,7 @@ const cut = (img: GrayImage, left: number, top: number, w: number, h: number): G
   h,
 });
 
-/** The correlation by the textbook: first the means, then the deviations from them. */
+/** Computes the similarity of two pictures with the formula from the textbook, as the expected result. */
 function correlation(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const place = cut(img, ox, oy, tpl.w, tpl.h).data;
   const counted = Array.from({ length: tpl.w * tpl.h }, (_, index) => index).filter((i) => !tpl.mask || tpl.mask[i]);
@@ -48,7 +48,7 @@ test('a scan finds the best place, with the score that the textbook’s formula 
       expect(znccAt(img, tpl, ox, oy)).toBeCloseTo(correlation(img, tpl, ox, oy), 12);
     }
     expect(znccScan(img, tpl, 20, 10, 6, 1)).toEqual({ r: 1, dx: -3, dy: 2 });
-    // Far from the place that the template was cut from, no score is 1: the scan has to find the highest of many.
+    // No place in this part of the picture matches perfectly, so the search has to find the best of many scores.
     const far = znccScan(img, tpl, 45, 30, 9, 2);
     expect(far.r).toBe(znccAt(img, tpl, 45 + far.dx, 30 + far.dy));
     const all = [-9, -7, -5, -3, -1, 1, 3, 5, 7, 9];
@@ -74,7 +74,7 @@ test('the first of equally good places wins, and a place that can not be judged 
   expect(znccScan({ ...thrice, data: new Uint8Array(1200) }, tpl, 15, 10, 15)).toEqual(nothing);
   expect(znccScan(thrice, { ...tpl, mask: new Uint8Array(100).fill(1, 0, 7) }, 15, 10, 15)).toEqual(nothing);
   expect(znccScan(thrice, { ...tpl, data: new Uint8Array(100).fill(9) }, 15, 10, 15)).toEqual(nothing);
-  // The buffer ends within the lowest of the three copies of the template.
+  // The picture is cut off in the middle of the lowest of the three copies.
   const short = { ...thrice, data: thrice.data.slice(0, 27 * 40) };
   expect(znccScan(short, tpl, 2, 18)).toEqual(nothing);
   expect(znccAt(short, tpl, 2, 18)).toBe(0);

@@ -1,6 +1,6 @@
 /**
- * Scores how alike a template and a place in a picture are, whatever their brightness and contrast: 1 is the same, 0
- * unrelated, -1 the negative. A place that can't be judged scores 0.
+ * Tells how similar a small picture and a place in a larger picture are, even if one is brighter. The score 1 means
+ * equal, 0 means unrelated, and -1 means inverted. Unreadable places get the score 0.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readNumber, readWhole } from './numbers.ts';
@@ -13,15 +13,15 @@ export { IMAGE_VAR_FLOOR } from './zncc/score.ts';
 
 export interface ScanAnswer {
   readonly r: number;
-  /** The distance from the expected place, in pixels. */
+  /** How far the best place is to the right of the expected place, in pixels. */
   readonly dx: number;
   readonly dy: number;
 }
 
-/** Larger than any picture, but small enough that sums of steps stay exact. */
+/** The largest distance that is accepted. It is larger than any picture, but small enough for exact calculations. */
 const FAR = 2 ** 31;
 
-/** The score of the template with its top left corner at (`ox`, `oy`). */
+/** Returns the score for the place whose top left corner is (`ox`, `oy`). */
 export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const image = readImage(img);
   const template = readTemplate(tpl);
@@ -30,7 +30,10 @@ export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): n
   return isInside ? score(template, plainSums(image, template)(ox, oy)) : 0;
 }
 
-/** The best place near (`cx`, `cy`). Of equally good places the topmost wins, then the leftmost. */
+/**
+ * Returns the place near (`cx`, `cy`) with the highest score. If several places have this score, the topmost of them
+ * wins, then the leftmost.
+ */
 export function znccScan(
   img: GrayImage,
   tpl: Template,
@@ -60,8 +63,8 @@ export function znccScan(
 }
 
 /**
- * The first and the last place in one direction at which the template is inside the picture. Places outside score 0 and
- * never win.
+ * Returns the first and the last place, in one direction, at which the small picture lies completely inside the large
+ * picture.
  */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {
   const start = centre - radius;
@@ -70,7 +73,7 @@ function reach(centre: number, radius: number, step: number, room: number): Reac
   return first <= last ? { first, last } : undefined;
 }
 
-/** Reads only the rectangle, never the whole frame. Pixels that the buffer lacks are black. */
+/** Turns a part of a colour picture into shades of gray. Pixels that are missing in the colour picture become black. */
 export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRect) {
   const { w, h, ...corner } = isRecord(rect) ? rect : { x: 0, y: 0, w: 0, h: 0 };
   const isSized = Number.isInteger(w) && Number.isInteger(h) && w > 0 && h > 0 && w * h <= MAX_PIXELS;
@@ -78,7 +81,7 @@ export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRec
   const levels = levelsOf(rgba);
   const rowBytes = readNumber(imgW) * 4;
   const start = readNumber(corner.y) * rowBytes + readNumber(corner.x) * 4;
-  // An array of this type rounds halves to the even neighbour.
+  // This kind of array rounds fractions by itself, and a half to the nearest even number.
   const data = new Uint8ClampedArray(w * h);
   for (let row = 0; row < h; row++) {
     let from = start + row * rowBytes;

@@ -1,9 +1,9 @@
-/** The scales that the search can find. */
+/** Lists the sizes that the search tries for the small picture that it looks for. Size 1 is the original size. */
 import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
 
 const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
 
-/** From the smallest to the largest, with 1 in the middle. */
+/** All sizes that the search can try, from the smallest to the largest. The original size, 1, stands in the middle. */
 export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>
   toThousandths(1 + (index - REACH) * SCALE_STEP),
 );
@@ -19,7 +19,7 @@ export function rungOf(scale: number): number {
   return Math.min(Math.max(Math.round((scale - 1) / SCALE_STEP) + REACH, 0), RUNGS.length - 1);
 }
 
-/** All scales by their distance from 1. Of two scales with the same distance, the smaller comes first. */
+/** Returns all sizes, beginning with the original size and followed by the sizes that differ least from it. */
 export function scaleLadder(): number[] {
   return RUNGS.toSorted((a, b) => Math.abs(rungOf(a) - REACH) - Math.abs(rungOf(b) - REACH) || a - b);
 }

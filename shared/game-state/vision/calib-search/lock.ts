@@ -1,4 +1,4 @@
-/** Decides when finds of a template agree so well that its place is known. */
+/** Decides whether the last results of a search agree, so that the place of a banner on the screen is certain. */
 import { isRecord, listOf, recordOf } from '../../../outside-data.ts';
 import { readFinite, readNumber } from '../numbers.ts';
 import { LOCK_JITTER_PX, LOCK_SIGHTINGS, SCALE_MARGIN_FLOOR } from './constants.ts';
@@ -19,14 +19,14 @@ export type LockVerdict =
       readonly locked: true;
       readonly transform: ChannelTransform & { readonly rAtLock: number };
       readonly reason: 'ok';
-      /** True if the place is certain, but its scale isn't. */
+      /** Whether the size of the banner on the screen is still uncertain, although its place is certain. */
       readonly scaleAdvisory: boolean;
     }
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * The score that a place marked by hand must reach. The search there finds the same wrong place again and again, so
- * only the score can tell that it's wrong. NaN for a signal without calibration.
+ * Returns the score that a place must reach if the streamer has marked it. The search finds a wrongly marked place
+ * again and again, so only a low score shows the mistake. Returns NaN if no score can tell.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);
@@ -39,7 +39,8 @@ export function manualAcceptFloor(signal: unknown): number {
 }
 
 /**
- * Judges the latest three finds. A bad find among them is never skipped: it counts until three newer finds have come.
+ * Decides from the last three results of a search whether a banner's place on the screen is certain. A bad result
+ * counts until three newer results have replaced it.
  */
 export function lockCriterion(sightings: unknown, signal: unknown, opts?: { readonly manual?: unknown }): LockVerdict {
   const { calibration, scaleMarginFloor } = recordOf(signal);

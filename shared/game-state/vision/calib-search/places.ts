@@ -1,6 +1,6 @@
 /**
- * Describes where a template was found, by the search or in a box drawn by hand, as a `ChannelTransform`: a change to
- * the place that the pack gives.
+ * Describes how far a banner on the screen is moved and stretched, compared with the place that the service has given.
+ * The search or the streamer has found the banner.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { readFinite } from '../numbers.ts';
@@ -11,26 +11,29 @@ import { SEARCH_SPREAD_H } from './constants.ts';
 import { LEAST_SCALE, MOST_SCALE } from './ladder.ts';
 
 export interface ChannelTransform {
-  /** Frame pixels for each pixel of the template; 1 is the pack's own size. */
+  /** How much wider the banner is on the screen than expected. 1 means the expected width. */
   readonly scaleX: number;
   readonly scaleY: number;
-  /** In pixels of the frame in which it was measured. */
+  /** How far the banner is to the right of its expected place, in pixels. */
   readonly dx: number;
   readonly dy: number;
   readonly frameW: number;
   readonly frameH: number;
 }
 
-/** A transform with the scores of the find that it comes from. */
+/** A place at which the search has found a banner, with its score `r` and its lead over the next best result. */
 export interface Sighting extends ChannelTransform {
   readonly r: number;
   readonly margin: number;
 }
 
-/** In a web page each module is a script of its own, and the page may not have loaded vision-roi. */
+/** In a web page, the script `vision-roi` may be missing, so its functions can be undefined. */
 const { resolveRoi, ANCHORS }: Partial<typeof geometry> = geometry;
 
-/** The part of the frame to search: the pack's place and a little around it. */
+/**
+ * Returns the part of the screen in which to search: the expected place and a margin around it. Returns null if the
+ * place can't be read.
+ */
 export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spread?: unknown): PixelRect | null {
   const base = resolveRoi?.(roi, frameW, frameH);
   if (!base) return null;
@@ -42,8 +45,8 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
 }
 
 /**
- * Turns a find of the search into a transform. The template is in the middle of its place, so the place begins above
- * and to the left of the find.
+ * Turns the result of a search into a distance from the expected place. The small picture stands in the middle of the
+ * expected place, which is larger.
  */
 export function scanToTransform(
   scan: unknown,
@@ -72,7 +75,10 @@ export function scanToTransform(
   };
 }
 
-/** Turns a box drawn by hand, in frame pixels, into a transform. Null if the box isn't wholly inside the frame. */
+/**
+ * Turns a box that the streamer has drawn around a banner into a distance from the expected place. Returns null if the
+ * box reaches beyond the screen.
+ */
 export function hintToTransform(
   roi: unknown,
   rect: unknown,
@@ -96,7 +102,10 @@ export function hintToTransform(
   };
 }
 
-/** The pack's place, moved and scaled by the transform. It fits frames of any height. */
+/**
+ * Returns the expected place of a banner, moved and stretched as the search has measured. The result can be used for a
+ * screen of any height.
+ */
 export function applyTransform(roi: unknown, transform: unknown): Roi | null {
   if (!isRecord(roi) || !isRecord(transform)) return null;
   const { anchor } = roi;
@@ -118,7 +127,7 @@ const isFiniteNumber = (value: unknown): value is number => Number.isFinite(valu
 
 const isScale = (value: unknown): value is number => isFiniteNumber(value) && value > 0;
 
-/** Rounds the value. "+ 0" turns a negative zero into 0. */
+/** Rounds a number. Adding 0 turns -0, a special number of JavaScript, into an ordinary 0. */
 function wholePixels(value: unknown): number {
   return Math.round(readFinite(value)) + 0;
 }

@@ -1,6 +1,6 @@
 /**
- * Brings a picture to another size by taking the nearest pixels. Mixing neighbouring pixels would cost more of a
- * template's score.
+ * Changes the size of a picture by copying or leaving out pixels. Smoother methods would make it harder to recognise
+ * something in the picture.
  */
 import { readFinite } from '../numbers.ts';
 import { MAX_PIXELS, type PixelRect, readPicture, type Template } from '../picture.ts';
@@ -12,7 +12,10 @@ export interface Resampled {
   readonly mask: Uint8ClampedArray | null;
 }
 
-/** Scales above 1 make the picture smaller. Null when nothing would be left of it. */
+/**
+ * Returns the picture in another size. It becomes smaller if `sx` and `sy` are above 1. Returns null if no pixel would
+ * be left.
+ */
 export function resampleNearest(img: unknown, sx: unknown, sy: unknown): Resampled | null {
   const picture = readPicture(img);
   const [scaleX, scaleY] = [readFinite(sx), readFinite(sy)];
@@ -26,7 +29,7 @@ export function resampledSize({ w, h }: Pick<Template, 'w' | 'h'>, scaleX: numbe
   return { w: Math.floor(w / scaleX), h: Math.floor(h / scaleY) };
 }
 
-/** A rectangle of the resampled picture. */
+/** Returns only a part of the picture in its new size. */
 export function resamplePiece(picture: Template, scaleX: number, scaleY: number, piece: PixelRect): Resampled {
   const { w, h } = piece;
   const columns = nearest(piece.x, w, scaleX, picture.w);

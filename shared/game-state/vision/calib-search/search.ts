@@ -1,10 +1,11 @@
-/** One search for a template, which stops when its budget is used up. */
+/** Searches a picture for a smaller picture, and stops when it has done as much work as it may. */
 import type { Template } from '../picture.ts';
 import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
 /**
- * The picture at another scale. The budget is charged for the whole picture, but only the searched part is resampled.
+ * Describes the searched picture in another size. The size change counts as work for all pixels, although only the
+ * searched part is copied.
  */
 export interface View {
   readonly scaleX: number;
@@ -13,7 +14,10 @@ export interface View {
   readonly h: number;
 }
 
-/** A square of places around (`x`, `y`): `step` apart and up to `radius` from the middle. */
+/**
+ * The places that the search tries: a square around (`x`, `y`). `radius` is the distance from the middle to the edge,
+ * and `step` is the distance between two places.
+ */
 export interface Square {
   readonly x: number;
   readonly y: number;
@@ -39,7 +43,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     return isAffordable;
   }
 
-  /** Charges the budget for the placements, and returns for how many of them it was enough. */
+  /** Counts the work for trying a number of places. Returns how many of them may still be tried. */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
     if (paid < placements) spent.budgetExhausted = true;
@@ -58,8 +62,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     },
 
     /**
-     * The best place in the square at which the template fits; undefined if it fits nowhere. Scores of 0 and less are
-     * compared only if `isExact`.
+     * Returns the place in the square with the highest score, or undefined if the small picture fits nowhere. If no
+     * score is above 0, only a search with `isExact` compares the places.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;
@@ -87,7 +91,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
 
 export type Search = ReturnType<typeof createSearch>;
 
-/** The entry with the highest score; if several have it, the first of them. */
+/** Returns the result with the highest score. If several results have this score, the first of them is returned. */
 export function highest<Scored extends { readonly r: number }>(all: readonly Scored[]): Scored | undefined {
   return all.reduce<Scored | undefined>((best, next) => (best && best.r >= next.r ? best : next), undefined);
 }

@@ -1,6 +1,6 @@
 /**
- * Searches a picture for a template at many scales: first coarsely everywhere, then at the scales near the best find,
- * and at last pixel by pixel.
+ * Searches a picture for a smaller picture whose size isn't known. It first looks roughly everywhere, then tries more
+ * sizes near the best result, and finally compares pixel by pixel.
  */
 import { recordOf } from '../../../outside-data.ts';
 import { readNumber } from '../numbers.ts';
@@ -20,30 +20,35 @@ import { resampleNearest } from './resample.ts';
 import { createSearch, highest, type Found, type Search } from './search.ts';
 
 export interface WideScanOptions {
-  /** How many pixels may be compared or resampled. */
+  /** The most work that the search may do, counted in pixels that it compares or copies. */
   readonly budget?: number;
-  /** False if width and height are to have the same scale. */
+  /** Whether the small picture may be stretched differently in width and height. */
   readonly perAxis?: boolean;
-  /** How far the coarse pass shrinks picture and template. If it isn't given, the scan chooses it. */
+  /**
+   * How many times smaller both pictures are made for the first, rough pass. If it is left out, the search chooses it.
+   */
   readonly decimate?: number;
 }
 
 export interface WideScanResult {
-  /** Whether the template was found. */
+  /** Whether the small picture was found. */
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
-  /** The template's top left corner in the picture. */
+  /** The distance from the left edge of the searched picture to the place that was found, in pixels. */
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
-  /** How much better this scale scores than any other scale that isn't its neighbour. */
+  /** How much higher the score of the chosen size is than the scores of clearly different sizes. */
   readonly margin: number;
   readonly pixelOps: number;
   readonly budget: number;
   readonly budgetExhausted: boolean;
   readonly decimate: number;
-  /** The step of the coarse pass in pixels. Above 1, the picture was too large to look everywhere. */
+  /**
+   * The distance between two places that the first, rough pass tries, in pixels. It is above 1 if the searched picture
+   * is too large to try every place.
+   */
   readonly stride: number;
   readonly placements: number;
 }
@@ -53,7 +58,9 @@ interface Find extends Found {
   readonly scaleY: number;
 }
 
-/** The coarse pass shrinks picture and template by `decimate`, and looks only at every `stride`th pixel. */
+/**
+ * How rough the first pass is. It makes both pictures `decimate` times smaller, and tries only every `stride`th place.
+ */
 interface Grain {
   readonly decimate: number;
   readonly stride: number;
@@ -61,7 +68,7 @@ interface Grain {
 
 const MAX_STRIDE = 64;
 
-/** In a web page each module is a script of its own, and the page may not have loaded vision-zncc. */
+/** In a web page, the script `vision-zncc` may be missing, so its functions can be undefined. */
 const { znccAt, znccScan }: Partial<typeof correlation> = correlation;
 
 export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptions): WideScanResult {
@@ -97,7 +104,7 @@ export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptio
   return answer({ ...inPicture(findPlace(search, sought, winner, grain)), margin });
 }
 
-/** Turns a find into pixels of the original picture. */
+/** Converts a result of the search into pixels of the original picture. */
 function inPicture({ scaleX, scaleY, r, x, y }: Find) {
   return { scaleX, scaleY, r, dx: Math.round(x * scaleX), dy: Math.round(y * scaleY) };
 }
@@ -120,7 +127,7 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
   return COARSE_RUNGS.flatMap((scaleX) => COARSE_RUNGS.map((scaleY): Pair => [scaleX, scaleY]));
 }
 
-/** The smallest step with which the coarse pass should stay within its share of the budget. */
+/** Returns the smallest distance between two places with which the first, rough pass doesn't do too much work. */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);
   const down = Math.max(1, Math.floor(picture.h / decimate) - small.h + 1);
@@ -138,7 +145,7 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
     if (!view) break;
     const radius = Math.ceil(Math.max(view.w, view.h) / 2 / stride) * stride;
     const found = search.best(view, small, { x: radius, y: radius, radius, step: stride });
-    // In pixels of the full picture at this scale.
+    // The position is converted into pixels of the picture before it was made smaller.
     if (found) finds.push({ scaleX, scaleY, r: found.r, x: found.x * decimate, y: found.y * decimate });
   }
   const best = highest(finds);
@@ -146,8 +153,8 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
 }
 
 /**
- * The best find at each scale near the scale of `coarse`. The nearest scales come first, in case the budget ends. Only
- * the picture is scaled, since the template's mask must stay exact.
+ * Tries the sizes near the result of the rough pass, and returns the best place for each size. The most likely sizes
+ * come first, because the search may have to stop early.
  */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));
@@ -174,9 +181,7 @@ function finePairs(coarse: Find, isPerAxis: boolean): Pair[] {
     });
 }
 
-/**
- * How much better the winner scores than its best rival. All scores come from the same pass, so they can be compared.
- */
+/** Returns how much higher the score of the best size is than the score of the next best size. */
 function marginOf(winner: Find, finds: readonly Find[]): number {
   const rungsApart = ({ scaleX, scaleY }: Find) =>
     Math.max(Math.abs(rungOf(scaleX) - rungOf(winner.scaleX)), Math.abs(rungOf(scaleY) - rungOf(winner.scaleY)));

@@ -1,6 +1,9 @@
-/** Helpers to check a pack: a demand that isn't met leaves a message, and the message quotes the wrong value. */
+/**
+ * Helps to check the service's description of a game's screen. Each check that fails leaves an error message, which
+ * quotes the wrong value.
+ */
 
-/** Returns `isMet`. The message is made only if the demand isn't met. */
+/** Checks a condition and returns `isMet`. `text` is called for the error message only if the condition isn't met. */
 export type Demand = (isMet: boolean, text: () => string) => boolean;
 
 const MAX_QUOTED_LEN = 120;
@@ -19,7 +22,7 @@ export function quote(value: unknown): string {
   return JSON.stringify(value) ?? 'undefined';
 }
 
-/** Like `quote`, but cuts long text and never throws. */
+/** Turns a value into text for an error message. Cuts long text, and never throws an error. */
 export function quoteCut(value: unknown): string {
   try {
     const text = quote(value);

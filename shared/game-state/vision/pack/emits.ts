@@ -1,4 +1,4 @@
-/** Checks the `emits` of a pack: its reports, and the conditions for them. */
+/** Checks the part of a game's description that says which events to report, and under which conditions. */
 import { isRecord } from '../../../outside-data.ts';
 import { type Demand, isOneOf, isWithin, quote, quoteCut } from './demand.ts';
 import { whenIds, whenProblem } from './when.ts';

@@ -1,10 +1,10 @@
-/** Makes a pack read-only, so that nobody changes it after the check. */
+/** Makes the description of a game's screen read-only, so that nobody can change it after it was checked. */
 
 export const FREEZE_MAX_DEPTH = 64;
 
 /**
- * Freezes the value and all that it holds, down to a level that no program reads. Decoded pictures stay writable, since
- * JavaScript can't freeze them.
+ * Makes a value and everything in it read-only, down to 64 levels. Arrays with the bytes of pictures can still be
+ * changed, because JavaScript can't make them read-only.
  */
 export function deepFreeze(value: unknown, level = 0): void {
   const isContainer = typeof value === 'object' && value !== null && !ArrayBuffer.isView(value);

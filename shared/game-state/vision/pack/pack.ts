@@ -1,4 +1,7 @@
-/** A pack that passed the check. Fields that only web pages read aren't listed here. */
+/**
+ * The types for the service's description of a game's screen, after it was checked. Fields that only web pages use are
+ * missing.
+ */
 import type { Calibration } from '../vision-calibrate.ts';
 import type { Roi } from '../vision-roi.ts';
 
@@ -11,14 +14,15 @@ export interface VisionPack {
   readonly assets: ReadonlyArray<{ readonly id: string }>;
   readonly signals: readonly VisionSignal[];
   readonly emits: readonly VisionEmit[];
-  /** The lowest and the highest rate to expect. */
+  /** How many matches usually end within an hour: the lowest and the highest number to expect. */
   readonly expectedRates: { readonly matchEndPerHour: readonly [number, number] };
   readonly rollout: { readonly stage: string; readonly bucketPct: number };
   readonly expiresAt?: unknown;
 }
 
 /**
- * Something to recognise on the screen: a cheap test (`gate`) comes first, then the search for a template (`confirm`).
+ * Describes something that can be recognised on a game's screen. A quick test (`gate`) decides whether the slow search
+ * for a small picture (`confirm`) is worth it.
  */
 export interface VisionSignal {
   readonly id: string;
@@ -38,7 +42,7 @@ export interface VisionSignal {
   readonly calibration: Calibration;
 }
 
-/** A report, and the condition `when` on the signals that were seen. */
+/** An event to report to the service as soon as the condition `when` is true. */
 export interface VisionEmit {
   readonly event: string;
   readonly state: string;

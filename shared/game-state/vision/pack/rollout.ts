@@ -1,14 +1,17 @@
-/** Decides which users get a pack, and how much confidence an expired pack may still report. */
+/**
+ * Decides which users already get a new description of a game's screen, and how far an outdated description can be
+ * trusted.
+ */
 import { isRecord } from '../../../outside-data.ts';
 import { isNumber } from './demand.ts';
 import { clamp01 } from '../numbers.ts';
 
-/** The highest confidence that an expired pack may report. */
+/** The highest confidence with which an event may be reported if the description of the game's screen is outdated. */
 export const STALE_CAP = 0.84;
 
 /**
- * Whether the user is among the first `bucketPct` percent of a game's users. The order of users never changes, so a
- * larger share has all users of a smaller one.
+ * Tells whether a user belongs to the first `bucketPct` percent of a game's users. The order of the users is fixed, so
+ * nobody is dropped when the percentage grows.
  */
 export function inRolloutBucket(userId: unknown, gameSlug: unknown, bucketPct: unknown): boolean {
   if (!isNumber(bucketPct) || bucketPct <= 0) return false;
@@ -17,20 +20,26 @@ export function inRolloutBucket(userId: unknown, gameSlug: unknown, bucketPct: u
   return fnv1a32(`${userId}:${gameSlug}`) % 100 < bucketPct;
 }
 
-/** The FNV-1a hash over UTF-16 code units. */
+/** Computes a number from a text with the well-known method FNV-1a. The same text always gives the same number. */
 function fnv1a32(text: string): number {
   let hash = 0x811c9dc5;
   for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
   return hash >>> 0;
 }
 
-/** A pack without a readable `expiresAt` counts as expired. */
+/**
+ * Tells whether the description of a game's screen is outdated. A description without a readable date counts as
+ * outdated.
+ */
 export function isExpired(pack: unknown, nowMs: unknown): boolean {
   const expiresAt = isRecord(pack) && typeof pack.expiresAt === 'string' ? Date.parse(pack.expiresAt) : NaN;
   return !(expiresAt > (isNumber(nowMs) ? nowMs : Date.now()));
 }
 
-/** An expired pack still reports, but with a limited confidence. */
+/**
+ * Returns the confidence with which an event is reported. It is limited if the description of the game's screen is
+ * outdated.
+ */
 export function effectiveEmitConfidence(claimed: unknown, pack: unknown, nowMs: unknown): number {
   const claim = isNumber(claimed) ? clamp01(claimed) : 0;
   return isExpired(pack, nowMs) ? Math.min(claim, STALE_CAP) : claim;

@@ -1,4 +1,4 @@
-/** Checks the `signals` of a pack: what it wants to recognise on the screen. */
+/** Checks the part of a game's description that says what can be recognised on the screen. */
 import { filledText, isCount, isRecord } from '../../../outside-data.ts';
 import * as calibrate from '../vision-calibrate.ts';
 import { type Demand, isOneOf, isTextUpTo, isWithin, quote, quoteCut } from './demand.ts';
@@ -10,14 +10,14 @@ const THRESHOLD_MIN = -1;
 const THRESHOLD_MAX = 1;
 const COOLDOWN_MAX_MS = 600_000;
 
-/** In a web page each module is a script of its own, and the page may not have loaded vision-calibrate. */
+/** In a web page, the script `vision-calibrate` may be missing, so its function can be undefined. */
 const { usable }: Partial<typeof calibrate> = calibrate;
 
 type Fields = Readonly<Record<string, unknown>>;
 
 /**
- * Returns the ids of all signals. A faulty signal's id is included, so that conditions which name it get no second
- * error.
+ * Checks the list and returns the ids of all its entries. Faulty entries are included, because otherwise every
+ * condition with their id would cause another error.
  */
 export function checkSignals(signals: unknown, assetIds: readonly string[], demand: Demand): string[] {
   const ids: string[] = [];

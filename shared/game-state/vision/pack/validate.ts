@@ -1,4 +1,4 @@
-/** Finds all faults of a pack in one pass and in a fixed order. */
+/** Checks the service's description of a game's screen, and lists all errors at once. */
 import { errorText } from '../../../error-text.ts';
 import { filledText, isCount, isRecord, listOf } from '../../../outside-data.ts';
 import { type Demand, isNumber, isOneOf, isWithin, quote, quoteCut } from './demand.ts';
@@ -18,7 +18,7 @@ const REF_HEIGHT_MAX = 1080;
 const FPS_MIN = 0.5;
 const FPS_MAX = 5;
 
-/** The returned pack is the given document itself, which can't be changed any more. */
+/** Returns the checked document itself and makes it read-only, or returns a list of errors. */
 export function validatePack(doc: unknown): PackVerdict {
   try {
     if (!isRecord(doc)) {
@@ -77,7 +77,7 @@ function checkFrame(frame: unknown, demand: Demand): void {
   }
 }
 
-/** Returns the ids of all assets that have an id. */
+/** Checks the list of small pictures that can be searched for, and returns their ids. */
 function checkAssets(assets: unknown, demand: Demand): string[] {
   demand(Array.isArray(assets), () => 'assets: expected an array');
   return listOf(assets).flatMap((asset, index) => {

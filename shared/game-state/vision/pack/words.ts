@@ -1,4 +1,4 @@
-/** The words that a pack may use. Messages list them in this order. */
+/** The words that the service's description of a game's screen may use. Error messages list the words in this order. */
 
 const words = (text: string): readonly string[] => Object.freeze(text.split(' '));
 

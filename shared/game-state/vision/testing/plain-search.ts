@@ -1,6 +1,5 @@
 /**
- * A simple, slow version of the search, to compare with: it resamples the whole picture and scores every place by
- * itself.
+ * Searches a picture for a smaller picture in a simple and slow way. Tests compare its results with the fast search.
  */
 import type { Template } from '../picture.ts';
 import { resampleNearest, type WideScanOptions, type WideScanResult } from '../vision-calib-search.ts';
@@ -15,7 +14,10 @@ interface Scored {
 
 const LADDER = [0.7, 0.75, 0.8, 0.85, 0.9, 0.95, 1, 1.05, 1.1, 1.15, 1.2, 1.25, 1.3];
 
-/** The correlation in two passes: the means, then the deviations from them. */
+/**
+ * Tells how similar the small picture and a place in the large picture are. It first computes the average brightness of
+ * both, then compares how far each pixel differs from it.
+ */
 function twoPassZncc(img: Template, tpl: Template, ox: number, oy: number): number {
   let [n, imageSum, templateSum] = [0, 0, 0];
   for (let y = 0; y < tpl.h; y++) {
@@ -64,7 +66,7 @@ export function plainWideScan(
   };
   const warp = ([sx, sy]: Pair) =>
     charge(Math.floor(crop.w / sx) * Math.floor(crop.h / sy)) ? resampleNearest(crop, sx, sy) : null;
-  /** Scores each place at which the template fits, until the budget is used up. */
+  /** Compares the small picture with every place in the large picture, until the allowed work is done. */
   const scoreAll = (
     picture: Template,
     tpl: Template,

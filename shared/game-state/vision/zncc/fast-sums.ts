@@ -1,23 +1,26 @@
 /**
- * Adds up the pixels of many places in a picture with WebAssembly, 16 pixels at a time. A web page may forbid
- * WebAssembly.
+ * Compares a small picture with many places of a larger picture. It uses WebAssembly, which handles 16 pixels at a
+ * time, but which a web page may forbid.
  */
 import { isBytes, type GrayImage } from '../picture.ts';
 import type { Reach, ReadTemplate, SumsAt } from './score.ts';
 import { SUMS_CODE } from './sums-code.ts';
 
 const LANES = 8;
-/** The brightness levels and the masks of 8 pixels. */
+/** The space for 8 pixels: their brightness, followed by their masks, which tell which pixels to compare. */
 const GROUP_WORDS = 2 * LANES;
-/** Rows are padded to a multiple of this many pixels. */
+/** The number of pixels that are handled at a time. Each row is filled up to a multiple of it. */
 const STEP = 2 * LANES;
-/** The sums of a longer row would overflow. */
+/**
+ * The widest picture, in pixels, that can be searched for. With a wider picture, the sums would become too large for
+ * their memory.
+ */
 const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
 /**
- * WebAssembly's memory is never given back, so it has a limit. Templates above half a megapixel go to the slower
- * `plainSums`.
+ * The most memory that may be used, because WebAssembly never gives memory back. Larger pictures are compared by the
+ * slower function `plainSums`.
  */
 const MAX_BYTES = 4 * 1024 * 1024;
 
@@ -28,7 +31,10 @@ interface SumsCode {
 
 let code: SumsCode | null | undefined;
 
-/** Undefined if WebAssembly can't do it, or if copying the picture isn't worth it for so few places. */
+/**
+ * Returns a function that compares the pictures at one place. Returns undefined if WebAssembly can't be used, or if it
+ * isn't worth it for so few places.
+ */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
   const { w, h } = template;
   const places = (across.last - across.first + 1) * (down.last - down.first + 1);
@@ -37,7 +43,7 @@ export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach
   const width = Math.ceil(w / STEP) * STEP;
   const stride = across.last - across.first + w;
   const pictureAt = OUT_BYTES + width * h * 4;
-  // The sums also read the template's padding after the last row.
+  // The 16 bytes at the end are needed because the code also reads the filled-up part of the last row.
   const bytes = pictureAt + stride * (down.last - down.first + h) + STEP;
   if (width > MAX_WIDTH || bytes > MAX_BYTES) return undefined;
   code = code === undefined ? compile() : code;
@@ -76,6 +82,6 @@ function compile(): SumsCode | null {
     const bytes = Uint8Array.from(atob(SUMS_CODE), (char) => char.charCodeAt(0));
     return new WebAssembly.Instance(new WebAssembly.Module(bytes)).exports as unknown as SumsCode;
   } catch {
-    return null; // The page or the browser doesn't allow WebAssembly. `plainSums` gives the same sums.
+    return null; // The page or the browser forbids WebAssembly. The slower function `plainSums` is used instead.
   }
 }

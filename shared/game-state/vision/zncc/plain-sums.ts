@@ -1,4 +1,4 @@
-/** Adds up the pixels of one place at a time in plain JavaScript, from any kind of list. */
+/** Compares a small picture with one place of a larger picture at a time, in plain JavaScript. */
 import type { GrayImage } from '../picture.ts';
 import type { ReadTemplate, SumsAt } from './score.ts';
 
@@ -10,7 +10,7 @@ export function plainSums(image: GrayImage, template: ReadTemplate): SumsAt {
       for (let at = (top + y) * image.w + left, end = at + w; at < end; at++, index++) {
         if (mask && !mask[index]) continue;
         const level = image.data[at];
-        // A missing pixel isn't black: NaN marks a place that can't be judged.
+        // A pixel is missing in the larger picture. NaN tells the caller that the place can't be compared.
         if (level === undefined) return { image: NaN, squares: NaN, products: NaN };
         sum += level;
         squares += level * level;

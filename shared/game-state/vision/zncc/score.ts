@@ -1,18 +1,21 @@
 /**
- * Computes the correlation from sums over the pixels that count. The sums are whole numbers, so that equal places get
- * equal scores, whether `fastSums` or `plainSums` added them up.
+ * Computes how similar two pictures are from sums over their pixels. The sums are whole numbers, so that equal pictures
+ * always get equal scores, whichever function has added them up.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { levelsOf, type GrayImage } from '../picture.ts';
 
 /**
- * The least variance that a place needs, in squared brightness levels: the noise on a flat wall must not look like a
- * template.
+ * How much the brightness in a place must vary at least (its variance). Otherwise the noise on a plain wall could look
+ * like the searched picture.
  */
 export const IMAGE_VAR_FLOOR = 144;
 const LEAST_PIXELS = 8;
 
-/** The sums of a place's levels, of their squares, and of their products with the template's levels. */
+/**
+ * The sums for one place in a picture: of its brightness values, of their squares, and of their products with the
+ * searched picture.
+ */
 export interface Sums {
   readonly image: number;
   readonly squares: number;
@@ -21,7 +24,7 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/** The first and the last place in one direction. */
+/** The first and the last position to try, from the left to the right or from the top to the bottom. */
 export interface Reach {
   readonly first: number;
   readonly last: number;
@@ -32,12 +35,12 @@ export interface ReadTemplate {
   readonly mask: ArrayLike<number> | null;
   readonly w: number;
   readonly h: number;
-  /** The number of rows, down to the last row with a pixel that counts. */
+  /** The number of rows up to the last row that has a pixel to compare. */
   readonly rows: number;
-  /** How many pixels count. */
+  /** The number of pixels to compare. */
   readonly count: number;
   readonly sum: number;
-  /** The variance times the count's square. */
+  /** Tells how much the brightness in the picture varies: the variance, multiplied by the square of `count`. */
   readonly energy: number;
 }
 
@@ -53,13 +56,16 @@ export function readImage(value: unknown): GrayImage | undefined {
   return { data: levelsOf(value.data), w: value.w, h: value.h };
 }
 
-/** Undefined if the template can't match anything: it's flat, lacks pixels, or too few of its pixels count. */
+/**
+ * Prepares a small picture for the search. Returns undefined if nothing could match it, because it has only one colour
+ * or too few pixels.
+ */
 export function readTemplate(value: unknown): ReadTemplate | undefined {
   if (!isRecord(value) || !isSize(value.w) || !isSize(value.h)) return undefined;
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // Reads no more pixels than there are, whatever `w` and `h` say.
+  // The loop must not go beyond the end of the lists, even if `w` and `h` are far too large.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {
