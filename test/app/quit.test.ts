@@ -1,4 +1,4 @@
-/** The app quits or is killed while it broadcasts, and leaves no process behind. */
+/** Tests that the app leaves no process behind when it quits or is killed during a broadcast. */
 import { createServer } from 'node:net';
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -13,7 +13,7 @@ let service: Service;
 let sinks: Sink[];
 let app: App;
 
-/** The app is on air at two platforms, and the ffmpeg that sends to one of them is frozen. */
+/** Starts a broadcast to two platforms before each test, and freezes the ffmpeg that sends to one of them. */
 beforeEach(async () => {
   service = await startService();
   sinks = [await startSink(), await startSink()];
@@ -36,7 +36,7 @@ async function expectFree(port: number): Promise<void> {
   server.close();
 }
 
-test('a frozen ffmpeg and a silent service hold the quit up for less than 6 s', async () => {
+test("the app quits within 6 s even if an ffmpeg is frozen and the service doesn't answer", async () => {
   service.troubles.set('*', { isSilent: true });
   const start = performance.now();
   await app.quit();
@@ -47,7 +47,7 @@ test('a frozen ffmpeg and a silent service hold the quit up for less than 6 s', 
   expect(service.requests.filter(({ path }) => path === '/api/streaming/relay/stop')).toHaveLength(1);
 });
 
-test('an app that is killed leaves nothing running, and its platforms see an orderly end', async () => {
+test('when the app is killed, no process stays behind and the platforms get an orderly end of the stream', async () => {
   app.process.kill('SIGKILL');
   await eventually(() => expect(app.processes()).toEqual([]));
   expect(sinks[0]?.streams[0]?.end?.how).toBe('unpublished');

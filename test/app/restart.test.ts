@@ -1,4 +1,7 @@
-/** The streamer stops a broadcast and restarts the app, while their OBS never stops publishing. */
+/**
+ * Tests what happens when the streamer stops a broadcast and restarts the app while OBS keeps sending its picture to
+ * the app.
+ */
 import { expect, onTestFinished, test } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import { startService } from '../../dev/service/service.ts';
@@ -8,7 +11,7 @@ import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-test('OBS that comes back after the restart is off air until Go Live, and the streamer is told', async () => {
+test('after the restart nothing goes on air before Go Live, and the app tells the streamer why', async () => {
   const [service, sink] = await Promise.all([startService(), startSink()]);
   onTestFinished(() => service.close());
   onTestFinished(() => sink.kill());

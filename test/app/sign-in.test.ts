@@ -1,4 +1,4 @@
-/** The streamer signs in once, in their own browser, and the app knows them from then on. */
+/** Tests that the streamer signs in once, in their own browser, and stays signed in after a restart of the app. */
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { START, startApp, type App } from '../support/app.ts';
@@ -13,7 +13,7 @@ beforeEach(async () => {
 
 const statusOf = (app: App, path: string) => app.ask(`fetch(${JSON.stringify(path)}).then(({ status }) => status)`);
 
-test('a sign-in in the browser also signs in the pages and requests of the app, and outlives a restart', async () => {
+test("after a sign-in in the browser the app's pages and requests are signed in, also after a restart", async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
   await app.ask('location.href = "/auth/login/twitch"; 0');
@@ -22,7 +22,7 @@ test('a sign-in in the browser also signs in the pages and requests of the app, 
     return opened.length > 0 && opened;
   });
   expect(await app.ask('location.pathname')).toBe('/app');
-  await fetch(address); // the browser opens this address
+  await fetch(address); // Opens the sign-in page, as the streamer's browser would.
 
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
   await app.quit();
@@ -34,7 +34,7 @@ test('a sign-in in the browser also signs in the pages and requests of the app, 
   await eventually(() => expect(byApp().map(({ headers }) => headers.cookie)).toContain(service.state.cookie));
 });
 
-test('links to other sites open in the browser, and links that would start a program open nowhere', async () => {
+test('links to other sites open in the browser, and links that would start a program do nothing', async () => {
   const app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(401), START);
   for (const address of ['ms-settings:privacy', 'file:///etc/passwd', 'https://site.example/a']) {
@@ -45,7 +45,7 @@ test('links to other sites open in the browser, and links that would start a pro
   );
   expect(await app.run(({ windows }) => windows.all().length)).toBe(1);
 
-  // This also holds for a window that a page has opened, such as a chat, where viewers post links.
+  // Checks the same in a window that a page has opened. Such a window can show a chat, in which viewers post links.
   await app.ask('open("/app/streaming"); 0');
   await eventually(async () => expect(await app.ask('location.pathname')).toBe('/app/streaming'));
   await app.ask('open("https://site.example/b"); 0');

@@ -1,4 +1,4 @@
-/** A streamer watches and controls a real broadcast on a page, from its buttons to the platforms. */
+/** Tests that a streamer can watch and control a real broadcast with the buttons of the app's page. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -6,7 +6,7 @@ import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-test('the page shows the broadcast, stops it and goes live again', async () => {
+test('the streamer can watch, stop and restart the broadcast on the page', async () => {
   const [service, sink] = await Promise.all([startService(), startSink()]);
   onTestFinished(() => service.close());
   onTestFinished(() => sink.kill());
@@ -18,12 +18,13 @@ test('the page shows the broadcast, stops it and goes live again', async () => {
   const pressButton = () => app.ask('broadcast.click()');
 
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
-  // There is nothing to go live with yet, and this press must not put a later source on air.
+  // Presses Go Live while no source sends a picture. A source that connects later must not go on air because of this
+  // press.
   await pressButton();
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
-  // The refusal stays until the next press.
+  // Checks that the page still shows why the first press was refused. Only another press removes the message.
   await pageSays(/Live\s+Stop\s+(no scenes|the studio is not installed)[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
   await pageSays(/You are live/);
 

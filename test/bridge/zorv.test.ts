@@ -1,4 +1,4 @@
-/** The members of `zorv` that the service's pages rely on, in a real page with the shipped bridge script. */
+/** Tests the functions of the object `zorv`, with which the service's pages reach the app. */
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
@@ -7,8 +7,8 @@ import { createTestShell, type TestShell } from '../shell/start-shell.ts';
 import { startWebSite, type WebSite } from '../shell/web-site.ts';
 
 /**
- * The members of `zorv`, grouped by which of their arguments reach the app. Most members have the name of their
- * channel.
+ * The functions of `zorv` that pass no argument on to the app. The lists below name the functions that pass one or
+ * more.
  */
 const NOTHING = `appVersion desktop.state streamerMode.open cloudStudio.takeover cloudStudio.cancelGoLive irl.start
   irl.stop streaming.snapshot streaming.stopFanOut streaming.clearSummary delay.state delay.drain delay.cutNow
@@ -53,7 +53,7 @@ const CHANNELS: Readonly<Record<string, string>> = {
 
 type Expectation = [member: string, sent: readonly [unknown, unknown]];
 
-/** For each member: the argument that reaches the app when a page passes two arguments, and when it passes none. */
+/** The argument that each function passes on to the app: first if a page gives two arguments, then if it gives none. */
 const EXPECTED: readonly Expectation[] = [
   ...NOTHING.split(/\s+/).map((member): Expectation => [member, [undefined, undefined]]),
   ...THE_FIRST.split(/\s+/).map((member): Expectation => [member, [{ a: 1 }, undefined]]),
@@ -109,7 +109,7 @@ async function load(window: ChromiumWindow, url: string): Promise<void> {
   await loaded;
 }
 
-test('each member sends its arguments on its channel and gets the answer of that channel', async () => {
+test("each function of zorv passes its arguments on to the app and returns the app's answer", async () => {
   const window = await open(`${site.origin}/`);
   const calls = EXPECTED.map(([member]) => `await zorv.${member}({ a: 1 }, 'b'), await zorv.${member}()`);
   const answers = await window.evaluate(`(async () => [${calls.join()}])()`);
@@ -120,7 +120,7 @@ test('each member sends its arguments on its channel and gets the answer of that
   expect(answers).toEqual(expected.map(({ channel }) => ({ answerOf: channel })));
 });
 
-test('the page finds exactly the listed members', async () => {
+test('a page finds all listed functions in zorv and no others', async () => {
   const window = await open(`${site.origin}/`);
   const members = await window.evaluate(`
     const paths = (value, path) =>
@@ -133,7 +133,7 @@ test('the page finds exactly the listed members', async () => {
   expect(await window.evaluate('zorv.obs.overlay.kinds')).toEqual(['alert', 'widget', 'tts']);
 });
 
-test('each subscription gets its own event until it ends, even if the listener throws', async () => {
+test('each listener of a page gets its own events until it is removed, even if it throws an error', async () => {
   const window = await open(`${site.origin}/`);
   const members = Object.keys(SUBSCRIPTIONS);
   await window.evaluate(`
@@ -161,7 +161,7 @@ test('each subscription gets its own event until it ends, even if the listener t
   expect(await window.evaluate('heard.length')).toBe(members.length + 2);
 });
 
-test('a page finds the launch values of its own window only', async () => {
+test('a page can read the start values of its own window only', async () => {
   const values = 'Object.fromEntries(Object.entries(window).filter(([name]) => name.startsWith("VESK_")))';
   const vision = await open(`${site.origin}/`, ['--vesk-user-id=', '--vesk-active-slug=rocket-league']);
   expect(await vision.evaluate(values)).toEqual({ VESK_ACTIVE_SLUG: 'rocket-league' });
@@ -169,7 +169,7 @@ test('a page finds the launch values of its own window only', async () => {
   expect(await main.evaluate(values)).toEqual({});
 });
 
-test('the splash gets its status and can ask the app for nothing', async () => {
+test("the splash screen can read the state of the start but can't ask the app for anything", async () => {
   const splash = await open(`${site.origin}/`, [], 'splash-bridge');
   await splash.evaluate('heard = []; __zorvSplash.onStatus((text) => { heard.push(text); throw new Error(); }); 0');
   splash.send('splash:status', 'Almost ready…');
@@ -178,7 +178,7 @@ test('the splash gets its status and can ask the app for nothing', async () => {
   expect(await splash.evaluate('[typeof zorv, Object.keys(__zorvSplash)]')).toEqual(['undefined', ['onStatus']]);
 });
 
-test('a foreign page in the same window finds neither zorv nor another way to ask the app', async () => {
+test("a page of another site in the app's window can't ask the app for anything", async () => {
   const window = await open(`${site.origin}/`);
   const globals = 'Object.getOwnPropertyNames(window)';
   const own = (await window.evaluate(globals)) as string[];

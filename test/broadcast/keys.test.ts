@@ -1,4 +1,7 @@
-/** Keys of every kind stay out of the log and the windows, even when a server or program repeats them in its errors. */
+/**
+ * Tests that no stream key appears in the log or in a window, even if a server or program repeats the key in its error
+ * message.
+ */
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';
@@ -16,7 +19,7 @@ const KEYS = {
   leftInObs: 'forgotten_secret_0815',
 };
 
-test('no key is ever logged or shown, whoever refuses it', async () => {
+test('no stream key is ever logged or shown, whoever refuses the broadcast', async () => {
   const relay = await startSink();
   onTestFinished(() => relay.kill());
   relay.setMood('refusing');

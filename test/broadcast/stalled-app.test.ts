@@ -1,4 +1,4 @@
-/** The main process of the whole app hangs for five seconds while the app broadcasts. */
+/** Tests that viewers notice nothing if the app's main process hangs for five seconds during a broadcast. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -7,7 +7,7 @@ import { eventually } from '../support/eventually.ts';
 import { platformsAt, STREAM_KEY } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-test('viewers see no gap while the main process hangs', async () => {
+test("viewers see no gap while the app's main process hangs", async () => {
   const [service, sink] = [await startService(), await startSink()];
   service.state.relayStatus = { enabled: true };
   service.state.destinations = platformsAt([sink]);

@@ -1,7 +1,4 @@
-/**
- * A page copies the chat into the archive on this PC and searches it there, in the whole app with the archive's own
- * thread.
- */
+/** Tests in the whole app that a page can copy the chat into the archive on this PC and search it there. */
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { createArchiveThread } from '../../desktop/main/chatlog/archive-thread.ts';
@@ -10,7 +7,7 @@ import { START, startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-test('a page finds the messages of its account, and the next account does not', async () => {
+test('a page finds the chat messages of the signed-in account, but not those of another account', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
   const message = { messageId: '1', viewerId: '7', viewerName: 'Ada', text: 'Grüße!', kind: 'msg', meta: {}, ts: 1e12 };
@@ -31,7 +28,7 @@ test('a page finds the messages of its account, and the next account does not', 
   expect(app.log()).not.toMatch(/ERROR/);
 });
 
-test('a message that cannot be sent to the thread costs the archive no other message', async () => {
+test("a message that is nested too deeply to be stored doesn't keep others out of the archive", async () => {
   const meta: unknown = JSON.parse('['.repeat(20_000) + ']'.repeat(20_000));
   const thread = createArchiveThread({
     module: fileURLToPath(new URL('../../dist/chatlog-thread.js', import.meta.url)),

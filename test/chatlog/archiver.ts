@@ -1,6 +1,6 @@
 /**
- * A program that pulls the chat into the archive again and again until it is killed. The test runs two of them on one
- * archive.
+ * Copies the chat from the service into an archive again and again until it is killed. A test runs this program twice
+ * at the same time, with a single archive.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createAccount } from '../../desktop/main/app/account.ts';

@@ -1,4 +1,7 @@
-/** Two programs pull the chat into one archive while the disk fills up and the programs hang and die. */
+/**
+ * Tests that a chat archive stays complete when two programs write to it, the disk fills up, and one of the programs
+ * hangs or dies.
+ */
 import { execFileSync, fork, type ChildProcess } from 'node:child_process';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
@@ -13,7 +16,10 @@ import { endProcess } from '../support/end-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-/** How much faster the programs' clock runs, so that a lease lapses in a second instead of a minute. */
+/**
+ * How many times faster the clock of both programs runs. A program that hangs then loses its right to write after a
+ * second, not after a minute.
+ */
 const SPEED = 60;
 const LEASE_MS = 60_000 / SPEED;
 const EXPORT = '/api/chatlog/export';
@@ -25,7 +31,7 @@ function startProgram(service: Service, disk: string): ChildProcess {
   return program;
 }
 
-/** Lets viewers write in the streamer's chat without a pause. */
+/** Makes viewers write in the streamer's chat without a pause. */
 function startChat(service: Service): readonly ChatArchiveRow[] {
   const rows: ChatArchiveRow[] = [];
   const say = () => {
@@ -49,7 +55,7 @@ const nextPull = async (service: Service, by?: ChildProcess) => {
   });
 };
 
-test.skipIf(process.getuid?.() !== 0)('the archive has each message exactly once in the end', async () => {
+test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly once in the end', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
   const disk = temporaryFolder();
@@ -59,16 +65,17 @@ test.skipIf(process.getuid?.() !== 0)('the archive has each message exactly once
   const programs = [startProgram(service, disk), startProgram(service, disk)];
   await nextPull(service);
 
-  // Only two pages of the disk stay free, so that writes are cut off.
+  // Fills the disk except for two blocks, so that the programs can write only a part of what they want to write.
   const filler = join(disk, 'filler');
   const file = fs.openSync(filler, 'w');
-  const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024)); // the programs write meanwhile
+  // Writes as much as fits. The two programs write to the disk at the same time.
+  const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024));
   fs.ftruncateSync(file, room - 2 * 4096);
   fs.closeSync(file);
   await sleep(1000);
   fs.rmSync(filler);
 
-  // One program hangs in the middle of a request until the other has taken over.
+  // Freezes a program in the middle of a request until the other program has taken over the archive.
   service.troubles.set(EXPORT, { delayMs: 150 });
   const pid = await nextPull(service);
   const [stopped, other] = programs[0]?.pid === pid ? programs : programs.toReversed();

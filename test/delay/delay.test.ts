@@ -1,6 +1,6 @@
 /**
- * The streamer changes the delay while live. Viewers keep their one stream and see every frame as late as the delay
- * says, both when this PC sends to the platforms and when it sends to the cloud relay.
+ * Tests that viewers see every frame as late as the stream delay says, and that their stream doesn't break when the
+ * streamer changes the delay. The broadcast goes to a platform or to the cloud relay.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -12,20 +12,20 @@ import { startDelayedPlane, type DelayedPlane, type Way } from './delayed-plane.
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Timed tests are tried again, because a busy machine can make them late. */
+/** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */
 const TIMED = { retry: 1 };
 const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
 const PICTURE = { size: '640x360', fps: FPS, refs: 4 };
 
 /**
- * Splits the numbers of the program's frames into unbroken runs. A run ends where the card was on air or frames were
- * skipped.
+ * Splits the numbers of the received frames into runs without a gap. A run ends where frames are missing or viewers saw
+ * the card.
  */
 function stretches(frames: readonly number[]): number[][] {
   const found: number[][] = [];
   frames.forEach((frame, at) => {
-    if (frame === 0) return; // the card
+    if (frame === 0) return; // Skips frames of the card. They have the number 0.
     if (frames[at - 1] === frame - 1) found.at(-1)?.push(frame);
     else found.push([frame]);
   });
@@ -35,8 +35,8 @@ function stretches(frames: readonly number[]): number[][] {
 const lost = (before: number[] = [], after: number[] = []) => (after[0] ?? 0) - (before.at(-1) ?? 0) - 1;
 
 /**
- * Asks every half second how late viewers see the program. An answer counts only if the answers before and after it are
- * the same: around a change, viewers may get either delay.
+ * Asks the app every half second how long the delay is. Leaves out answers around a change, because viewers may get the
+ * old or the new delay then.
  */
 function watchDelay({ streaming }: DelayedPlane) {
   const told: { at: number; sec: number }[] = [];
@@ -49,7 +49,7 @@ function watchDelay({ streaming }: DelayedPlane) {
   return { settled, stop: () => clearInterval(timer) };
 }
 
-/** How late viewers saw the picture that reached them around this time, in seconds. */
+/** Returns how many seconds late viewers saw the frame that reached them at the given time. */
 function latenessAt(time: number, frames: readonly number[], { pictureTimes }: ReceivedStream): number | undefined {
   const dueAt = (at: number) => (pictureTimes[at] ?? 0) - ((frames[at] ?? 0) * 1000) / FPS;
   const undelayed = Math.min(...frames.slice(0, FPS).map((_, at) => dueAt(at)));
@@ -57,52 +57,57 @@ function latenessAt(time: number, frames: readonly number[], { pictureTimes }: R
   return at < 0 || frames[at] === 0 ? undefined : (dueAt(at) - undelayed) / 1000;
 }
 
-test('the delay goes from 0 to 20, 40, 10 and back to 0 seconds', TIMED, async () => {
-  const changeDelay = async (way: Way) => {
-    const plane = await startDelayedPlane(way);
-    const { streaming, streams, isHeld } = plane;
-    const obs = publishTestPicture(plane.ingestUrl, PICTURE);
-    await eventually(() => (streams()[0]?.keyFrames ?? 0) > 2);
-    const watch = watchDelay(plane);
-    for (const sec of [20, 40, 10, 0]) {
-      expect(await streaming.setDelay(sec, CONFIRMED)).toEqual({
-        ok: true,
-        targetSec: sec,
-        clamped: false,
-        reason: '',
+test(
+  'viewers see the program with the chosen delay when it changes from 0 to 20, 40, 10 and back to 0 seconds',
+  TIMED,
+  async () => {
+    const changeDelay = async (way: Way) => {
+      const plane = await startDelayedPlane(way);
+      const { streaming, streams, isHeld } = plane;
+      const obs = publishTestPicture(plane.ingestUrl, PICTURE);
+      await eventually(() => (streams()[0]?.keyFrames ?? 0) > 2);
+      const watch = watchDelay(plane);
+      for (const sec of [20, 40, 10, 0]) {
+        expect(await streaming.setDelay(sec, CONFIRMED)).toEqual({
+          ok: true,
+          targetSec: sec,
+          clamped: false,
+          reason: '',
+        });
+        await isHeld(sec);
+        await sleep(3000);
+      }
+      watch.stop();
+      streaming.stopFanOutOnly();
+      await eventually(() => streams()[0]?.end !== undefined);
+      await obs.stop();
+
+      const [stream, ...others] = streams();
+      expect([stream?.end?.how, others]).toEqual(['unpublished', []]);
+      const { frames, errors } = await decode(stream?.file ?? '');
+      expect(errors).toEqual([]);
+      expect(frames).toHaveLength(stream?.pictureTimes.length ?? 0);
+      const [live, at20, at40, at10, at0, ...more] = stretches(frames);
+      expect(more).toEqual([]);
+      expect(lost(live, at20)).toBeLessThanOrEqual(FPS);
+      expect(lost(at20, at40)).toBe(0);
+      expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
+      expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
+
+      const errorsSec = watch.settled().flatMap(({ at, sec }) => {
+        const seen = stream && latenessAt(at, frames, stream);
+        return seen === undefined ? [] : [Math.abs(seen - sec)];
       });
-      await isHeld(sec);
-      await sleep(3000);
-    }
-    watch.stop();
-    streaming.stopFanOutOnly();
-    await eventually(() => streams()[0]?.end !== undefined);
-    await obs.stop();
+      expect(errorsSec.length).toBeGreaterThan(12);
+      // Allows an error of 1.5 s: the delay may differ by the time between two key frames, and the app rounds it to half
+      // a second.
+      expect(Math.max(...errorsSec)).toBeLessThan(1.5);
+    };
+    await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
+  },
+);
 
-    const [stream, ...others] = streams();
-    expect([stream?.end?.how, others]).toEqual(['unpublished', []]);
-    const { frames, errors } = await decode(stream?.file ?? '');
-    expect(errors).toEqual([]);
-    expect(frames).toHaveLength(stream?.pictureTimes.length ?? 0);
-    const [live, at20, at40, at10, at0, ...more] = stretches(frames);
-    expect(more).toEqual([]);
-    expect(lost(live, at20)).toBeLessThanOrEqual(FPS);
-    expect(lost(at20, at40)).toBe(0);
-    expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
-    expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
-
-    const errorsSec = watch.settled().flatMap(({ at, sec }) => {
-      const seen = stream && latenessAt(at, frames, stream);
-      return seen === undefined ? [] : [Math.abs(seen - sec)];
-    });
-    expect(errorsSec.length).toBeGreaterThan(12);
-    // The delay may be off by one group of pictures, and its reported state is rounded by half a second.
-    expect(Math.max(...errorsSec)).toBeLessThan(1.5);
-  };
-  await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
-});
-
-test('viewers see everything between Go Live and Stop, and nothing else', TIMED, async () => {
+test('with a delay, viewers see everything between Go Live and Stop, and nothing else', TIMED, async () => {
   const broadcastTwice = async (way: Way) => {
     const plane = await startDelayedPlane(way);
     const { streaming, streams, isHeld } = plane;
@@ -139,7 +144,7 @@ test('viewers see everything between Go Live and Stop, and nothing else', TIMED,
   await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });
 
-test('when OBS ends while viewers see the card, they still see the picture of OBS up to its end', TIMED, async () => {
+test('when OBS stops while the delay still fills up, viewers see all of its picture', TIMED, async () => {
   const endEarly = async (way: Way) => {
     const { streaming, streams, ingestUrl } = await startDelayedPlane(way);
     streaming.setReconnectCardConfig(false);
@@ -155,13 +160,13 @@ test('when OBS ends while viewers see the card, they still see the picture of OB
     const [live, held, ...others] = stretches(frames);
     expect([errors, others]).toEqual([[], []]);
     expect(lost(live, held)).toBeLessThanOrEqual(FPS);
-    // An interrupted ffmpeg may have counted a picture that it no longer sent.
+    // Allows a few missing frames at the end: ffmpeg may have counted a frame that it didn't send any more.
     expect(lost(held, [obs.frame()])).toBeLessThan(FPS / 10);
   };
   await Promise.all([endEarly('platforms'), endEarly('relay')]);
 });
 
-test('viewers of a delayed program see no gap when OBS is back before they have seen its end', TIMED, async () => {
+test('viewers notice nothing when OBS is away for less time than the delay lasts', TIMED, async () => {
   const { streaming, streams, isHeld, ingestUrl } = await startDelayedPlane('relay');
   const first = publishTestPicture(ingestUrl, PICTURE);
   await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);

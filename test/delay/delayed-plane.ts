@@ -1,4 +1,7 @@
-/** The media process with a delayed broadcast, on each of the ways that a program can take to viewers. */
+/**
+ * Starts the app's media process for tests of the stream delay. The broadcast can go to a platform, to the cloud relay
+ * or to a cloud studio.
+ */
 import { onTestFinished } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
@@ -10,9 +13,9 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 export type Way = 'platforms' | 'relay' | 'studio';
 
 export interface DelayedPlane extends MediaPlane {
-  /** The streams that viewers got, from the platform or over the relay. */
+  /** The streams that viewers have received, oldest first. */
   readonly streams: () => readonly ReceivedStream[];
-  /** Waits until viewers see the program this many seconds late. */
+  /** Waits until viewers see the stream with a delay of this many seconds. */
   readonly isHeld: (sec: number) => Promise<unknown>;
 }
 

@@ -1,4 +1,4 @@
-/** Mounts drives that can fail in the middle of a broadcast, for which the tests need to run as root. */
+/** Creates drives that run full or become slow in the middle of a test. The test needs root rights to mount them. */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,17 +12,17 @@ const BLOCK_GROUPS = '/sys/fs/cgroup/blkio';
 function mount(folder: string, ...args: string[]): void {
   mkdirSync(folder, { recursive: true });
   execFileSync('mount', [...args, folder]);
-  // The media process may still hold a file on the drive.
+  // Removes the drive after the test, even if the media process still has one of its files open.
   onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
 }
 
-/** Mounts a drive, and returns the function that lets it run full. */
+/** Creates a drive. Returns a function that makes the drive full. */
 export function mountSmallDrive(folder: string): () => void {
   mount(folder, '-t', 'tmpfs', '-o', 'size=4g', 'tmpfs');
   return () => void execFileSync('mount', ['-o', 'remount,size=64m', folder]);
 }
 
-/** Mounts a drive, and returns the function that limits how fast a process can write to it. */
+/** Creates a drive. Returns a function that limits how fast a process can write to the drive. */
 export function mountSlowDrive(folder: string): (pid: number, bytesPerSec: number) => void {
   const image = join(temporaryFolder(), 'drive');
   execFileSync('truncate', ['-s', '4G', image]);

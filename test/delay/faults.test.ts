@@ -1,6 +1,6 @@
 /**
- * Faults while viewers watch a delayed program must cost viewers as little as possible, and must never end the delay
- * without a notice to the streamer.
+ * Tests that faults during a delayed broadcast cost viewers as little as possible, and that the delay never ends
+ * without a message to the streamer.
  */
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -13,10 +13,10 @@ import { canMount, mountSlowDrive, mountSmallDrive } from './drives.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Timed tests are tried again, because a busy machine can make them late. */
+/** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */
 const TIMED = { retry: 1 };
 const PATIENT = { timeoutMs: 30_000 };
-/** The longest gap in the stream that viewers don't notice. */
+/** The longest gap in a stream that viewers don't notice, in ms. */
 const UNNOTICED_MS = 300;
 
 async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
@@ -32,7 +32,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
     await eventually(() => (plane.streams()[0]?.keyFrames ?? 0) > 1);
     expect(await plane.streaming.setDelay(sec)).toMatchObject({ ok: true });
   };
-  /** Checks that the program is on air again, in the same stream as from the beginning. */
+  /** Checks that viewers still get the broadcast, in the stream in which it began. */
   const goesOn = async () => {
     const [stream, ...others] = plane.streams();
     const before = stream?.keyFrames ?? 0;
@@ -43,7 +43,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
   return { ...plane, bufferDir, publish, begin, isIn, goesOn };
 }
 
-test('a Go Live takes back a Stop while the delay still plays out, and the delay builds up anew', TIMED, async () => {
+test('after a Stop and a new Go Live, the broadcast continues and the delay fills up again', TIMED, async () => {
   const { streaming, streams, begin, isIn } = await startBroadcast('relay');
   await begin(3);
   await isIn('live');
@@ -56,18 +56,20 @@ test('a Go Live takes back a Stop while the delay still plays out, and the delay
   expect(streams().map(({ end }) => end)).toEqual([undefined]);
 });
 
-test('a buffer that goes away ends the delay, not the broadcast', TIMED, async () => {
+test('the broadcast continues without a delay if the folder with the delayed part disappears', TIMED, async () => {
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
   await begin(6);
   await isIn('live');
-  renameSync(bufferDir, `${bufferDir}-elsewhere`); // A removal would fail while more files are written.
+  // Renames the folder of the delay. To delete it would fail, because the app writes more files into it at the same
+  // time.
+  renameSync(bufferDir, `${bufferDir}-elsewhere`);
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
   expect((await streaming.snapshot()).lastError).toContain('without the delay');
   await goesOn();
 });
 
-test('a part of the buffer that is lost costs viewers only that part', TIMED, async () => {
+test('if a part of the delayed video gets lost, viewers miss only this part', TIMED, async () => {
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('relay');
   await begin(12);
   await isIn('live');
@@ -79,7 +81,7 @@ test('a part of the buffer that is lost costs viewers only that part', TIMED, as
   expect(await streaming.delayState()).toMatchObject({ phase: 'live', unavailableReason: '' });
 });
 
-test.skipIf(!canMount)('a drive that runs full ends the delay, not the broadcast', TIMED, async () => {
+test.skipIf(!canMount)('the broadcast continues without a delay if the drive is full', TIMED, async () => {
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('relay');
   const fill = mountSmallDrive(bufferDir);
   await begin(6);
@@ -90,7 +92,7 @@ test.skipIf(!canMount)('a drive that runs full ends the delay, not the broadcast
   await goesOn();
 });
 
-test.skipIf(!canMount)('a drive that is slower than the program ends the delay, not the broadcast', TIMED, async () => {
+test.skipIf(!canMount)('the broadcast continues without a delay if the drive is too slow', TIMED, async () => {
   const { streaming, bufferDir, child, begin, isIn, goesOn } = await startBroadcast('platforms', { kbps: 40_000 });
   const limit = mountSlowDrive(bufferDir);
   limit(child().pid() ?? 0, 500_000);
@@ -100,24 +102,28 @@ test.skipIf(!canMount)('a drive that is slower than the program ends the delay, 
   await goesOn();
 });
 
-test('after a crash the broadcast comes back with the card and the delay, never without a delay', TIMED, async () => {
-  const crash = async (way: Way) => {
-    const { streaming, child, streams, bufferDir, begin, isIn, publish } = await startBroadcast(way);
-    await begin(5);
-    await isIn('live');
-    const old = readdirSync(bufferDir);
-    const crashed = child();
-    process.kill(crashed.pid() ?? 0, 'SIGKILL');
-    await eventually(() => child() !== crashed && streaming.shadow.state === 'listening', PATIENT);
-    publish();
-    await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0, PATIENT);
-    await isIn('live');
-    expect(readdirSync(bufferDir)).not.toEqual(expect.arrayContaining(old));
-    streaming.setDelayDrainOnStop(false);
-    streaming.stopFanOutOnly();
-    await eventually(() => streams()[1]?.end !== undefined);
-    const { frames } = await decode(streams()[1]?.file ?? '');
-    expect(frames.slice(0, 60)).toEqual(Array(60).fill(0));
-  };
-  await Promise.all([crash('platforms'), crash('relay')]);
-});
+test(
+  'after a crash viewers see the card until the delay has filled up again, and nothing without a delay',
+  TIMED,
+  async () => {
+    const crash = async (way: Way) => {
+      const { streaming, child, streams, bufferDir, begin, isIn, publish } = await startBroadcast(way);
+      await begin(5);
+      await isIn('live');
+      const old = readdirSync(bufferDir);
+      const crashed = child();
+      process.kill(crashed.pid() ?? 0, 'SIGKILL');
+      await eventually(() => child() !== crashed && streaming.shadow.state === 'listening', PATIENT);
+      publish();
+      await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0, PATIENT);
+      await isIn('live');
+      expect(readdirSync(bufferDir)).not.toEqual(expect.arrayContaining(old));
+      streaming.setDelayDrainOnStop(false);
+      streaming.stopFanOutOnly();
+      await eventually(() => streams()[1]?.end !== undefined);
+      const { frames } = await decode(streams()[1]?.file ?? '');
+      expect(frames.slice(0, 60)).toEqual(Array(60).fill(0));
+    };
+    await Promise.all([crash('platforms'), crash('relay')]);
+  },
+);

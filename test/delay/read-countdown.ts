@@ -1,4 +1,7 @@
-/** Reads the seconds that a countdown shows in a recording of 1280x720, by comparing its digits with drawn ones. */
+/**
+ * Reads which number a countdown shows in a recording. For this purpose it draws all numbers itself and compares the
+ * pictures.
+ */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { fontForFilter, resolveFontFile } from '../../desktop/media/delay/cards/countdown.ts';
@@ -9,9 +12,9 @@ const TEXT_TOP = 0.78;
 const DIGITS = `crop=${WIDTH}:${HEIGHT}:(iw-${WIDTH})/2:ih*${TEXT_TOP}-5,format=gray`;
 const WHITE = 170;
 
-/** Cuts the text out of each picture that comes through the filter. */
+/** Cuts the area with the countdown out of each frame that ffmpeg's filter selects. */
 async function textsOf(input: readonly string[], filter: string, cwd?: string): Promise<Uint8Array[]> {
-  // The ffmpeg that the tests on Windows use is old.
+  // Passes each frame on as it is. The older ffmpeg of the tests on Windows has another name for this option.
   const asTheyCome = [process.platform === 'win32' ? '-vsync' : '-fps_mode', 'passthrough'];
   const output = [...asTheyCome, '-f', 'rawvideo', 'pipe:1'];
   const args = ['-v', 'error', '-nostdin', ...input, '-vf', `${filter},${DIGITS}`, ...output];
@@ -20,7 +23,7 @@ async function textsOf(input: readonly string[], filter: string, cwd?: string): 
   return Array.from({ length: stdout.length / bytes }, (_, at) => stdout.subarray(at * bytes, (at + 1) * bytes));
 }
 
-/** The seconds that the countdown shows in these frames of the recording, in the same order. */
+/** Returns the seconds that the countdown shows in each of the given frames. */
 export async function readCountdown(
   file: string,
   frames: readonly number[],

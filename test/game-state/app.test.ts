@@ -1,4 +1,4 @@
-/** The whole app finds a game in a second Steam library, makes it report its state, and tells a page so. */
+/** Tests that the app finds an installed game, makes the game report its state, and tells a page about it. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -7,7 +7,7 @@ import { startService } from '../../dev/service/service.ts';
 import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
-test('CS2 reports from its start on, and goes on after a restart of the app', async () => {
+test('CS2 reports its state to the app from the start of the game, also after a restart of the app', async () => {
   const service = await startService();
   onTestFinished(() => service.close());
   const pc = layGamingPc();
@@ -28,7 +28,7 @@ test('CS2 reports from its start on, and goes on after a restart of the app', as
   const second = await startWatching(service, pc);
   game.play({ map: { name: 'de_dust2', phase: 'live' } });
   await eventually(() => expect(reports().at(-1)?.body).toMatchObject({ state: 'in_match', sessionId: 'de_dust2' }));
-  // The game's configuration file was there already, so the game needn't be started again.
+  // Checks that the app doesn't ask for a restart of the game, because the game's config file existed already.
   expect(await second.status()).toMatchObject({ install: { cs2: { written: [], needsRestart: false } } });
   const cfg = readFileSync(join(pc.cs2, 'game/csgo/cfg/gamestate_integration_vesk.cfg'), 'utf8');
   const [, token = ''] = /"token" "([\w-]{32})"/.exec(cfg) ?? [];

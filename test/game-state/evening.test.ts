@@ -1,5 +1,6 @@
 /**
- * An evening of play: real programs that stand in for the games, the service's stand-in, and a clock that runs fast.
+ * Plays an evening with several games, for which real programs stand in. Tests that the app tells the service about
+ * each change.
  */
 import { once } from 'node:events';
 import { join } from 'node:path';
@@ -19,7 +20,7 @@ import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { laySteam } from '../../dev/games/steam-folder.ts';
 
-/** How much faster the clock runs. The app then looks at the processes every quarter of a second. */
+/** How many times faster the app's clock runs. The app then looks for running games four times a second. */
 const SPEED = 60;
 const built = (name: string) => fileURLToPath(new URL(`../../dist/${name}.js`, import.meta.url));
 
@@ -53,7 +54,7 @@ async function startEvening() {
   expect(await supervisor.start()).toEqual({ ok: true, listener: { ok: true } });
 
   const reports = () => service.requests.map(({ body }) => recordOf(body) as unknown as GameStateReport);
-  /** The reports that the service got, without repeats of the same report. */
+  /** Returns the reports that the service has received, without repetitions. */
   const news = () =>
     reports()
       .filter((report, index, all) => JSON.stringify(report) !== JSON.stringify(all[index - 1]))
@@ -70,7 +71,7 @@ async function startEvening() {
   return { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret: identity.token };
 }
 
-/** Starts a program under the name of a game, which plays what the test tells it. */
+/** Starts a stand-in for a game. The returned `say` tells the game what happens next in its match. */
 async function play(pc: WindowsPc, process: string, ...game: string[]) {
   const child = pc.start(process, built('games'), game);
   onTestFinished(() => endProcess(child, 'SIGKILL'));
@@ -79,12 +80,12 @@ async function play(pc: WindowsPc, process: string, ...game: string[]) {
 }
 
 test(
-  'the service hears of every change in a game, and nothing more of a game that was closed',
+  'the service learns of every change in a game, and nothing more after the game is closed',
   { timeout: 120_000 },
   async () => {
     const { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret } = await startEvening();
     const heard = (...expected: string[]) => eventually(() => expect(news().slice(-expected.length)).toEqual(expected));
-    /** Checks that nothing is sent for a closed game once the app has looked three times without finding it. */
+    /** Checks that the app sends nothing more about a closed game after it has looked for the game a few times. */
     const isForgotten = async () => {
       await looks(5);
       const { length } = reports();
@@ -139,7 +140,8 @@ test(
     expect(words('lcu')).toBe('Connected. Vesk is reading League of Legends from your game client.');
     for (const phase of ['WaitingForStats', 'EndOfGame', 'Lobby', 'ChampSelect']) league.say(phase);
     await heard('lol post_match window_open match_end', 'lol post_match', 'lol menu', 'lol pre_match');
-    // League's game program runs only during a match, and champions are chosen between two matches.
+    // Ends League's game program, which runs only during a match. The players are choosing their champions for the next
+    // match in League's client.
     await endProcess(match, 'SIGKILL');
     await looks(6);
     expect(supervisor.status().transport.lastSent).toMatchObject({ game: 'lol', state: 'pre_match' });
@@ -151,7 +153,7 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
-    // The match goes on while CS2 is open in the background and the PC's clock is put back.
+    // Opens CS2 in the background and puts the PC's clock back. Reports about the running match must go on.
     await looks(2);
     const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
     putClockBack(3_600_000);

@@ -1,4 +1,4 @@
-/** The app follows Fortnite's log while another process writes, locks, empties and replaces it. */
+/** Tests that the app reads Fortnite's log file completely while the game writes, locks, empties and replaces it. */
 import { once } from 'node:events';
 import * as fs from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -14,7 +14,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const GAMES = fileURLToPath(new URL('../../dist/games.js', import.meta.url));
 const NOISE = `LogFort: ${'ä'.repeat(300)}`;
 
-test('each marker that is written after the start is read exactly once', async () => {
+test("the app reads each line that Fortnite writes after the app's start exactly once", async () => {
   speedUpClock(20);
   const pc = layWindows(temporaryFolder());
   let written = 0;
@@ -23,7 +23,7 @@ test('each marker that is written after the start is read exactly once', async (
     onTestFinished(() => endProcess(game, 'SIGKILL'));
     await once(game, 'message');
     const log = (entry: string) => new Promise((resolve) => game.send(entry, resolve));
-    /** Writes numbered markers between lines that mean nothing. */
+    /** Writes numbered lines that the app must read, between other lines that it must ignore. */
     const mark = async (count: number) => {
       for (const end = written + count; written < end; written++) {
         await log(NOISE);

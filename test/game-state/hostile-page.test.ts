@@ -1,6 +1,6 @@
 /**
- * A hostile web page posts to the address for game reports as fast as Chromium can. The game's reports and the app's
- * pages must still be answered.
+ * Tests that the app still hears games and answers its own pages while a hostile web page sends it as many requests as
+ * Chromium can.
  */
 import { once } from 'node:events';
 import { createServer } from 'node:http';
@@ -14,13 +14,16 @@ import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
-/** Duration of the flood. FLOOD_MS=30000 measures more reliably. */
+/**
+ * How long the hostile page sends requests, in ms. The variable FLOOD_MS sets a longer time, which measures more
+ * reliably.
+ */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
 const timeout = FLOOD_MS + 60_000;
 
 /**
- * The page's script: it posts 256 KB of nested lists from 14 host names, six at a time from each, until the page is
- * closed.
+ * Returns the script of the hostile page. It sends nested lists of 256 KB, from 14 host names with six requests at a
+ * time from each.
  */
 const flood = (port: number) => `
   const body = '['.repeat(131000) + ']'.repeat(131000);
@@ -35,7 +38,7 @@ const flood = (port: number) => `
     for (let at = 0; at < 6; at++) void post('http://h' + host + '.localhost:${port}/gsi');
   }`;
 
-/** A script that measures how long the app takes to answer its own page, in ms. */
+/** Returns a script that measures for `ms` milliseconds how fast the app answers its own page. */
 const appTimes = (ms: number) => `(async () => {
   const times = [];
   for (const end = performance.now() + ${ms}; performance.now() < end; ) {
@@ -63,40 +66,44 @@ async function openPage(): Promise<ChromiumWindow> {
   return page;
 }
 
-test('the game is heard and pages are answered while another page floods the address', { timeout }, async () => {
-  const service = await startService();
-  onTestFinished(() => service.close());
-  const pc = layGamingPc();
-  const { app, status } = await startWatching(service, pc);
+test(
+  'the app hears the game and answers its own pages while another page sends it countless requests',
+  { timeout },
+  async () => {
+    const service = await startService();
+    onTestFinished(() => service.close());
+    const pc = layGamingPc();
+    const { app, status } = await startWatching(service, pc);
 
-  const page = await openPage();
-  await page.evaluate(flood((await status())!.port));
-  await eventually(async () => Number(await page.evaluate('posts')) > 100, START);
-  const logged = app.log();
-  const game = startSteamGame('cs2', pc.cs2);
-  onTestFinished(game.close);
-  let round = 0;
-  const playing = setInterval(() => game.play({ map: { phase: 'live', round: (round += 1) } }), 100);
-  onTestFinished(() => clearInterval(playing));
-  const slowestOf = async (ms: number) => {
-    const times = ((await app.ask(appTimes(ms))) as number[]).toSorted((a, b) => a - b);
-    return times[Math.floor(times.length * 0.99)] ?? Infinity;
-  };
-  // Other programs on this machine may slow down one part of the flood, but hardly every part.
-  let slowest = Infinity;
-  for (let part = 0; part < 3; part++) slowest = Math.min(slowest, await slowestOf(FLOOD_MS / 3));
+    const page = await openPage();
+    await page.evaluate(flood((await status())!.port));
+    await eventually(async () => Number(await page.evaluate('posts')) > 100, START);
+    const logged = app.log();
+    const game = startSteamGame('cs2', pc.cs2);
+    onTestFinished(game.close);
+    let round = 0;
+    const playing = setInterval(() => game.play({ map: { phase: 'live', round: (round += 1) } }), 100);
+    onTestFinished(() => clearInterval(playing));
+    const slowestOf = async (ms: number) => {
+      const times = ((await app.ask(appTimes(ms))) as number[]).toSorted((a, b) => a - b);
+      return times[Math.floor(times.length * 0.99)] ?? Infinity;
+    };
+    // Measures three times and uses the best result, because other programs on this machine can slow a measurement down.
+    let slowest = Infinity;
+    for (let part = 0; part < 3; part++) slowest = Math.min(slowest, await slowestOf(FLOOD_MS / 3));
 
-  const answers = [...game.answers];
-  const heard = answers.filter(({ status, ms }) => status === 200 && ms < 1000).length;
-  const posts = Number(await page.evaluate('posts'));
-  page.destroy();
-  const usual = await slowestOf(FLOOD_MS / 3);
-  console.log(
-    `${posts} posts of the page; the game: ${heard} of ${answers.length}; 99 % of the answers: ${slowest} ms, without it ${usual} ms`,
-  );
-  expect(heard / answers.length).toBeGreaterThanOrEqual(0.9);
-  expect(slowest - usual).toBeLessThan(100);
-  expect(app.log()).toBe(logged);
-  const reports = service.requests.filter(({ path }) => path.endsWith('/game-state')).map(({ body }) => body);
-  expect(reports.every((body) => (body as { game: string }).game === 'cs2')).toBe(true);
-});
+    const answers = [...game.answers];
+    const heard = answers.filter(({ status, ms }) => status === 200 && ms < 1000).length;
+    const posts = Number(await page.evaluate('posts'));
+    page.destroy();
+    const usual = await slowestOf(FLOOD_MS / 3);
+    console.log(
+      `${posts} posts of the page; the game: ${heard} of ${answers.length}; 99 % of the answers: ${slowest} ms, without it ${usual} ms`,
+    );
+    expect(heard / answers.length).toBeGreaterThanOrEqual(0.9);
+    expect(slowest - usual).toBeLessThan(100);
+    expect(app.log()).toBe(logged);
+    const reports = service.requests.filter(({ path }) => path.endsWith('/game-state')).map(({ body }) => body);
+    expect(reports.every((body) => (body as { game: string }).game === 'cs2')).toBe(true);
+  },
+);

@@ -1,4 +1,4 @@
-/** Neither the registry of Windows nor a disk may block the app, however slow they are. */
+/** Tests that the app doesn't wait for a hanging disk or for Windows' registry when it sets up a game. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,13 +12,14 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
-test('a game is set up even if the registry hangs and another disk gives no answer', async () => {
+test("the app sets up a game even if the registry hangs and a disk doesn't answer", async () => {
   const folder = temporaryFolder();
   const { cs2 } = laySteam(join(folder, 'x86/Steam'), join(folder, 'Library'));
   const silent = join(folder, 'Silent');
   laySteam(join(silent, 'Steam'), silent);
   const asked = join(folder, 'asked');
-  // Linux takes this Windows path for a plain name, and looks for the program in PATH.
+  // Writes a program that hangs in place of Windows' reg.exe. On Linux the whole Windows path is the program's file
+  // name.
   writeFileSync(join(folder, 'C:\\Windows\\System32\\reg.exe'), `#!/bin/sh\necho >>${asked}\nexec sleep 60\n`, {
     mode: 0o755,
   });

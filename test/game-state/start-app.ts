@@ -1,4 +1,4 @@
-/** Starts the whole app on a PC with CS2, where game detection begins at once. */
+/** Starts the whole app on a PC on which CS2 is installed. The app begins at once to look for games. */
 import { join } from 'node:path';
 import type { GameStateStatus } from '#protocol/game-state.ts';
 import type { Service } from '../../dev/service/service.ts';
@@ -9,7 +9,7 @@ import { laySteam } from '../../dev/games/steam-folder.ts';
 
 export interface GamingPc {
   readonly folder: string;
-  /** Where CS2 is installed, in a second library of Steam. */
+  /** The folder in which CS2 is installed. It lies outside Steam's main folder. */
   readonly cs2: string;
 }
 
@@ -19,10 +19,10 @@ export function layGamingPc(): GamingPc {
   return { folder, cs2 };
 }
 
-/** Resolves when the app listens for games. */
+/** Starts the app. Resolves when games can report their state to the app. */
 export async function startWatching(service: Service, { folder }: GamingPc) {
   const app = await startApp({ service, folder });
-  // The app looks for games 25 s after its start. The test makes it look at once.
+  // Shortens the 25 s after which the app begins to look for games, so that it begins at once.
   await app.run(() => {
     const { setTimeout } = globalThis;
     const soon = (run: () => void, ms: number, ...args: []) => setTimeout(run, ms === 25_000 ? 0 : ms, ...args);

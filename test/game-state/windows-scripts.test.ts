@@ -1,5 +1,6 @@
 /**
- * The PowerShell scripts that ask Windows about running programs, tested as far as that is possible without Windows.
+ * Tests the PowerShell scripts that ask Windows which programs run. Without Windows, the test can only check their
+ * syntax.
  */
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
@@ -9,10 +10,11 @@ import { buildForegroundPsScript, buildPresencePsScript } from '#shared/game-sta
 import { powershellErrors } from '../support/powershell.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-test('Windows PowerShell can read both scripts, and its compiler the class', async () => {
+test('both scripts and the C# class in one of them have no syntax errors', async () => {
   for (const script of [buildPresencePsScript(), buildForegroundPsScript()]) {
     expect(await powershellErrors(script)).toEqual([]);
-    expect(script).not.toContain('"'); // a quote would have to be escaped on the command line
+    // Checks that the script contains no double quotes, which would have to be escaped on the command line.
+    expect(script).not.toContain('"');
   }
   const [, source = ''] = /'([^']+)'/.exec(buildForegroundPsScript()) ?? [];
   const file = join(temporaryFolder(), 'class.cs');

@@ -1,6 +1,6 @@
 /**
- * The media-session helper's script, tested as far as possible without Windows: PowerShell must be able to read it, and
- * its mixer must call Core Audio correctly. `try-on-windows.mjs` tries the rest on a PC.
+ * Tests the PowerShell script with which the app controls Windows' media players. Without Windows, the test can only
+ * check its syntax and how it changes volumes. `try-on-windows.mjs` tests the rest on a Windows PC.
  */
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
@@ -15,17 +15,18 @@ const run = promisify(execFile);
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const script = readFileSync(here('../../desktop/main/local-media/helper/media-local-helper.ps1'), 'utf8');
 
-test('Windows PowerShell can read the script', async () => {
-  // The grammar doesn't know the names of types of the Windows Runtime.
+test('the script has no syntax errors', async () => {
+  // Removes the names of Windows Runtime types before the check, because the test's PowerShell grammar doesn't know
+  // them.
   expect(await powershellErrors(script.replace(/, [\w.]+, ContentType = WindowsRuntime\]/g, ']'))).toEqual([]);
 });
 
-test('the mixer lists and sets the volumes of Core Audio', async () => {
+test("the script reads and changes the volume of programs through Windows' Core Audio functions", async () => {
   const folder = temporaryFolder();
   const source = /^\$mixerSource = @'\n(.+?)^'@/ms.exec(script)?.[1] ?? expect.fail('the script has no mixer');
   writeFileSync(join(folder, 'mixer.cs'), source);
   const inFolder = { cwd: folder, env: { ...process.env, LD_LIBRARY_PATH: folder }, timeout: 30_000 };
-  // The headers of Windows are written for another compiler, whose keywords are defined away here.
+  // Replaces keywords in the headers of Windows that gcc doesn't know.
   const words = ['_WIN64', '_WIN32', 'WIN32', '__int64=long long', '__cdecl=', '__stdcall=', '__declspec(x)='];
   const headers = ['-I/usr/share/mingw-w64/include', ...words.map((word) => `-D${word}`)];
   const library = ['-shared', '-fPIC', '-fvisibility=hidden', '-fshort-wchar', '-Wl,--defsym=CoCreateInstance=create'];

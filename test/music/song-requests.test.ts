@@ -1,4 +1,4 @@
-/** A page of the app plays viewers' song requests between the songs of a real player. */
+/** Tests that the app pauses the streamer's music while the service plays a song that a viewer has requested. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
@@ -7,10 +7,13 @@ import { eventually } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
-/** The app looks for requests every 5 s, so it knows a request that comes early in a song before the song ends. */
+/**
+ * The length of each song, in seconds. The app asks for requests every 5 s, so it learns of an early request before the
+ * song ends.
+ */
 const SONG_S = 10;
 const EARLY_S = 3;
-/** Timed tests are tried again, because a busy machine can make them late: a quit waits 2.5 s for the player's volume. */
+/** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */
 const TIMED = { retry: 1 };
 
 async function start(localMediaPolicy: string): Promise<{ music: Music; service: Service; app: App }> {
@@ -24,32 +27,37 @@ async function start(localMediaPolicy: string): Promise<{ music: Music; service:
 const isFollowed = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.media.local.policy()')).toMatchObject({ sessionId: 'mpv' }), START);
 
-test('each request waits for the end of a song, pauses the music, and lets it go on afterwards', TIMED, async () => {
-  const { music, service, app } = await start('finish-current-first');
-  await isFollowed(app);
-  await app.ask('setInterval(zorv.media.local.sessions, 1000) && null');
-  for (const count of [1, 2, 3]) {
-    await eventually(() => service.state.queueHeldUntil > Date.now());
-    await eventually(async () => (await music.position()) < EARLY_S, { timeoutMs: SONG_S * 1000 });
-    service.state.waitingRequests.push({ title: `Request ${count}`, seconds: 2 });
-    await eventually(() => service.state.playedRequests.length === count, { timeoutMs: 20_000 });
-    const position = await music.position();
-    // On a busy PC the pause may come a moment late, when the next song has just begun.
-    const toSongEnd = Math.min(Math.abs(position), Math.abs(SONG_S - position));
-    expect(toSongEnd).toBeLessThanOrEqual(1.5);
-    await sleep(500);
-    expect(await music.position()).toBe(position);
-    const endsAt = service.state.playedRequests.at(-1)?.endsAt ?? 0;
-    await eventually(music.isPlaying, { timeoutMs: endsAt + 10_000 - Date.now() });
-  }
-  await app.quit();
-  expect(service.state.queueHeldUntil).toBe(0);
-  const pushed = service.requests.findLast(({ path }) => path === '/api/media/local/state');
-  expect(pushed?.body).toMatchObject({ sessionId: 'mpv', active: false });
-});
+test(
+  "at the end of a song the app pauses the music for a viewer's request, and plays on afterwards",
+  TIMED,
+  async () => {
+    const { music, service, app } = await start('finish-current-first');
+    await isFollowed(app);
+    await app.ask('setInterval(zorv.media.local.sessions, 1000) && null');
+    for (const count of [1, 2, 3]) {
+      await eventually(() => service.state.queueHeldUntil > Date.now());
+      await eventually(async () => (await music.position()) < EARLY_S, { timeoutMs: SONG_S * 1000 });
+      service.state.waitingRequests.push({ title: `Request ${count}`, seconds: 2 });
+      await eventually(() => service.state.playedRequests.length === count, { timeoutMs: 20_000 });
+      const position = await music.position();
+      // Calculates how far the player is from the end of a song. On a busy PC the app pauses it a moment late, when the
+      // next song has just begun.
+      const toSongEnd = Math.min(Math.abs(position), Math.abs(SONG_S - position));
+      expect(toSongEnd).toBeLessThanOrEqual(1.5);
+      await sleep(500);
+      expect(await music.position()).toBe(position);
+      const endsAt = service.state.playedRequests.at(-1)?.endsAt ?? 0;
+      await eventually(music.isPlaying, { timeoutMs: endsAt + 10_000 - Date.now() });
+    }
+    await app.quit();
+    expect(service.state.queueHeldUntil).toBe(0);
+    const pushed = service.requests.findLast(({ path }) => path === '/api/media/local/state');
+    expect(pushed?.body).toMatchObject({ sessionId: 'mpv', active: false });
+  },
+);
 
 test(
-  'with "duck" the music plays on quietly during a request, and is as loud as before afterwards, also after a quit',
+  'with the setting "duck" the music plays quietly during a request and gets its old volume back, even if the app quits',
   TIMED,
   async () => {
     const { music, service, app } = await start('duck');
@@ -65,7 +73,7 @@ test(
     service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
     await volumeBecomes(25);
     expect(await music.isPlaying()).toBe(true);
-    // The helper hangs for a while, as on a busy PC.
+    // Freezes the program that controls the music player for 3.5 s, as can happen on a busy PC.
     const helper = Number(/helper ready .*pid=(\d+)/.exec(app.log())?.[1]);
     await freeze(helper);
     setTimeout(() => process.kill(helper, 'SIGCONT'), 3500);
@@ -74,7 +82,7 @@ test(
   },
 );
 
-test('the page shows the song with its cover, and controls the player', async () => {
+test('the page shows the current song with its cover and can control the player', async () => {
   const { music, app } = await start('finish-current-first');
   const song = (title: RegExp) =>
     eventually(async () => expect(await app.ask('music.innerText')).toMatch(title), START);

@@ -1,4 +1,4 @@
-/** The streamer's music in a test: a real player and mixer, and an app that reaches them. */
+/** Starts a real music player and a sound server for a test of the app's music controls. */
 import { execFile } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
@@ -9,12 +9,12 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const run = promisify(execFile);
 
 export interface Music {
-  /** The environment in which the app finds the player and the mixer. */
+  /** The environment variables with which the app finds the music player and the sound server. */
   readonly env: Readonly<Record<string, string>>;
   readonly isPlaying: () => Promise<boolean>;
-  /** The position in the song, in seconds. */
+  /** Resolves with the position in the current song, in seconds. */
   readonly position: () => Promise<number>;
-  /** The player's volume, in percent. */
+  /** Resolves with the volume of the music player, in percent. */
   readonly volume: () => Promise<number>;
   readonly setVolume: (percent: number) => Promise<void>;
 }
@@ -28,7 +28,10 @@ export async function startMusic(songSeconds: number): Promise<Music> {
     const object = ['org.mpris.MediaPlayer2.mpv', '/org/mpris/MediaPlayer2', 'org.mpris.MediaPlayer2.Player'];
     return (await tell('busctl', '--user', 'get-property', ...object, name)).replace(/^\w+ /, '').trim();
   };
-  /** The player's stream in the mixer. It comes first, since it began before the stream of any page. */
+  /**
+   * Resolves with the number by which the sound server knows the music player. The player comes first in the list,
+   * because it began to play before any page.
+   */
   const stream = async () => /^\d+/.exec(await tell('pactl', 'list', 'short', 'sink-inputs'))?.[0] ?? '';
   return {
     env: { ...desk.env, VESK_MEDIA_HELPER: fileURLToPath(new URL('../../dist/dev/media-helper.js', import.meta.url)) },

@@ -1,6 +1,6 @@
 /**
- * `node test/music/try-on-windows.mjs`, on a Windows PC while a player plays a song: shows what the media-session helper
- * tells, and makes the player quiet, pause, go back to the start and play on. Each line should say ok.
+ * Tries the app's music controls with a real player on a Windows PC: `node test/music/try-on-windows.mjs` while a song
+ * plays. The script changes the volume, pauses the song and plays on. Each line that it prints should begin with "ok".
  */
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';

@@ -1,4 +1,4 @@
-/** The calls with which pages read and edit the running OBS. */
+/** Tests the functions with which the app's pages read and change the scenes of a running OBS. */
 import { afterEach, expect, test } from 'vitest';
 import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
 import { obsHandlers } from '../../desktop/main/managed-obs/live/handlers.ts';
@@ -21,7 +21,7 @@ async function setUp(options: object = {}) {
   return { started, handlers };
 }
 
-test('a thousand senseless calls of pages are all answered, and OBS goes on streaming', async () => {
+test('each of a thousand random requests of a page gets an answer, and OBS goes on streaming', async () => {
   const sink = await startSink();
   const stream = { server: `rtmp://127.0.0.1:${sink.port}/live`, key: 'one' };
   const { started, handlers } = await setUp({ stream });

@@ -7,7 +7,7 @@ import { type ObsProcess, startObs } from './obs-process.ts';
 let obs: ObsProcess | undefined;
 afterEach(() => obs?.kill());
 
-test('a real OBS opens a scene collection with the inputs of Windows, and saves it when it ends', async () => {
+test('the OBS for tests opens scenes with inputs that only Windows has, and saves them at its end', async () => {
   const base = temporaryFolder();
   const collection = {
     name: 'Given',
@@ -41,15 +41,16 @@ test('a real OBS opens a scene collection with the inputs of Windows, and saves 
   expect(await obs.request('GetSceneList')).toMatchObject({ scenes: [{ sceneName: 'Second' }, { sceneName: 'Game' }] });
 });
 
-test('on a desktop OBS has a screen of its own, unless its window is asked for', async () => {
-  vi.stubEnv('DISPLAY', ':4321'); // This display doesn't exist: OBS would end when it opens its window there.
+test('the OBS for tests stays invisible on a desktop, unless a variable asks for its window', async () => {
+  // Names a display that doesn't exist. If OBS tried to open its window there, it would end.
+  vi.stubEnv('DISPLAY', ':4321');
   onTestFinished(() => void vi.unstubAllEnvs());
   obs = await startObs({ base: temporaryFolder() });
   vi.stubEnv('RERUDUDI_OBS_NO_HIDE', '1');
   await expect(startObs({ base: temporaryFolder() })).rejects.toThrow('display :4321');
 });
 
-test('a real OBS publishes to the given address, with a key frame each second', async () => {
+test('the OBS for tests streams to the given address, with a key frame each second', async () => {
   const sink = await startSink();
   obs = await startObs({
     base: temporaryFolder(),

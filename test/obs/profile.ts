@@ -1,23 +1,26 @@
-/** The files that OBS reads at its start: the settings of a profile, where it streams to, and a scene collection. */
+/** Writes the files that OBS reads at its start: its settings, the address to which it streams, and its scenes. */
 import { join } from 'node:path';
 import { lay } from '../support/temporary-folder.ts';
 
-/** The sections of `basic.ini` by name, each with its keys. */
+/** The settings in OBS's file `basic.ini`, by section and name. */
 export type ProfileSettings = Readonly<Record<string, Readonly<Record<string, string | number | boolean>>>>;
 
-/** An RTMP address without its last part, and that part. */
+/** The address to which OBS streams. `key` is the part after the last slash. */
 export interface StreamTarget {
   readonly server: string;
   readonly key: string;
 }
 
-/** The content of `basic/scenes/<name>.json`, as OBS saves it. */
+/** The content of a file in which OBS saves scenes and their sources. */
 export interface SceneCollection {
   readonly name: string;
   readonly [key: string]: unknown;
 }
 
-/** 720p30 with a key frame each second: the lightest settings that still look like a broadcast. */
+/**
+ * The settings with which OBS needs the least processor time: a picture of 1280x720, 30 frames and one key frame a
+ * second.
+ */
 const lightest: ProfileSettings = {
   Video: { BaseCX: 1280, BaseCY: 720, OutputCX: 1280, OutputCY: 720, FPSType: 0, FPSCommon: 30 },
   Output: { Mode: 'Simple' },
@@ -32,7 +35,7 @@ function iniText(settings: ProfileSettings): string {
   return `${lines.join('\n')}\n`;
 }
 
-/** Writes a profile in which `settings` override the lightest settings, key by key. */
+/** Writes the settings of OBS into a folder. OBS uses the lightest settings where `settings` has no value. */
 export function writeProfile(base: string, name: string, settings: ProfileSettings, stream?: StreamTarget): void {
   const folder = join(base, 'config/obs-studio/basic/profiles', name);
   const merged: Record<string, ProfileSettings[string]> = { ...lightest, General: { Name: name } };

@@ -1,11 +1,11 @@
-/** When the light copy is switched on, a page gets the preview as a small stream of its own. */
+/** Tests the setting with which the app's pages play a smaller copy of the program, which needs less processor time. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { probe } from '../support/media.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-test('pages play a small copy of the program as soon as it is there, and the copy is never broadcast', async () => {
+test('pages play a smaller copy of the program as soon as it is ready, but viewers never get the copy', async () => {
   vi.stubEnv('RERUDUDI_LOWRES_PREVIEW', '1');
   onTestFinished(() => void vi.unstubAllEnvs());
   const plane = await startMediaPlane({ platforms: 1 });

@@ -1,6 +1,6 @@
 /**
- * The service's page shows the streamer what goes out: the moving program, or its latest frame if the program can't be
- * played.
+ * Tests that a page shows the streamer what viewers get: the video, or one picture after the other if the page can't
+ * play the video.
  */
 import { createServer } from 'node:net';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -16,7 +16,8 @@ const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;
 beforeEach(async () => {
-  // The file of the latest frame has the same name for every app on a machine.
+  // Gives the app a temporary folder of its own, because every app on a machine stores the latest frame under the same
+  // file name.
   vi.stubEnv('TMPDIR', temporaryFolder());
   service = await startService();
   service.state.isPreviewShown = true;
@@ -35,7 +36,7 @@ function publish(app: App): void {
   onTestFinished(() => picture.stop());
 }
 
-test('a page plays the program within 2 s of its next key frame', TIMED, async () => {
+test('a page plays the program at most 2 s after the next key frame', TIMED, async () => {
   const app = await startApp({ service });
   await openPage(app);
   await app.ask(`window.times = {};
@@ -51,7 +52,7 @@ test('a page plays the program within 2 s of its next key frame', TIMED, async (
   await eventually(async () => expect(await app.ask(position)).toEqual([true, 640, false]));
 });
 
-test('a page shows the latest frame again and again when the preview port is taken', async () => {
+test('a page shows single pictures of the program if another program uses the port for the video', async () => {
   const sink = await startSink();
   onTestFinished(() => sink.kill());
   service.state.destinations = platformsAt([sink]);

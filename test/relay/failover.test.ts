@@ -1,5 +1,5 @@
 /**
- * A relay fails in the middle of a broadcast and comes back. Both relays listen on RTMP's own port, as real relays do.
+ * Tests that a broadcast moves to another relay when its relay fails, and moves back when the first relay works again.
  */
 import { randomInt } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
@@ -11,8 +11,8 @@ import { publishTestPicture } from '../support/test-picture.ts';
 const KEY = 'relay_secret_0815';
 const FLV_TAG_BYTES = 15;
 
-test('another relay takes over, and the broadcast returns to the first relay when it is back', async () => {
-  // A random network: somebody else may run this test on the same machine with the same port.
+test('another relay takes over, and the first relay gets the broadcast back when it works again', async () => {
+  // Picks random local addresses, because another test run on this machine may use the same port.
   const network = `127.0.${randomInt(1, 255)}`;
   const [firstHost, secondHost] = [`${network}.2`, `${network}.3`];
   const [first, second] = [

@@ -1,4 +1,4 @@
-/** A broadcast over the cloud relay loses the relays, the service and the platforms all at once. */
+/** Tests that a broadcast over the cloud relay comes back after the PC had no network for a while. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -9,7 +9,7 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 const KEY = 'relay_secret_0815';
 
-test('after 30 s without a network the platforms get the program again by themselves', async () => {
+test('after 30 s without a network the platforms get the broadcast again without a press', async () => {
   const relay = await startSink();
   onTestFinished(() => relay.kill());
   const relayStatus = { hostname: '127.0.0.1', rtmpPort: relay.port, key: KEY };

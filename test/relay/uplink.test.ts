@@ -1,4 +1,7 @@
-/** The studio's program with all its audio tracks, which goes only to the relay or to a cloud studio. */
+/**
+ * Tests that the relay and the cloud studio get the program with several audio tracks. Other platforms get a single
+ * track.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createWriteStream, readFileSync } from 'node:fs';
@@ -26,7 +29,7 @@ function runFfmpeg(args: string) {
   return ffmpeg;
 }
 
-/** Publishes one picture and three audio tracks, as the studio's OBS does. */
+/** Sends a picture with three audio tracks to the app, as the app's hidden OBS does. */
 function publishMultitrack(): void {
   const input = '-re -f lavfi -i testsrc2=size=320x180:rate=30 -re -f lavfi -i sine=sample_rate=48000';
   const encode = '-map 0 -map 1 -map 1 -map 1 -c:v libx264 -preset ultrafast -g 30 -c:a aac -f mpegts';
@@ -48,7 +51,10 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
   return plane;
 }
 
-/** Whether a program listens on the port. A test connection would take the place of the uplink. */
+/**
+ * Returns whether a program listens on the port. Reads the list of the system, because a connection to the port would
+ * disturb the program.
+ */
 function isListenedOn(port: number): boolean {
   const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
   return readFileSync('/proc/net/tcp', 'latin1').includes(`${address} 00000000:0000 0A`);
@@ -65,7 +71,7 @@ beforeEach(() => {
   return () => void vi.unstubAllEnvs();
 });
 
-test('the relay is told the key and the number of audio tracks first, and then gets all tracks', async () => {
+test('the app first tells the relay its key and the number of audio tracks, and then sends all tracks', async () => {
   const file = join(temporaryFolder(), 'uplink.ts');
   const recording = createWriteStream(file);
   let firstLine = '';
@@ -91,9 +97,11 @@ test('the relay is told the key and the number of audio tracks first, and then g
   expect(plane.said()).not.toContain(KEY);
 });
 
-test('a cloud studio gets all audio tracks, and gets them again after it was gone', async () => {
+test('a cloud studio gets all audio tracks, also after it has been away', async () => {
   const rtspPort = await freePort();
-  /** Takes two seconds of the stream and ends. */
+  /**
+   * Receives two seconds of the stream, as a cloud studio would. Resolves with the number of video and audio tracks.
+   */
   const receive = async () => {
     const file = join(temporaryFolder(), 'pod.ts');
     const url = `rtsp://127.0.0.1:${rtspPort}/live/${KEY}mt`;
@@ -109,7 +117,7 @@ test('a cloud studio gets all audio tracks, and gets them again after it was gon
   expect(plane.said()).not.toContain(KEY);
 });
 
-test('a broadcast with a delay stays delayed, and has only one audio track', async () => {
+test('a delayed broadcast has only one audio track', async () => {
   const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('studio');
   streaming.setMultitrackSource(3);
   await streaming.setDelay(3);
@@ -123,7 +131,7 @@ test('a broadcast with a delay stays delayed, and has only one audio track', asy
   expect([video, audio]).toMatchObject([[{ width: 640, height: 360 }], [{}]]);
 });
 
-test("viewers get the picture of the streamer's OBS, whatever a warm studio sends", async () => {
+test("viewers get the picture of the streamer's OBS even if the hidden OBS also sends a picture", async () => {
   const recordTo = temporaryFolder();
   const plane = await startMediaPlane({ platforms: 1, recordTo, relayStatus: { enabled: false } });
   plane.streaming.setStudioActive(true);

@@ -1,4 +1,4 @@
-/** The ffmpeg arguments for a smaller copy of the program, tried on the real encoders. */
+/** Tests with the real ffmpeg that the app can encode a smaller copy of the picture in each video format. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -19,11 +19,11 @@ beforeAll(async () => {
 });
 
 test.each([
-  // FLV takes the newer codecs only from ffmpeg 6.1 on, so the test writes them to Matroska.
+  // Writes HEVC and AV1 to a Matroska file, because ffmpeg before version 6.1 can't write them to FLV.
   { codec: 'hevc', format: 'matroska' },
   { codec: 'AV1', format: 'matroska' },
   { codec: 'H264', format: 'flv' },
-])('ffmpeg encodes a smaller copy in $codec and leaves the sound alone', async ({ codec, format }) => {
+])("ffmpeg encodes a smaller picture in $codec and doesn't change the sound", async ({ codec, format }) => {
   const outUrl = join(folder, codec);
   const args = buildRenditionArgs({ masterUrl, width: 128, height: 72, codec, bitrateKbps: 200, outUrl });
   await run(args.map((arg) => (arg === 'flv' ? format : arg)));

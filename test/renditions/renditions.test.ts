@@ -1,4 +1,7 @@
-/** Platforms that want a smaller picture share one copy that this PC encodes. The others get the program itself. */
+/**
+ * Tests that the app encodes a smaller picture only once for all platforms that want it. All other platforms get the
+ * original picture.
+ */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -14,7 +17,7 @@ function setWishes({ service }: MediaPlane, wishes: readonly object[]): void {
   service.state.destinations = service.state.destinations.map((row, index) => ({ ...row, ...wishes[index] }));
 }
 
-/** ffmpeg can send HEVC from version 6.1 on. */
+/** Returns whether the installed ffmpeg can send HEVC, which needs version 6.1. */
 async function canSendHevc(): Promise<boolean> {
   const args = '-v error -f lavfi -i testsrc2=size=320x180 -frames:v 1 -c:v libx265 -f flv -y'.split(' ');
   return promisify(execFile)('ffmpeg', [...args, join(temporaryFolder(), 'try.flv')]).then(
@@ -23,7 +26,7 @@ async function canSendHevc(): Promise<boolean> {
   );
 }
 
-test('two platforms share one smaller copy, which comes back when its encoder is killed', async () => {
+test('two platforms share a smaller copy of the picture, and get it again if its encoder is killed', async () => {
   const processes = watchProcesses();
   const encoders = () => processes().filter((process) => process.includes('scale=1920:1080'));
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
@@ -58,7 +61,7 @@ test('two platforms share one smaller copy, which comes back when its encoder is
   await eventually(() => expect(encoders()).toEqual([]));
 });
 
-test('a platform that wants a codec which ffmpeg cannot send is reported, and costs the others nothing', async () => {
+test("the app reports a platform that wants a video format which ffmpeg can't send, and still sends to the others", async () => {
   const plane = await startMediaPlane({ platforms: 2 });
   const [wantsHevc, other] = plane.sinks;
   setWishes(plane, [{ videoCodec: 'hevc' }]);

@@ -1,4 +1,7 @@
-/** Writes scenes as the collection of the managed OBS, in the steps of a studio launch. */
+/**
+ * Writes scenes to a file that OBS can open, in the same steps in which the app does so before it starts its hidden
+ * OBS.
+ */
 import { buildCollection, type ObsCollection, type SceneOps } from '#shared/obs-import/to-collection.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';

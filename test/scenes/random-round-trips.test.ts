@@ -1,6 +1,6 @@
 /**
- * Random scenes are written to a collection file and read back, without OBS. There are so many that odd scenes are
- * among them.
+ * Writes random scenes to a file in OBS's format and reads them back. Tests that each scene is still valid, however odd
+ * it is.
  */
 import { expect, test } from 'vitest';
 import { readCollectionSceneToModel } from '#shared/obs-import/obs-scene-read.ts';
@@ -22,10 +22,10 @@ function roundTrip(scene: Scene): Scene {
   return read;
 }
 
-/** The fault of a scene that was read back. The scene may have lost all its sources, but the rest must be valid. */
+/** Returns what is wrong with a scene that was read from a file. A scene without any source is accepted. */
 const faultOf = (scene: Scene) => (scene.sources.length === 0 ? undefined : validateScene(scene));
 
-test('a thousand random scenes come back valid, and a second trip changes nothing more', () => {
+test("a thousand random scenes are still valid after they were written and read, and don't change the second time", () => {
   for (let seed = 0; seed < 1000; seed++) {
     const first = roundTrip(randomScene(seededRandom(seed)));
     expect(faultOf(first) ?? { ok: true }, `seed ${seed}`).toEqual({ ok: true });
@@ -33,7 +33,7 @@ test('a thousand random scenes come back valid, and a second trip changes nothin
   }
 });
 
-test('a damaged file is refused with a reason, or gives valid scenes', () => {
+test('the app refuses a damaged file of scenes with a reason, or reads valid scenes from it', () => {
   for (let seed = 0; seed < 1000; seed++) {
     const random = seededRandom(seed);
     const scenes = random.list(0, 3, (id) => ({ name: `Scene ${id}`, scene: randomScene(random) }));

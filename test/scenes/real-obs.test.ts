@@ -1,4 +1,6 @@
-/** The real OBS opens scenes from a collection file, and the scenes are read back from the file that OBS saves. */
+/**
+ * Tests that the real OBS can open the scenes that the app writes, and that the app can read the scenes that OBS saves.
+ */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -20,12 +22,12 @@ const audio = { micLevel: 0.8, overlayLevel: 0.4 };
 const camera = { id: 'camera', type: 'camera', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
 const style = { font: 'Inter', size: 64, color: '#ffffff', bold: true, align: 'left', bg: 'transparent' };
 
-/** Spreads the sources over the frame, so that no two share a place or a size. */
+/** Returns a position and a size for the source number `z`. No two sources get the same values. */
 function placed(z: number) {
   return { x: 40 * z, y: 25 * z - 30, w: 301 + 10 * z, h: 177 + 10 * z, z, visible: true };
 }
 
-/** Every type of source that the studio builds and that a collection file gives back. */
+/** A source of each type that the app can write to a file for OBS and read back. */
 const survivors: readonly SceneSource[] = [
   { ...camera, deviceId: 'Test Camera:usb-1' },
   { id: 'title', obsName: 'Title', type: 'text', text: 'Gleich geht’s los 🎬 & 100%', style, ...placed(1) },
@@ -36,14 +38,16 @@ const survivors: readonly SceneSource[] = [
   { id: 'speech', obsName: 'Speech', type: 'tts', overlayToken: 'tok_3', ...placed(6) },
 ];
 
-/** The source as it is read back: overlays of the service come back as the web pages that draw them. */
+/**
+ * Returns the source as the app reads it back from OBS's file. An overlay comes back as the address of its web page.
+ */
 function afterTheTrip(source: SceneSource): object {
   if (!('overlayToken' in source)) return source;
   const { overlayToken, ...rest } = source;
   return { ...rest, type: 'browser', url: `https://vesk.example/o/render?t=${overlayToken}` };
 }
 
-/** OBS's own kinds of source that don't come back from a file, each with the reason. */
+/** OBS's types of sources that the app can't read from a file. The text tells the streamer why. */
 const reasons = {
   game_capture: 'game capture can’t render in Vesk',
   window_capture: 'window capture can’t render in Vesk',
@@ -61,7 +65,7 @@ const captures = Object.keys(reasons).map((obsKind, index): SceneSource => {
 const full: Scene = { version: 1, sources: [...survivors, ...captures], audio };
 const feed: Scene = { version: 1, sources: [{ ...camera, type: 'studio-input' }], audio };
 
-test('OBS shows a collection as it was written, and the scenes can be read back from the file that OBS saves', async () => {
+test('OBS shows scenes as the app has written them, and the app can read the file that OBS saves', async () => {
   const base = temporaryFolder();
   const scenes = [sceneOps(12, full), sceneOps(3, feed)];
   obs = await startObs({
@@ -84,7 +88,7 @@ test('OBS shows a collection as it was written, and the scenes can be read back 
   });
 });
 
-test('OBS saves random scenes unchanged, whatever their names and settings', async () => {
+test('OBS saves random scenes unchanged, whatever their names and settings are', async () => {
   const base = temporaryFolder();
   const scenes = Array.from({ length: 40 }, (_, id) => randomScene(seededRandom(id)));
   const collection = { ...managedCollection(scenes.map((scene, id) => sceneOps(id, scene))) };
@@ -97,7 +101,7 @@ test('OBS saves random scenes unchanged, whatever their names and settings', asy
   }
 });
 
-test('OBS shows an exported collection in which a scene and an input would share a name', async () => {
+test('OBS can open exported scenes even if a scene and a source have the same name', async () => {
   const page = { id: 'a', type: 'browser', url: 'https://a.example', ...placed(1) } as const;
   const scene: Scene = { version: 1, sources: [camera, page], audio };
   const collection = ADAPTERS.obs.build({
@@ -117,7 +121,7 @@ function savedCollection(base: string): unknown {
   return JSON.parse(readFileSync(join(base, 'config/obs-studio/basic/scenes/VeskStream.json'), 'utf8'));
 }
 
-/** The items of a scene in OBS, from the bottom up. */
+/** Returns the items of a scene in OBS. The lowest item comes first. */
 async function itemsInObs(connection: ObsProcess, sceneName: string) {
   const { sceneItems } = await connection.request('GetSceneItemList', { sceneName });
   return listOf(sceneItems)

@@ -1,5 +1,6 @@
 /**
- * A streamer's OBS collection of any size with everything that OBS 29 saves: groups, nested scenes, missing sources.
+ * Makes up scenes as OBS 29 saves them for a streamer, with groups, scenes within scenes, and sources that no longer
+ * exist.
  */
 
 const inputKinds = [
@@ -12,7 +13,7 @@ const inputKinds = [
   { id: 'wasapi_input_capture', settings: { device_id: 'default' } },
 ];
 
-/** The fields that OBS saves for every source, be it an input, a scene or a group. */
+/** Returns a source with all fields that OBS saves. OBS also stores scenes and groups as sources. */
 function source(name: string, kind: { readonly id: string; readonly settings: object }) {
   return {
     balance: 0.5,
@@ -67,13 +68,16 @@ function item(name: string, id: number) {
 
 const names = (prefix: string, count: number) => Array.from({ length: count }, (_, index) => `${prefix} ${index + 1}`);
 
-/** The collections of a streamer after some years: ten, of which one is larger than 5 MB. */
+/** Returns the ten scene files that a streamer may have after some years. One of them is larger than 5 MB. */
 export function tenCollections() {
   const others = Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40));
   return [streamerCollection('Years of scenes', 160, 70), ...others];
 }
 
-/** Each scene shows `itemCount` inputs, a group, a source that is gone, and the scene before it. */
+/**
+ * Returns a file of scenes. Each scene contains `itemCount` sources, a group, a source that no longer exists, and the
+ * previous scene.
+ */
 function streamerCollection(name: string, sceneCount: number, itemCount: number) {
   const sceneNames = names('Scene', sceneCount);
   const inputNames = names('Source', itemCount);

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
 import { tenCollections } from './streamer-collection.ts';
 
-test('ten collections of streamers, one of them 5 MB, are read in well under a second', () => {
+test('ten files of scenes, one of them larger than 5 MB, are read in less than a second', () => {
   const texts = tenCollections().map((collection) => JSON.stringify(collection));
   expect(texts[0]?.length).toBeGreaterThan(5_000_000);
 
-  // Processor time, because other tests that run meanwhile don't lengthen it.
+  // Measures processor time and not the passed time, because other tests run on this machine at the same time.
   const start = process.cpuUsage();
   const parsed = texts.map((text) => parseObsCollection(JSON.parse(text)));
   const { user, system } = process.cpuUsage(start);

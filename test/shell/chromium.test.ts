@@ -31,7 +31,7 @@ beforeAll(async () => {
   };
 });
 
-/** All windows of this shell are Chromium's. */
+/** Gives access to the functions that only windows of Chromium have. */
 const own = (window: ShellWindow) => window as ChromiumWindow;
 
 beforeEach(() => {
@@ -43,7 +43,7 @@ afterAll(async () => {
   await shell.end();
 });
 
-test('a dialog that a page opens is accepted by itself', async () => {
+test('the browser accepts a dialog that a page opens without asking the streamer', async () => {
   const window = shell.windows.create({ title: 'Test', width: 400, height: 300 });
   expect(await window.evaluate('confirm("Sure?")')).toBe(true);
 });

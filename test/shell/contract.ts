@@ -1,6 +1,6 @@
 /**
- * The behaviour that both shells must have, as cases that need no test runner, so that Electron can run them too. Each
- * case starts without windows.
+ * Checks that windows, tray icon and processes behave alike in Electron and in Chromium, over which the app can run.
+ * The checks need no test runner, so that Electron can run them, too.
  */
 import assert from 'node:assert/strict';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,11 +9,11 @@ import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import type { WebSite } from './web-site.ts';
 
-/** Actions that only tests need; each shell has its own way to do them. */
+/** What the checks need besides the app's own functions. Electron and Chromium each provide it in their own way. */
 export interface Rig {
   readonly shell: Shell;
   readonly site: WebSite;
-  /** The bundled `sample-bridge.ts` and `echo-process.ts`. */
+  /** The path of the compiled file `sample-bridge.ts`, which runs in the windows. */
   readonly bridgeScript: string;
   readonly echoProcess: string;
   readonly evaluate: (window: ShellWindow, expression: string) => Promise<unknown>;
@@ -146,7 +146,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
       await evaluate(window, `${attempt}; 0`);
       await eventually(() => assert.deepEqual(wanted, [path]));
     }
-    await sleep(200); // A request that slipped through would arrive by now.
+    await sleep(200); // Waits until a forbidden request would have arrived.
     assert.deepEqual(site.asked(), []);
     assert.equal(await evaluate(window, 'location.pathname'), '/');
     assert.equal(shell.windows.all().length, 1);

@@ -1,4 +1,4 @@
-/** Runs the cases of the contract inside Electron; `run-in-electron.mjs` builds and starts this file. */
+/** Runs the checks of `contract.ts` inside Electron. The script `run-in-electron.mjs` builds and starts this file. */
 import { join } from 'node:path';
 import { nativeWindow } from '#platform/shell/electron/window.ts';
 import { createShell, type ShellWindow } from '#platform/shell/index.ts';

@@ -1,7 +1,4 @@
-/**
- * Cases that only the Chromium shell can run in a test: several launches of one app, and the desktop around its
- * windows.
- */
+/** Tests how the app starts, quits and shows its tray menu when it runs over Chromium. */
 import { afterEach, expect, test } from 'vitest';
 import { pressMenuItem } from '#platform/shell/chromium/desk.ts';
 import { eventually } from '../support/eventually.ts';
@@ -23,7 +20,7 @@ afterEach(async () => {
   await Promise.all(shells.splice(0).map((shell) => shell.end()));
 });
 
-test('a second launch is refused and the first is told of it, until the first has ended', async () => {
+test('a second start of the app ends at once and tells the first app about itself', async () => {
   const userDataDir = temporaryFolder();
   const first = launch(userDataDir);
   let knocks = 0;
@@ -35,7 +32,7 @@ test('a second launch is refused and the first is told of it, until the first ha
   expect(await launch(userDataDir).app.takeInstanceLock()).toBe(true);
 });
 
-test('the app and a window can each stop a quit, and no part of the browser outlives the quit', async () => {
+test('the app or a window can prevent a quit, and no process of the browser stays after a quit', async () => {
   const { app, windows, hasEnded } = launch();
   await app.whenReady();
   const window = windows.create({ title: 'Main', width: 400, height: 300 });
@@ -72,7 +69,7 @@ test('a sign-in survives a restart', async () => {
   expect(JSON.parse(body)).toMatchObject({ cookie: 'sid=abc' });
 });
 
-test('a test can press the items of the tray menu and answer message boxes', async () => {
+test('a test can click entries of the tray menu and answer message boxes', async () => {
   const { desk, desktop } = launch();
   const tray = desktop.createTray('icon.png');
   const states: boolean[] = [];

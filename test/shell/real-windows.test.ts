@@ -1,4 +1,4 @@
-/** The app's windows as a streamer sees them on a Linux desktop. */
+/** Tests the app's windows on a Linux desktop, as a streamer would see them. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -7,7 +7,7 @@ import { endProcess } from '../support/end-process.ts';
 import { createTestShell } from './start-shell.ts';
 import { startWebSite } from './web-site.ts';
 
-/** Returns the name of a display that nobody else uses. */
+/** Starts an invisible screen for the test. Returns the name under which programs reach it. */
 async function startDisplay(): Promise<string> {
   const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x720x24'], {
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -17,7 +17,7 @@ async function startDisplay(): Promise<string> {
   return `:${String(number).trim()}`;
 }
 
-test('a window appears only when it is shown, within the screen, and has no address bar', async () => {
+test('a window stays invisible until it is shown, fits on the screen and has no address bar', async () => {
   vi.stubEnv('DISPLAY', await startDisplay());
   onTestFinished(() => void vi.unstubAllEnvs());
   const site = await startWebSite();

@@ -1,4 +1,4 @@
-/** Tests Electron's shell against the contract, on a machine with Electron: `node test/shell/run-in-electron.mjs`. */
+/** Runs the checks of `contract.ts` on a PC that has Electron: `node test/shell/run-in-electron.mjs`. */
 import { build } from 'esbuild';
 import { spawnSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';

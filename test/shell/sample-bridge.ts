@@ -1,4 +1,4 @@
-/** A small bridge that uses everything that a bridge script can do. */
+/** Runs in the windows that tests open. It uses every function that such a script can use to reach the app. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 
 export function installBridge(host: BridgeHost): void {

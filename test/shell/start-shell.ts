@@ -1,15 +1,15 @@
-/** The app's shell for a test: it needs no display, has its own folder, and doesn't end the test's process. */
+/** Lets a test open windows as the app does. The windows need no screen, and their data is stored in a new folder. */
 import { createChromiumShell, type ChromiumOptions, type ChromiumShell } from '#platform/shell/chromium/shell.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 export interface TestShell extends ChromiumShell {
-  /** Resolves when the app has quit, for whatever reason. */
+  /** Resolves when the app has quit for any reason. */
   readonly hasEnded: Promise<void>;
-  /** Ends the app and waits for it. */
+  /** Quits the app and waits until it has ended. */
   readonly end: () => Promise<void>;
 }
 
-/** Creates a shell that starts only with `whenReady`. */
+/** Prepares the browser for a test. It starts only when the test calls `whenReady`. */
 export function createTestShell(options: Partial<ChromiumOptions> = {}): TestShell {
   let onEnd = () => {};
   const hasEnded = new Promise<void>((resolve) => {

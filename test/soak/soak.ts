@@ -1,6 +1,6 @@
 /**
- * One long evening with the real app, while sources come and go, processes are killed, and platforms and service fail.
- * `npm run soak` plays it.
+ * Plays a long evening of a streamer with the real app: `npm run soak`. OBS and the phone come and go, processes are
+ * killed, and the platforms and the service fail.
  */
 import { rmSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -21,24 +21,24 @@ import { Source } from './source.ts';
 const MINUTES = Number(process.env.MINUTES ?? 30);
 const SEED = Number(process.env.SEED ?? 1);
 /**
- * How long a platform may show nothing: the longest pause between two tries to reach it, and the time that a busy
- * machine adds.
+ * How long a platform may get no picture, in ms. The app may wait long before it tries again to reach a platform, and a
+ * busy machine adds some time.
  */
 const PATIENCE_MS = 90_000;
 const OFF_AIR_MS = 10_000;
 const SIZES = ['640x360', '640x360', '480x270', '360x640'] as const;
-/** Growth that is no leak: caches fill up, and the garbage collector takes its time. */
+/** How much more memory the app may need at the end of the evening. Caches fill up, which is no fault. */
 const STEADY_GROWTH = 1.25;
 
 test(
-  'an evening breaks no rule, and the app needs no more memory at its end',
+  'the app breaks no rule during the evening and needs no more memory at its end',
   async () => {
     const random = seededRandom(SEED);
     const begin = Date.now();
     const tell = (what: string) =>
       process.stdout.write(`${((Date.now() - begin) / 1000).toFixed(0).padStart(5)} s  ${what}\n`);
 
-    // The real app and its surroundings
+    // Starts the real app, with stand-ins for everything around it.
 
     const service = await startService();
     const sinks = [await startSink({ recordTo: temporaryFolder() }), await startSink({ recordTo: temporaryFolder() })];
@@ -64,7 +64,7 @@ test(
     };
 
     const wrongs: string[] = [];
-    /** Notes a fault. The evening goes on, so that one run shows all faults. */
+    /** Reports a fault. The evening goes on, so that a single run shows all faults. */
     const blame = (wrong: string) => {
       disturb();
       if (wrongs.at(-1) === wrong) return;
@@ -72,12 +72,12 @@ test(
       tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
     };
 
-    // The streamer's orders, and since when nothing has stood in their way
+    // Remembers what the streamer has asked for, and since when no event has disturbed the broadcast.
 
     const asked = { goLive: false, obs: false, offAirBy: 0 };
     let calmSince = begin;
     const disturb = () => void (calmSince = Date.now());
-    /** The platforms that take no data at the moment. */
+    /** The platforms that take no data now, by their number. */
     const inTrouble = new Set<number>();
 
     const goLive = async () => {
@@ -94,8 +94,8 @@ test(
       return obs.start(random.pick(SIZES));
     };
     /**
-     * Makes an event in which a source leaves. Another source may have to wait until the app no longer expects the
-     * first source back.
+     * Wraps an event in which OBS or the phone stops sending. It counts as a disturbance: the app waits for a while
+     * before it shows another source.
      */
     const leave = (happen: () => unknown) => () => {
       disturb();
@@ -114,7 +114,7 @@ test(
       phone.thaw();
       for (const sink of sinks) {
         sink.setMood('receiving');
-        await sink.restart().catch(() => {}); // a platform that never went away can't be restarted
+        await sink.restart().catch(() => {}); // Ignores the error if the platform never went away.
       }
     };
     const events: Readonly<Record<string, readonly [weight: number, happen: () => unknown]>> = {
@@ -139,7 +139,7 @@ test(
     };
     const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
 
-    // The rules that must hold
+    // Checks the rules that must hold at any time of the evening.
 
     const seen = sinks.map(() => ({ pictures: 0, at: begin }));
     const checked = new Set<ReceivedStream>();
@@ -148,7 +148,7 @@ test(
         for (const stream of streams) {
           if (!stream.end || !stream.file || checked.has(stream)) continue;
           checked.add(stream);
-          // ffmpeg can't read a stream without a picture.
+          // Skips a stream without a picture, because ffmpeg can't read it.
           const { errors } = stream.keyFrames > 0 ? await decode(stream.file) : { errors: [] };
           if (errors[0]) blame(`the stream that began after ${stream.startedAt - begin} ms: ${errors[0]}`);
           rmSync(stream.file);
@@ -185,7 +185,7 @@ test(
       }
     };
 
-    // The evening
+    // Begins the evening: the streamer starts OBS and goes live.
 
     startObs();
     await goLive();

@@ -1,9 +1,12 @@
-/** A source of the streamer that publishes a real test picture, and connects again when its connection is lost. */
+/**
+ * Plays the role of the streamer's OBS or phone: sends a test picture to the app, and connects again when the
+ * connection is lost.
+ */
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 import { hasEnded } from '../support/end-process.ts';
 
 const RETRY_MS = 2000;
-/** How long the source freezes: long enough for the app to give it up. */
+/** How long the source freezes, in ms. After this time the app no longer waits for its picture. */
 const FROZEN_MS = 90_000;
 
 export class Source {
@@ -22,13 +25,13 @@ export class Source {
     return this.#size !== undefined;
   }
 
-  /** For how long the source has sent without a break. */
+  /** How long the source has been sending without a break, in ms. */
   get steadyMs(): number {
     const isSending = this.#picture !== undefined && !hasEnded(this.#picture.process) && !this.#isFrozen;
     return isSending ? Math.max(0, Date.now() - this.#steadySince) : 0;
   }
 
-  /** Turns the source on. Returns false if it was on already. */
+  /** Begins to send a picture of the given size. Returns false if the source was already sending. */
   start(size: string): boolean {
     if (this.isOn) return false;
     this.#size = size;

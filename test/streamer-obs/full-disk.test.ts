@@ -1,4 +1,4 @@
-/** A disk that fills up while the streamer's files are being replaced. */
+/** Tests that OBS's settings don't get lost if the disk fills up while the app changes them. */
 import { execFileSync } from 'node:child_process';
 import { rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,7 +12,9 @@ const [BASIC, ENCODER, SERVICE] = ['basic.ini', 'streamEncoder.json', 'service.j
 ) as [string, string, string];
 const SERVICES = 'obs-studio/plugin_config/rtmp-services/services.json';
 const PAGE = 4096;
-/** A text that fills whole pages of the disk, so that the file needs another page as soon as it grows. */
+/**
+ * Returns a text that fills whole blocks of the disk. If the app makes the text longer, the file needs another block.
+ */
 const filling = (pages: number, before: string, after = '') =>
   before + 'x'.repeat(pages * PAGE - before.length - after.length) + after;
 
@@ -23,33 +25,38 @@ const ORIGINAL: Readonly<Record<string, string>> = {
   [SERVICES]: filling(2, '{"services":[{"name":"', '"}]}'),
 };
 
-test.skipIf(process.getuid?.() !== 0)('on a full disk each file keeps its old content or gets the new', async () => {
-  const disk = temporaryFolder();
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=256k', 'tmpfs', disk]);
-  onTestFinished(() => void execFileSync('umount', [disk]));
-  const { configureObs, applyObsOutput } = openStreamerObs();
+test.skipIf(process.getuid?.() !== 0)(
+  'if the disk is full, each file has either its complete old content or its complete new content',
+  async () => {
+    const disk = temporaryFolder();
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=256k', 'tmpfs', disk]);
+    onTestFinished(() => void execFileSync('umount', [disk]));
+    const { configureObs, applyObsOutput } = openStreamerObs();
 
-  /** Connects OBS while only `freePages` pages of the disk are free. */
-  const connect = async (freePages: number) => {
-    for (const name of ['obs-studio', 'filler']) rmSync(join(disk, name), { recursive: true, force: true });
-    layRoamingFolder(ORIGINAL, disk);
-    writeFileSync(join(disk, 'filler'), Buffer.alloc((statfsSync(disk).bavail - freePages) * PAGE));
-    const answers = [await configureObs(), await applyObsOutput()];
-    return { isDone: answers.every(({ ok }) => ok), files: filesIn(disk) };
-  };
-  const { isDone, files: connected } = await connect(40);
-  expect(isDone).toBe(true);
+    /**
+     * Changes OBS's settings as the app does to receive its picture, while only `freePages` blocks of the disk are free.
+     */
+    const connect = async (freePages: number) => {
+      for (const name of ['obs-studio', 'filler']) rmSync(join(disk, name), { recursive: true, force: true });
+      layRoamingFolder(ORIGINAL, disk);
+      writeFileSync(join(disk, 'filler'), Buffer.alloc((statfsSync(disk).bavail - freePages) * PAGE));
+      const answers = [await configureObs(), await applyObsOutput()];
+      return { isDone: answers.every(({ ok }) => ok), files: filesIn(disk) };
+    };
+    const { isDone, files: connected } = await connect(40);
+    expect(isDone).toBe(true);
 
-  let freePages = 0;
-  for (; ; freePages++) {
-    const { isDone, files } = await connect(freePages);
-    if (isDone) break;
-    expect(Object.keys(files).filter((path) => path.endsWith('.new'))).toEqual([]);
-    for (const path of [BASIC, ENCODER, SERVICES]) expect([ORIGINAL[path], connected[path]]).toContain(files[path]);
-    expect(files[BASIC] === ORIGINAL[BASIC]).toBe(files[ENCODER] === ORIGINAL[ENCODER]);
-    if (files[SERVICE] === ORIGINAL[SERVICE]) continue;
-    expect(JSON.parse(files[SERVICE] ?? '')).toMatchObject({ settings: { key: 'rerududi' } });
-    expect(files[`${SERVICE}.bak`]).toBe(ORIGINAL[SERVICE]);
-  }
-  expect(freePages).toBeGreaterThan(5);
-});
+    let freePages = 0;
+    for (; ; freePages++) {
+      const { isDone, files } = await connect(freePages);
+      if (isDone) break;
+      expect(Object.keys(files).filter((path) => path.endsWith('.new'))).toEqual([]);
+      for (const path of [BASIC, ENCODER, SERVICES]) expect([ORIGINAL[path], connected[path]]).toContain(files[path]);
+      expect(files[BASIC] === ORIGINAL[BASIC]).toBe(files[ENCODER] === ORIGINAL[ENCODER]);
+      if (files[SERVICE] === ORIGINAL[SERVICE]) continue;
+      expect(JSON.parse(files[SERVICE] ?? '')).toMatchObject({ settings: { key: 'rerududi' } });
+      expect(files[`${SERVICE}.bak`]).toBe(ORIGINAL[SERVICE]);
+    }
+    expect(freePages).toBeGreaterThan(5);
+  },
+);

@@ -1,4 +1,4 @@
-/** Scene collections as streamers have them, and the images in them. */
+/** Tests that the app quickly reads the scenes and images of a streamer who has used OBS for years. */
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -8,7 +8,7 @@ import { layRoamingFolder } from '../../desktop/main/streamer-obs/testing/roamin
 import { tenCollections } from '../scenes/streamer-collection.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-test('ten collections, one of them 5 MB, are listed and read in under a second', async () => {
+test('ten files of scenes, one of them larger than 5 MB, are listed and read in less than a second', async () => {
   const files = tenCollections().map((collection) => [
     `obs-studio/basic/scenes/${collection.name}.json`,
     JSON.stringify(collection),
@@ -16,7 +16,7 @@ test('ten collections, one of them 5 MB, are listed and read in under a second',
   layRoamingFolder(Object.fromEntries(files));
   const { listCollections, readCollection } = openStreamerObs();
 
-  // Processor time, because other tests that run meanwhile don't lengthen it.
+  // Measures processor time and not the passed time, because other tests run on this machine at the same time.
   const start = process.cpuUsage();
   const answer = await listCollections();
   const listed = answer.ok ? answer.collections : [];
@@ -28,7 +28,7 @@ test('ten collections, one of them 5 MB, are listed and read in under a second',
   expect(answers.every(({ ok }) => ok)).toBe(true);
 });
 
-test('the size of every kind of image is read, and a path to a pipe or a server is not waited for', async () => {
+test("the app reads the size of every type of image, and doesn't wait for a path that never answers", async () => {
   const folder = temporaryFolder();
   const files = ['a.png', 'a.jpg', 'a.gif', 'a.bmp', 'lossy.webp', 'lossless.webp'].map((name) => join(folder, name));
   const outputs = files.flatMap((file) => [
@@ -41,7 +41,7 @@ test('the size of every kind of image is read, and a path to a pipe or a server 
   expect(await Promise.all(files.map(readImageSize))).toEqual(files.map(() => ({ w: 301, h: 77 })));
   const pipe = join(folder, 'pipe.png');
   execFileSync('mkfifo', [pipe]);
-  // On Windows the last path would name a server.
+  // Lists paths that name no readable image. On Windows the last path would lead to another computer.
   const others = [process.execPath, join(folder, 'none.png'), pipe, `/${files[0]}`];
   expect(await Promise.all(others.map(readImageSize))).toEqual(others.map(() => undefined));
 });

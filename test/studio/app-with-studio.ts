@@ -1,4 +1,7 @@
-/** The whole app with a studio, as it is on a streamer's PC: the real OBS, two platforms and the service's stand-in. */
+/**
+ * Starts the whole app with a real OBS as its hidden studio. Local servers stand in for the service and for two
+ * platforms.
+ */
 import { join } from 'node:path';
 import { expect, onTestFailed, onTestFinished } from 'vitest';
 import { connectObs } from '../../desktop/main/managed-obs/connection/obs-client.ts';
@@ -14,10 +17,10 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { sceneOf, text } from './scenes.ts';
 import { STUDIO_KEY } from './start-studio.ts';
 
-/** Patience for a launch of OBS on a busy machine. */
+/** How long a test waits for OBS to start on a busy machine. */
 export const LAUNCH = { timeoutMs: 40_000 };
 
-/** `folder`: the folder of an earlier run, to go on with its files. */
+/** Starts the app and everything around it. With the `folder` of an earlier run, the app goes on with its files. */
 export async function startWithStudio(
   shared: object = {},
   folder = temporaryFolder(),
@@ -25,7 +28,7 @@ export async function startWithStudio(
 ) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
-  // The app asks this server for the phone's picture, and waits until a phone publishes there.
+  // Starts a server for the phone's picture, because the app expects to find one. No phone sends its picture there.
   const phoneServer = await startSink();
   onTestFinished(async () => {
     await Promise.all([service.close(), ...[...sinks, phoneServer].map((sink) => sink.kill())]);
@@ -47,13 +50,16 @@ export async function startWithStudio(
 export const isWarm = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);
 
-/** The process id in a line of `obs()`. */
+/** Returns the process id at the beginning of a line that `obs()` has returned. */
 export const pidOf = (line = '') => Number(line.split(' ')[0]);
 
 export const killMediaProcess = (app: App) =>
   process.kill(Number(/.*media process started pid=(\d+)/s.exec(app.log())?.[1]), 'SIGKILL');
 
-/** Connects to OBS's remote control, as a stream controller does. */
+/**
+ * Connects to the remote control of the app's hidden OBS, as a program for stream control would. Returns a function
+ * that sends a request.
+ */
 export async function remoteControl({ app }: { readonly app: App }) {
   const obs = await connectObs((await app.ask('zorv.obs.externalControl.get()')) as never);
   onTestFinished(() => obs.close());

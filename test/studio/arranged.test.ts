@@ -1,4 +1,7 @@
-/** The streamer's edits in OBS look the same after a page applies the scene, and after a restart of the studio. */
+/**
+ * Tests that the streamer's changes in OBS stay when a page of the app applies the scene again, and when OBS starts
+ * again.
+ */
 import { expect, test, vi } from 'vitest';
 import { listOf, recordOf } from '../../shared/outside-data.ts';
 import { camera, native, sceneOf } from './scenes.ts';
@@ -11,7 +14,7 @@ type Studio = Awaited<ReturnType<Awaited<ReturnType<typeof startScenes>>['start'
 const inputName = 'studio-cam';
 const url = 'https://127.0.0.1:9/page';
 
-/** The edits that the streamer can make in one scene of OBS. */
+/** Returns functions that change a scene in OBS as the streamer would by hand. */
 function handsIn({ ask }: Studio, sceneName: string) {
   return {
     add: (name: string, inputKind: string, inputSettings = {}) =>
@@ -27,7 +30,7 @@ function handsIn({ ask }: Studio, sceneName: string) {
 interface Arrangement {
   readonly sources: readonly object[];
   readonly arrange: (hands: ReturnType<typeof handsIn>) => Promise<unknown>;
-  /** The items that viewers see, from the bottom up, each with its kind, position and size on the canvas. */
+  /** What viewers see after the changes, from the lowest item up: the type, position and size of each. */
   readonly seen: readonly string[];
 }
 
@@ -93,7 +96,7 @@ async function look({ ask }: Studio, sceneName: string): Promise<readonly string
     });
 }
 
-test('edits in OBS survive an apply and a new start of the studio', async () => {
+test('changes in OBS stay when a page applies the scene, and when OBS starts again', async () => {
   const scenes = Object.entries(arrangements).map(([what, arrangement], index) => {
     return { what, ...arrangement, id: index + 1, sceneName: `VeskStream-${index + 1}` };
   });

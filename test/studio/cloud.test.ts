@@ -1,4 +1,7 @@
-/** The streamer's Go Live through the service's clouds: the relay, and the cloud studio. */
+/**
+ * Tests broadcasts over the service's servers: the relay, which sends to all platforms, and the cloud studio, which
+ * also makes other picture sizes.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
@@ -9,7 +12,7 @@ import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
-/** The service's status is read every 5 s. */
+/** How long the test waits for the app to notice a change at the service. The app asks for it every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
 
 async function startCloud() {
@@ -20,7 +23,10 @@ async function startCloud() {
 
 const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, key: 'relay-key' });
 
-/** Puts the streamer's OBS on air over the relay. The platform gets a stream only if this PC sends to it directly. */
+/**
+ * Sends the picture of the streamer's OBS to the relay. The platform gets a stream only if the app, by mistake, also
+ * sends there directly.
+ */
 async function goLiveOverRelay() {
   const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];
   onTestFinished(() => service.close());
@@ -36,7 +42,7 @@ async function goLiveOverRelay() {
   return { service, relay, platform, app };
 }
 
-test('a Stop that turns the relay off lets the delay play out there first, and this PC sends to no platform', async () => {
+test("after a Stop the relay still sends the delayed part, and the PC doesn't send to a platform itself", async () => {
   const { service, relay, platform, app } = await goLiveOverRelay();
   expect(await app.ask('zorv.delay.set(15)')).toMatchObject({ ok: true, targetSec: 15 });
   const isDelayed = async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' });
@@ -51,7 +57,7 @@ test('a Stop that turns the relay off lets the delay play out there first, and t
   expect([relay.streams.map(({ end }) => end?.how), platform.streams]).toEqual([['unpublished'], []]);
 });
 
-test("the streamer's OBS reaches the relay, and nobody after a Stop", async () => {
+test("the picture of the streamer's OBS goes to the relay, and nowhere after a Stop", async () => {
   const { service, relay, platform, app } = await goLiveOverRelay();
   service.troubles.set('/api/streaming/relay/disable', { status: 503 });
   expect(await app.ask("zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
@@ -65,7 +71,7 @@ test("the streamer's OBS reaches the relay, and nobody after a Stop", async () =
   await eventually(() => relay.isReceiving);
 });
 
-test("the phone's Go Live sends the studio through the relay, once", async () => {
+test('after Go Live on the phone, the PC sends the picture of the hidden OBS to the relay, and only once', async () => {
   const relay = await startCloud();
   const { service, sinks, app } = await startWithStudio();
   await isWarm(app);
@@ -79,7 +85,7 @@ test("the phone's Go Live sends the studio through the relay, once", async () =>
   expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
 });
 
-test('the relay plays out the delay to its end, also when the streamer turns the studio off', async () => {
+test('the relay sends the delayed part to its end, even if the streamer turns the studio off', async () => {
   const relay = await startCloud();
   const { service, sinks, app } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
   await isWarm(app);
@@ -98,7 +104,7 @@ test('the relay plays out the delay to its end, also when the streamer turns the
   expect([relay.streams.length, ...sinks.map(({ streams }) => streams.length)]).toEqual([1, 0, 0]);
 });
 
-test('the cloud studio gets the picture once it is ready, and loses it to the phone', async () => {
+test('the cloud studio gets the picture as soon as it is ready, until the phone takes its place', async () => {
   const pod = await startCloud();
   const flags = { studioDesired: true, cloudStudioEnabled: true, cloudEnabled: true };
   const { service, sinks, app } = await startWithStudio(flags);

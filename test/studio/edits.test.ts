@@ -1,4 +1,4 @@
-/** Edits of the scenes while viewers watch. */
+/** Tests changes of a scene while viewers watch it. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import { buildScene } from '../../desktop/main/managed-obs/scene-build/build-scene.ts';
@@ -14,7 +14,7 @@ import { prepareStudio } from './start-studio.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
-/** A green camera below overlays, which change with each `step`. */
+/** Returns a scene with a green camera. Other sources lie over the camera and differ with each `step`. */
 const edited = (step: number) =>
   sceneOf(1, [
     camera(),
@@ -23,7 +23,7 @@ const edited = (step: number) =>
     ...(step % 4 ? [{ ...text('u', '#0000ff', { x: 960, y: 540, w: 300, h: 300 }), z: -1 }] : []),
   ]).scene as Scene;
 
-test('ten edits of the scene on air, and a new scene, show viewers no black and no other scene, and need no new publish', async () => {
+test("viewers see neither black nor a wrong scene while ten changes are made, and their stream doesn't break", async () => {
   const bench = await prepareStudio();
   const sink = await startSink({ recordTo: temporaryFolder() });
   bench.service.state.scenes = [{ id: 1, scene: edited(0) }, sceneOf(2, [native('w', 'window_capture')])];
@@ -55,7 +55,7 @@ test('ten edits of the scene on air, and a new scene, show viewers no black and 
   expect(background).toMatch(/^(black )*(green )+(\w+ ){0,12}cyan( cyan)*$/);
 });
 
-test('another kind of camera takes the place of the old camera in every scene', async () => {
+test('a phone as the new camera replaces the old camera in every scene', async () => {
   const bench = await prepareStudio();
   const sink = await startSink({ recordTo: temporaryFolder() });
   const small = { ...camera(), x: 960, w: 960, h: 540 };
@@ -86,7 +86,7 @@ test('another kind of camera takes the place of the old camera in every scene', 
   await studio.stop();
 });
 
-test('another kind of camera replaces the old camera in the scenes, but not in a group of the streamer', async () => {
+test('a new camera replaces the old camera in the scenes, but not in a group that the streamer has made', async () => {
   const sceneName = 'VeskStream-1';
   const holding = (id: string, name: string, item: string) => {
     return { id, name, settings: { items: [{ name: item, visible: true }] } };

@@ -1,4 +1,4 @@
-/** Everything that a page can ask of the running OBS and do in it, in the whole app. */
+/** Tests every function with which a page can read and change the scenes of the running OBS. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -8,7 +8,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
 
-/** Returns the folder of an earlier run, which has taken over the scenes of the streamer's OBS. */
+/** Returns a folder in which the app has already copied the scenes of the streamer's own OBS. */
 function withOwnScenes(): string {
   const folder = temporaryFolder();
   const items = [{ name: 'Window', id: 1, visible: true }];
@@ -29,7 +29,7 @@ function withOwnScenes(): string {
 test.each([
   ["the service's scenes", 'VeskStream-1', temporaryFolder],
   ["the streamer's own scenes", 'Game', withOwnScenes],
-])('a page changes %s in OBS, and reads from OBS how they are', async (_case, sceneName, prepare) => {
+])('a page can change %s in OBS and read them back', async (_case, sceneName, prepare) => {
   const { service, app } = await startWithStudio({ width: 1280, height: 720 }, prepare());
   service.state.scenes = [sceneOf(1, [native('window', 'window_capture')])];
   await isWarm(app);
@@ -49,15 +49,15 @@ test.each([
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),
   });
-  // OBS 29 can't list the kinds of filters yet.
+  // Checks only that the request succeeds, because OBS 29 can't list its types of filters.
   expect(await live('filterKinds')).toMatchObject({ ok: true });
 
-  // Items
+  // Checks the functions for the items of a scene.
 
   const { items } = (await live('sceneItems')) as { items: { id: number }[] };
   expect(items).toHaveLength(1);
   const first = items[0]?.id ?? -1;
-  // OBS itself would crash on this index, so the app lowers it.
+  // Moves an item to a position that is too high. OBS itself would crash, so the app must lower the number.
   expect(await live('setSceneItemIndex', { sceneItemId: first, index: 7 })).toEqual(done);
   expect(await live('addInput', { inputKind: 'dshow_input', name: ' Webcam ' })).toMatchObject(done);
   const overrides = { width: 100, height: 50 };
@@ -84,7 +84,7 @@ test.each([
     ],
   });
 
-  // Inputs
+  // Checks the functions for inputs, such as a webcam.
 
   expect(await live('inputs')).toMatchObject({
     inputs: expect.arrayContaining([{ name: 'Webcam', kind: 'dshow_input' }]),
@@ -108,7 +108,7 @@ test.each([
   expect(await obs.request('GetInputVolume', webcam)).toMatchObject({ inputVolumeMul: 0.5 });
   expect(await obs.request('GetInputMute', webcam)).toEqual({ inputMuted: true });
 
-  // Filters
+  // Checks the functions for filters.
 
   const filterName = 'Gain filter';
   const gain = { ...webcam, filterName };
@@ -127,7 +127,7 @@ test.each([
   expect(await live('sourceFilters', 'Webcam')).toMatchObject({ filters: [{ name: 'Gain filter 2' }] });
   expect(await live('filterDefaults', kind)).toMatchObject({ settings: { db: 0 } });
 
-  // The picture
+  // Checks the functions for the scene on air and for screenshots.
 
   await obs.request('CreateScene', { sceneName: 'Another' });
   expect(await live('setProgramScene', { sceneName: 'Another' })).toEqual(done);

@@ -1,10 +1,10 @@
-/** A page shows and edits the scenes of the studio, in the whole app. */
+/** Tests that a page of the app can show and change the scenes of the hidden OBS. */
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf, text } from './scenes.ts';
 
-test('a click on the page shows another scene, a box hides an overlay, and the page edits OBS and hears of it', async () => {
+test("a page can switch scenes, hide an overlay and change OBS, and gets OBS's events", async () => {
   const { service, app } = await startWithStudio({ width: 1280, height: 720 });
   const banner = { ...text('banner', '#ff0000', { h: 200 }), text: 'Hello' };
   service.state.scenes = [sceneOf(1, [banner]), sceneOf(2, [native('game', 'game_capture')])];

@@ -1,6 +1,6 @@
 /**
- * However the streamer places, cuts, turns, mirrors and fits a picture in OBS, it looks the same after a page applies
- * the scene and after a restart of the studio.
+ * Tests that a picture which the streamer has moved, cropped, turned or mirrored in OBS looks the same when a page
+ * applies the scene again, and when OBS starts again.
  */
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
@@ -13,7 +13,7 @@ for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockRet
 const SCENES = 24;
 const SIZE = { imageFormat: 'bmp', imageWidth: 214, imageHeight: 120 };
 const HEADER_BYTES = 54;
-/** The mean difference from which two pictures count as different, of 255. Rounded edges make less. */
+/** How much two screenshots may differ on average, on a scale of 255. Rounded edges cause a smaller difference. */
 const SEEN = 3;
 const FITS = ['STRETCH', 'SCALE_INNER', 'SCALE_OUTER', 'SCALE_TO_WIDTH', 'MAX_ONLY'] as const;
 const ALIGNMENTS = [0, 1, 2, 4, 8, 5, 6, 9, 10] as const;
@@ -21,7 +21,7 @@ const ALIGNMENTS = [0, 1, 2, 4, 8, 5, 6, 9, 10] as const;
 const random = seededRandom(1);
 const side = () => (random.int(10, 60) / 100) * (random.chance(0.2) ? -1 : 1);
 
-/** A transform as the streamer may make it with the mouse or in OBS's dialog. */
+/** Returns a random position, size, rotation and crop, as the streamer may choose them in OBS. */
 const anyTransform = () => ({
   positionX: random.int(0, 600),
   positionY: random.int(0, 300),
@@ -38,7 +38,7 @@ const anyTransform = () => ({
   }),
 });
 
-test('a picture still looks as it was arranged in OBS after an apply and a start', async () => {
+test('a picture looks as the streamer has arranged it in OBS, also after a page applies the scene and after a restart', async () => {
   const file = fileURLToPath(new URL('../../docs/live-broadcast.png', import.meta.url));
   const ids = Array.from({ length: SCENES }, (_, index) => index + 1);
   const picture = { ...native('own', 'image_source', { w: 800, h: 500 }), nativeSettings: { file } };
@@ -47,7 +47,7 @@ test('a picture still looks as it was arranged in OBS after an apply and a start
   const transforms = new Map(ids.map((id) => [id, anyTransform()]));
   for (const [id, sceneItemTransform] of transforms) {
     const sceneName = `VeskStream-${id}`;
-    // Every other picture is added anew, and has no bounds yet.
+    // Adds the picture to every second scene as the streamer would in OBS. The other scenes contain it already.
     const added = { sceneName, inputName: `Added ${id}`, inputKind: 'image_source', inputSettings: { file } };
     const { sceneItemId } = await (id % 2
       ? ask('CreateInput', added)

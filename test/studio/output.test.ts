@@ -1,4 +1,4 @@
-/** The app's requests to the outputs and devices of a running studio. */
+/** Tests the functions with which the app reads OBS's devices and settings, and makes OBS stream again. */
 import { expect, test } from 'vitest';
 import { listAudioInputs, listVideoCaptureDevices } from '../../desktop/main/managed-obs/output/devices.ts';
 import { computePipelineDrift } from '../../desktop/main/managed-obs/output/drift.ts';
@@ -11,7 +11,7 @@ import { eventually } from '../support/eventually.ts';
 import { camera, native, sceneOf } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
-test('a running studio lists its devices, has the settings that it was started with, and can publish anew', async () => {
+test('the app can list the devices of the running OBS, read its settings and make it stream again', async () => {
   const bench = await prepareStudio();
   const sink = await startSink();
   bench.service.state.scenes = [sceneOf(1, [camera(), native('mic', 'wasapi_input_capture')])];
@@ -25,7 +25,7 @@ test('a running studio lists its devices, has the settings that it was started w
   expect(await listAudioInputs(ws)).toEqual([{ name: 's1-mic', kind: 'wasapi_input_capture' }]);
   await eventually(async () => expect(await listInputNames(ws)).toEqual(['s1-mic', 'studio-cam']));
 
-  // OBS turns a width of 854 pixels into 852, which must not count as a changed setting.
+  // Checks that the app finds no changed setting, although OBS reduces a width of 854 pixels to 852.
   const targets = { streamTarget: streamTarget(publishUrl), videoTarget: { width: 854, height: 480, fps: 30 } };
   expect(computePipelineDrift({ ...(await getOutputSettings(ws)), ...targets }).reasons).toEqual([]);
 

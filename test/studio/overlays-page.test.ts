@@ -1,10 +1,10 @@
-/** A page puts overlays and keys into the studio, in the whole app. */
+/** Tests that a page of the app can add overlays to the scenes of the hidden OBS and choose hotkeys for scenes. */
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
 
-test('a page adds the alerts, a key shows a scene, and a quit tells the service that OBS is no longer connected', async () => {
+test('a page adds alerts to a scene, a hotkey shows a scene, and at the end the service learns that OBS has closed', async () => {
   const { service, app } = await startWithStudio();
   service.state.scenes = [1, 2].map((id) => sceneOf(id, [native('game', 'game_capture')]));
   await isWarm(app);

@@ -1,10 +1,10 @@
-/** The second OBS of the whole app, which composes a portrait picture while somebody sees it. */
+/** Tests the second hidden OBS, which makes a portrait picture. It must run only while somebody sees its picture. */
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { isWarm, killMediaProcess, LAUNCH, startWithStudio } from './app-with-studio.ts';
 import { sceneOf, text } from './scenes.ts';
 
-test('a second OBS runs while a page shows its picture, and the service hears of both', async () => {
+test('a second OBS runs as long as a page shows its picture, and the app tells the service about it', async () => {
   vi.stubEnv('VESK_VERTICAL_FEATURE', '1');
   const { service, app, obs } = await startWithStudio({ multiCanvas: true });
   service.state.scenes = [...service.state.scenes, sceneOf(2, [text('p', '#00ff00', {})], { canvas: 'portrait' })];
@@ -16,7 +16,8 @@ test('a second OBS runs while a page shows its picture, and the service hears of
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: true }), LAUNCH);
   expect(obs()).toHaveLength(2);
 
-  // Without the media process nobody gets the portrait picture. The service must hear of that, and OBS must run on.
+  // Kills the media process. Nobody gets the portrait picture then: the app must tell the service, and OBS must keep
+  // running.
   const both = obs();
   killMediaProcess(app);
   const { length } = news();

@@ -1,4 +1,7 @@
-/** Sources, sounds and scenes that the streamer has put away don't come back to viewers when OBS dies. */
+/**
+ * Tests that viewers don't see or hear again what the streamer has hidden, muted or left, when OBS crashes and starts
+ * again.
+ */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -22,7 +25,7 @@ const scene = (name: string, ...items: string[]) => {
   };
 };
 
-/** Two collections of the streamer's OBS, of which the first is open. Each picture has a colour of its own. */
+/** Writes two collections of scenes for the streamer's own OBS. Each scene shows a colour of its own. */
 function layCollections(folder: string): void {
   const profile = join(folder, 'obs-studio');
   const scenes = join(profile, 'basic/scenes');
@@ -55,7 +58,7 @@ function layCollections(folder: string): void {
 
 type Ask = Awaited<ReturnType<typeof remoteControl>>;
 
-/** Changes a text in OBS all the time, until OBS has died. */
+/** Changes a text in OBS every second until OBS has ended, so that the app saves the scenes again and again. */
 function startClock(ask: Ask): void {
   const clock = setInterval(() => {
     const text = '1'.repeat(1 + (Math.floor(Date.now() / 1000) % 9));
@@ -63,62 +66,68 @@ function startClock(ask: Ask): void {
   }, 1000);
 }
 
-test('a crash brings back nothing that was hidden, muted or left', { timeout: 150_000 }, async () => {
-  const folder = temporaryFolder();
-  layCollections(folder);
-  const running = await startWithStudio({ studioDesired: true }, folder);
-  const { service, app, obs } = running;
-  const platform = await startSink({ recordTo: temporaryFolder() });
-  onTestFinished(() => platform.kill());
-  service.state.destinations = platformsAt([platform]);
-  const savedAt = () => statSync(join(folder, 'obs-root/config/obs-studio/basic/scenes/Evening.json')).mtimeMs;
-  const isSaved = async () => {
-    const before = savedAt();
-    await eventually(() => savedAt() !== before, { timeoutMs: 15_000 });
-    await sleep(500);
-  };
-  await isWarm(app);
-  const ask = await remoteControl(running);
-  await ask('SetCurrentSceneCollection', { sceneCollectionName: 'Evening' });
-  startClock(ask);
-  await isSaved();
+test(
+  'after a crash viewers neither see nor hear what the streamer had hidden, muted or left',
+  { timeout: 150_000 },
+  async () => {
+    const folder = temporaryFolder();
+    layCollections(folder);
+    const running = await startWithStudio({ studioDesired: true }, folder);
+    const { service, app, obs } = running;
+    const platform = await startSink({ recordTo: temporaryFolder() });
+    onTestFinished(() => platform.kill());
+    service.state.destinations = platformsAt([platform]);
+    const savedAt = () => statSync(join(folder, 'obs-root/config/obs-studio/basic/scenes/Evening.json')).mtimeMs;
+    const isSaved = async () => {
+      const before = savedAt();
+      await eventually(() => savedAt() !== before, { timeoutMs: 15_000 });
+      await sleep(500);
+    };
+    await isWarm(app);
+    const ask = await remoteControl(running);
+    await ask('SetCurrentSceneCollection', { sceneCollectionName: 'Evening' });
+    startClock(ask);
+    await isSaved();
 
-  // OBS dies before it saves any of this.
-  await ask('SetCurrentProgramScene', { sceneName: 'Break' });
-  const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
-  await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
-  await ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
-  await sleep(3200); // The break has faded in.
-  await app.ask('zorv.golive.start()');
-  await eventually(() => platform.isReceiving);
-  process.kill(pidOf(obs()[0]), 'SIGKILL');
-  await eventually(() => app.log().includes('FB → A'), { timeoutMs: 30_000 });
-  await sleep(5000);
-  await app.ask('zorv.golive.stop()');
-  await eventually(() => platform.latest?.end !== undefined);
-  const files = platform.streams.map(({ file = '' }) => file);
-  const frames = (await Promise.all(files.map((file) => readFrames(file)))).flat();
-  const seen = new Set(frames.map((frame) => frame.at(0.9, 0.9)));
-  seen.delete('black'); // the card
-  expect([...seen]).toEqual(['red']);
-  const loudness = async (hz: number) => Math.max(...(await Promise.all(files.map((file) => readLoudness(file, hz)))));
-  const { music, ...silent } = TONES;
-  expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
-  expect(await loudness(music)).toBeGreaterThan(0);
+    // Hides, mutes and leaves some things right before OBS crashes, so that OBS itself can't save the changes.
+    await ask('SetCurrentProgramScene', { sceneName: 'Break' });
+    const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
+    await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
+    await ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
+    await sleep(3200); // Waits until the scene "Break" has faded in.
+    await app.ask('zorv.golive.start()');
+    await eventually(() => platform.isReceiving);
+    process.kill(pidOf(obs()[0]), 'SIGKILL');
+    await eventually(() => app.log().includes('FB → A'), { timeoutMs: 30_000 });
+    await sleep(5000);
+    await app.ask('zorv.golive.stop()');
+    await eventually(() => platform.latest?.end !== undefined);
+    const files = platform.streams.map(({ file = '' }) => file);
+    const frames = (await Promise.all(files.map((file) => readFrames(file)))).flat();
+    const seen = new Set(frames.map((frame) => frame.at(0.9, 0.9)));
+    seen.delete('black'); // Ignores black frames, which come from the card.
+    expect([...seen]).toEqual(['red']);
+    const loudness = async (hz: number) =>
+      Math.max(...(await Promise.all(files.map((file) => readLoudness(file, hz)))));
+    const { music, ...silent } = TONES;
+    expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
+    expect(await loudness(music)).toBeGreaterThan(0);
 
-  // A crash of the app takes OBS with it.
-  const askNext = await remoteControl(running);
-  startClock(askNext);
-  await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });
-  await isSaved();
-  await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
-  await sleep(8000); // A scene counts as safe only once OBS has shown it for some seconds.
-  app.process.kill('SIGKILL');
-  const next = await startWithStudio({ studioDesired: true }, folder);
-  await isWarm(next.app);
-  const askLast = await remoteControl(next);
-  expect(await askLast('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: 'Game' });
-  for (const inputName of ['Mic', 'Music']) {
-    expect(await askLast('GetInputMute', { inputName })).toEqual({ inputMuted: true });
-  }
-});
+    // Makes more changes and kills the app. OBS ends together with the app.
+    const askNext = await remoteControl(running);
+    startClock(askNext);
+    await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });
+    await isSaved();
+    await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
+    // Waits until the app remembers the new scene. It does so only after OBS has shown the scene for some seconds.
+    await sleep(8000);
+    app.process.kill('SIGKILL');
+    const next = await startWithStudio({ studioDesired: true }, folder);
+    await isWarm(next.app);
+    const askLast = await remoteControl(next);
+    expect(await askLast('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: 'Game' });
+    for (const inputName of ['Mic', 'Music']) {
+      expect(await askLast('GetInputMute', { inputName })).toEqual({ inputMuted: true });
+    }
+  },
+);

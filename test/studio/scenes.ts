@@ -1,4 +1,4 @@
-/** Scenes of a streamer whose parts are told apart by their colour. */
+/** Makes scenes for tests. Their sources have different colours, by which the tests recognise them in the picture. */
 import type { SceneRow } from '../../dev/service/scenes.ts';
 
 const audio = { micLevel: 1, overlayLevel: 1 };
@@ -8,8 +8,8 @@ export const camera = (deviceId = 'Test Camera:usb-1') =>
   ({ id: 'cam', type: 'camera', deviceId, ...FULL, z: 0, visible: true }) as const;
 
 /**
- * An area of one colour: the text has the colour of its background, but the service would refuse a scene with an empty
- * text.
+ * Returns a text source that looks like a plain area. Its text is a dot in the colour of the background, because the
+ * service refuses an empty text.
  */
 export const text = (id: string, bg: string, box: Partial<typeof FULL>) =>
   ({ id, type: 'text', text: '.', style: { bg, color: bg }, ...FULL, ...box, z: 1, visible: true }) as const;

@@ -13,8 +13,8 @@ import { native, sceneOf } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
 /**
- * Without this, ffmpeg reads five seconds of a live stream before it lists the tracks. A key frame comes every two
- * seconds.
+ * Makes ffmpeg list the tracks of a live stream after 2.5 s in place of 5 s. Key frames come every 2 s, so each track
+ * is found by then.
  */
 const QUICKLY = ['-analyzeduration', '2500000'];
 const TONES = { mic: 400, music: 1000, game: 2500 };
@@ -24,7 +24,10 @@ const sounding = (id: keyof typeof TONES) => ({
 });
 const scenes = [sceneOf(1, [sounding('mic'), sounding('music'), sounding('game')])];
 
-/** `tracks` holds the tracks of each input as bits: 0b101 stands for the first and the third. */
+/**
+ * Returns settings that tell OBS on which tracks each input is heard. Each bit stands for a track: 0b101 means the
+ * first and the third.
+ */
 const routing = (tracks: Readonly<Record<string, number>>, recTracksMask: number): ObsTrackRouting => ({
   inputTracks: Object.entries(tracks).map(([name, bits]) => assignTracks(name, bits)),
   recTracksMask,
@@ -32,7 +35,7 @@ const routing = (tracks: Readonly<Record<string, number>>, recTracksMask: number
   applies: true,
 });
 
-test('each destination can read a track with its own sounds, and new tracks come with the next Go Live', async () => {
+test('each platform can get a mix of the sound of its own, and a changed mix is used from the next Go Live on', async () => {
   const address = `239.255.42.${randomInt(1, 99)}:${randomInt(20_000, 30_000)}`;
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl(address) });
   const sink = await startSink();
@@ -42,7 +45,7 @@ test('each destination can read a track with its own sounds, and new tracks come
   const studio = await bench.start({ publishUrl, audioMatrix });
   const source = multicastSourceUrl(address);
   const { mic, music, game } = TONES;
-  // Multicast may lose a packet on a busy machine.
+  // Tries again if a packet gets lost, which can happen on a busy machine.
   const hasTracks = (count: number) =>
     eventually(async () =>
       expect(await probe(source, QUICKLY)).toMatchObject({
@@ -53,7 +56,7 @@ test('each destination can read a track with its own sounds, and new tracks come
 
   await hasTracks(3);
   const tracks = [[mic, music, game], [mic], [mic, music]];
-  // On a busy machine some inputs begin to sound later than others.
+  // Tries again if an input is still silent, which can happen on a busy machine.
   await eventually(
     async () => {
       const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
@@ -72,8 +75,8 @@ test('each destination can read a track with its own sounds, and new tracks come
   await studio.stop();
 });
 
-test('a recording without the music begins with a Go Live and ends with the Stop', async () => {
-  // The recording must also work with the multicast output, which gives destinations audio tracks of their own.
+test('OBS records from Go Live to Stop, and leaves the music out', async () => {
+  // Starts OBS with its second output, which sends several audio tracks. OBS must be able to record at the same time.
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;
@@ -81,7 +84,7 @@ test('a recording without the music begins with a Go Live and ends with the Stop
   const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, audioSplit });
   const isRecording = async () => (await call(studio.ws, 'GetRecordStatus')).outputActive;
   expect(await isRecording()).toBe(false);
-  // The streamer takes the game off the stream.
+  // Removes the game's sound from the stream, as the streamer can do in OBS.
   await call(studio.ws, 'SetInputAudioTracks', { inputName: 's1-game', inputAudioTracks: { 1: false } });
 
   await studio.reapplyAudioMatrix(audioSplit, undefined, { goLive: true });

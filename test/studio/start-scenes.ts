@@ -1,4 +1,7 @@
-/** A studio whose scenes follow the service, and whose edits reach the service. */
+/**
+ * Starts OBS with the service's scenes for a test. Changes at the service reach OBS, and changes in OBS reach the
+ * service.
+ */
 import { onTestFinished } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import type { StudioHandle } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
@@ -34,8 +37,8 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
   const newScenes = () => createScenes(scenesWorld(bench));
   /**
-   * Starts the scenes: in a new run of the app, or in the run that `scenes` belongs to; with a new OBS, or with the OBS
-   * that is `running`.
+   * Starts OBS and keeps its scenes equal to the service's. With `running`, it uses an OBS that already runs. With
+   * `scenes`, it continues an earlier run of the app.
    */
   const start = async ({ scenes = newScenes(), running, goesOn = false, video = VIDEO }: Start = {}) => {
     current = scenes;
@@ -69,7 +72,7 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
 interface Start {
   readonly scenes?: Scenes;
   readonly running?: StudioHandle;
-  /** Whether the new OBS begins with what the last OBS showed. */
+  /** Whether the new OBS begins with the scene that the previous OBS showed last. */
   readonly goesOn?: boolean;
   readonly video?: typeof VIDEO;
 }

@@ -4,4 +4,6 @@ import { stopAndGo } from './stop-and-go.ts';
 test.each([
   { isAtOnce: false, delaySec: 0 },
   { isAtOnce: true, delaySec: 3 },
-])("a Go Live after any Stop shows viewers the streamer's OBS again: %o", (how) => stopAndGo(how, 'red'));
+])("viewers see the streamer's OBS again when the streamer goes live after any kind of Stop: %o", (how) =>
+  stopAndGo(how, 'red'),
+);

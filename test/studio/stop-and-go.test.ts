@@ -4,4 +4,4 @@ import { stopAndGo } from './stop-and-go.ts';
 test.each([
   { isAtOnce: true, delaySec: 0 },
   { isAtOnce: false, delaySec: 3 },
-])('a Go Live after any Stop shows viewers the studio again: %o', (how) => stopAndGo(how));
+])('viewers see the hidden OBS again when the streamer goes live after any kind of Stop: %o', (how) => stopAndGo(how));

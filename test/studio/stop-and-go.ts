@@ -1,4 +1,7 @@
-/** The streamer stops a broadcast, here or elsewhere, and goes live again soon after. The latest press counts. */
+/**
+ * Tests that the latest press counts when the streamer stops a broadcast and soon goes live again, on this PC or on
+ * another device.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished } from 'vitest';
 import { recordOf } from '#shared/outside-data.ts';
@@ -8,18 +11,24 @@ import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { frameAt } from './colours.ts';
 
-/** The service's status is read every 5 s, and a launch of the studio or a delay may come on top. */
+/**
+ * How long the test waits for the app. It asks the service for news only every 5 s, and may have to start OBS or to
+ * wait for a delay.
+ */
 const PATIENCE = { timeoutMs: 30_000 };
 
 interface StopAndGo {
-  /** Whether Go Live follows at once, or only after viewers have seen the Stop. */
+  /**
+   * Whether the streamer presses Go Live at once after the Stop. Otherwise the test first waits until viewers get
+   * nothing more.
+   */
   readonly isAtOnce: boolean;
   readonly delaySec: number;
 }
 
 /**
- * Goes live again after each way to stop. `colour` is the colour of the streamer's OBS; without it, the studio is on
- * air.
+ * Stops a broadcast in every possible way and goes live again each time. With a `colour`, viewers see the streamer's
+ * own OBS in this colour, otherwise the app's hidden OBS.
  */
 export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: string): Promise<void> {
   const relay = await startSink();
@@ -66,13 +75,13 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
     if (!isAtOnce) await isOffAir();
     await sleep(1000);
     await goLive();
-    // By then the stopped broadcast's delay has played out, and the app has read the service's latest status.
+    // Waits until the delay of the stopped broadcast is over and the app has read the service's latest status.
     await sleep(delaySec * 1000 + 6000);
     await isOnAir(platforms);
     const colours = (await Promise.all(platforms.map(frameAt))).map((frame) => frame?.at(0.5, 0.5));
-    // The stand-in for OBS's browser source draws a blue picture.
+    // Checks the colour that viewers see. A web page in the hidden OBS appears blue in tests.
     expect([where, colours]).toEqual([where, platforms.map(() => colour ?? 'blue')]);
-    // A second studio would take over as soon as it has started, so none may run.
+    // Checks that the app hasn't started another OBS, which would soon take the place of the first.
     expect(obs()).toEqual(studios);
   }
 }

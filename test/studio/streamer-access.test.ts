@@ -1,4 +1,4 @@
-/** The streamer opens the hidden OBS and changes settings that the broadcast needs. */
+/** Tests that a broadcast survives if the streamer opens the app's hidden OBS and changes its settings. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -23,7 +23,7 @@ const openAccess = (bench: StudioBench, publishUrl: string, pushToPages: (event:
     onMainWindowFocus: () => undefined,
   });
 
-test('an OBS that was made to stream to another server streams to the app again within 8 s', async () => {
+test('if the streamer makes the hidden OBS stream to another server, it streams to the app again within 8 s', async () => {
   const bench = await prepareStudio();
   bench.service.state.scenes = [sceneOf(1, [camera()])];
   const [ingest, elsewhere] = [await startSink(), await startSink()];
@@ -60,7 +60,7 @@ test('an OBS that was made to stream to another server streams to the app again 
   access.ended();
 });
 
-test('the log of OBS, which its Help menu puts on a public page, holds no key while that menu can be seen', async () => {
+test('the log of OBS contains no key while the streamer can open the menu that publishes the log', async () => {
   const bench = await prepareStudio();
   const { deviceId: _deviceId, ...feed } = camera();
   bench.service.state.scenes = [sceneOf(1, [{ ...feed, type: 'studio-input' }])];

@@ -1,4 +1,7 @@
-/** In OBS's studio mode viewers see a copy of the scene, but presses in the app reach them all the same. */
+/**
+ * Tests OBS's studio mode, in which a scene is prepared before viewers see it. Presses in the app must still take
+ * effect at once.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
@@ -15,7 +18,7 @@ const plain = (id: string, colour: keyof typeof ABGR, z = 1) => {
   return { ...native(id, 'color_source', {}, z), nativeSettings: { color: ABGR[colour], width: 1920, height: 1080 } };
 };
 
-test('in studio mode viewers no longer see a source that is hidden, and see a scene that is chosen while another fades in', async () => {
+test("in OBS's studio mode viewers see at once when a page hides a source or chooses a scene", async () => {
   const { sink, start } = await startScenes([
     sceneOf(1, [plain('below', 'green'), plain('secret', 'red', 2)]),
     sceneOf(2, [plain('game', 'red')]),
@@ -36,7 +39,7 @@ test('in studio mode viewers no longer see a source that is hidden, and see a sc
   await stop();
 });
 
-test('sources that were only prepared in the preview of studio mode are not on air after a crash', async () => {
+test("after a crash viewers don't see sources that the streamer had only prepared in OBS's studio mode", async () => {
   const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('prepared', 'red', 2)])]);
   const { ask, handle } = await start();
   const item = { sceneName: 'VeskStream-1' };
@@ -47,7 +50,7 @@ test('sources that were only prepared in the preview of studio mode are not on a
   const { color } = plain('new', 'blue').nativeSettings;
   const inputSettings = { color, width: 1920, height: 1080 };
   await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
-  // Both edits reach the service, from which the next OBS gets its scenes.
+  // Waits until both changes have reached the service, from which the next OBS gets its scenes.
   await sleep(5000);
   handle.obs.kill('SIGKILL');
   await handle.stop();

@@ -1,4 +1,4 @@
-/** An app that does nothing but run the studio, for the test that kills it. */
+/** Starts the hidden OBS in a process of its own. A test kills this process to simulate a crash of the app. */
 import {
   startStudio,
   type StudioInputs,
@@ -13,7 +13,7 @@ interface Order {
   readonly serviceUrl: string;
 }
 
-// Without a listener nothing would keep this process alive.
+// Ends this process together with the test. The listener also keeps the process alive until then.
 process.on('disconnect', () => process.exit());
 const { world, inputs, serviceUrl } = JSON.parse(process.env.TEST_STUDIO ?? '') as Order;
 await startStudio({ ...inputs, apiFetch: apiFetchTo(serviceUrl) }, { ...world, hangs: new HangRecovery() });

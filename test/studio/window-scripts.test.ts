@@ -1,4 +1,4 @@
-/** The scripts that hide and reveal OBS's window. Without Windows, they run on stand-in windows. */
+/** Tests the scripts that hide and show OBS's window. Simulated windows replace those of Windows. */
 import { execFile } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -18,11 +18,11 @@ const run = promisify(execFile);
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const scripts = [buildHidePsScript(7), buildShowPsScript(7), buildMinimizePsScript(7), buildClosePsScript(7)];
 
-test('Windows PowerShell can read the scripts', async () => {
+test('the scripts have no syntax errors', async () => {
   for (const script of scripts) expect(await powershellErrors(script)).toEqual([]);
 });
 
-test("OBS's windows vanish, its main window comes back and goes again, and the streamer's own OBS stays as it is", async () => {
+test("the scripts hide and show the windows of the hidden OBS, and don't touch the streamer's own OBS", async () => {
   const folder = temporaryFolder();
   const sources = scripts.map((script, index) => {
     const source = /@'\n(.+)\n'@/s.exec(script)?.[1] ?? expect.fail('the script has no class');

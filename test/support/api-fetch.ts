@@ -1,4 +1,7 @@
-/** The way to the service for tests that run without the app's windows and their cookies. */
+/**
+ * Sends requests to the service for tests in which the app has no windows. Normally the app uses the sign-in cookies of
+ * its windows.
+ */
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import type { ApiFetch } from '../../desktop/protocol/api-result.ts';
 

@@ -1,4 +1,4 @@
-/** Starts the whole app as a streamer does, and uses it as a streamer would. */
+/** Starts the whole app for a test, and lets the test use it as a streamer would. */
 import { fork, type ChildProcess } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -27,35 +27,41 @@ export interface AppStart {
   readonly service: Pick<Service, 'url'>;
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
-  /** The folder of an earlier start, to find what it left. */
+  /** The folder with the app's data. With the folder of an earlier start, the app finds its old data. */
   readonly folder?: string;
   readonly shell?: Partial<ChromiumOptions>;
-  /** The port of the ingest. Without it, a free port is chosen. */
+  /** The port on which the app receives the picture of the streamer's OBS. The default is any free port. */
   readonly rtmpPort?: number;
 }
 
 export interface App {
   readonly process: ChildProcess;
   readonly folder: string;
-  /** Where the streamer's OBS publishes. */
+  /** The address to which the streamer's OBS sends its picture. */
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;
-  /** Runs a function in the app and returns its result as plain data. The function can use only its arguments. */
+  /**
+   * Runs a function in the app's process and resolves with its result. The function is sent as text, so it can use only
+   * its arguments.
+   */
   readonly run: <Result, Argument = undefined>(
     act: (shell: ChromiumShell, argument: Argument) => Result,
     ...argument: Argument extends undefined ? [] : [Argument]
   ) => Promise<Awaited<Result>>;
-  /** Evaluates an expression on the page of the latest window. */
+  /** Evaluates a JavaScript expression in the page of the window that was opened last. */
   readonly ask: (expression: string) => Promise<unknown>;
-  /** The running processes of the app and of all that it has started, each as its id and its command. */
+  /**
+   * Returns the running processes of the app, including programs that it has started. Each entry is a process id and a
+   * command line.
+   */
   readonly processes: () => string[];
   readonly log: () => string;
-  /** Quits as the tray's quit entry does. */
+  /** Quits the app as the entry "Quit" in its tray menu does. */
   readonly quit: () => Promise<void>;
 }
 
-/** Patience for the first check after a start: Chromium starts slowly on a busy machine. */
+/** How long a test waits for the app after its start, because Chromium starts slowly on a busy machine. */
 export const START = { timeoutMs: 30_000 };
 
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));
@@ -70,16 +76,17 @@ export async function startApp({
 }: AppStart): Promise<App> {
   const [rtmpPort, flvPort] = [taken.rtmpPort ?? (await freePort()), await freePort()];
   const prefs = join(folder, 'app-prefs.json');
-  // Without this, every app would listen for games on the same port.
+  // Gives each app a port of its own on which it listens for games. Otherwise several tests at once would use the same
+  // port.
   if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));
   const variables = {
     ...process.env,
     ...env,
     APPDATA: folder,
-    // The app writes into the folders of installed games, and must not touch the games of the person who runs the
-    // tests.
+    // Hides the home folder from the app. The app writes into the folders of installed games, and must not change those
+    // of the person who runs the test.
     HOME: folder,
-    RERUDUDI_AUTOUPDATE: '0', // There is no installer that could update the app here.
+    RERUDUDI_AUTOUPDATE: '0', // Turns off updates, because this app comes from no installer that could update it.
     RERUDUDI_API_BASE_URL: service.url,
     RERUDUDI_RTMP_PORT: String(rtmpPort),
     RERUDUDI_FLV_PORT: String(flvPort),
@@ -87,7 +94,7 @@ export async function startApp({
   };
   const processes = watchProcesses(variables);
   const child = fork(PROGRAM, args, { env: variables, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
-  // The app loses its outputs, as when the terminal that started it is closed.
+  // Closes the outputs of the app, as happens when the streamer closes the terminal in which it was started.
   for (const output of [child.stdout, child.stderr]) output?.destroy();
   onTestFinished(() => {
     child.kill('SIGCONT');

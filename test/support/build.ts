@@ -1,4 +1,6 @@
-/** Builds the app and the tests' own programs once, although each test project asks for them by itself. */
+/**
+ * Builds the app and the programs that tests start. Several groups of tests ask for them, but they are built only once.
+ */
 import { build } from 'esbuild';
 import { buildAll, forNode } from '../../scripts/build.mjs';
 

@@ -1,10 +1,10 @@
-/** Ends a program that a test started, and waits until it is gone. */
+/** Ends a program that a test has started. */
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 
 export const hasEnded = (child: ChildProcess): boolean => child.exitCode !== null || child.signalCode !== null;
 
-/** Sends `signal`, and kills the program when it still runs 5 s later. */
+/** Sends `signal` to a program and waits until the program has ended. Kills it after 5 s. */
 export async function endProcess(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   if (hasEnded(child)) return;
   const exited = once(child, 'exit');

@@ -1,18 +1,20 @@
-/** A TCP port that nobody uses now, for programs that can't choose one themselves. */
+/** Finds a free TCP port for programs that can't choose a port by themselves. */
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** Test files that run side by side look for ports in different places. */
+/**
+ * How many ports each test process can use. Test files that run at the same time look for ports in different ranges.
+ */
 const PORTS_EACH = 1000;
 const FIRST_PORT = 10_000 + PORTS_EACH * (Number(process.env.VITEST_POOL_ID ?? 0) % 20);
-/** Distance between two ports that are handed out: a program may also use the next few ports. */
+/** The distance between two ports that tests get, because a program may also use the next few ports. */
 const STEP = 10;
-/** Each process begins at another port, since somebody else may run these tests on the same machine. */
+/** The port that was given out last. It begins at random, because other tests may run on the same machine. */
 let latest = Math.floor(Math.random() * PORTS_EACH);
 
 /**
- * Returns a free port. The system itself hands out no ports as low as these, so the port stays free until the program
- * opens it.
+ * Returns a free port. It is lower than all ports that the system gives out by itself, so no other program takes it
+ * before the test does.
  */
 export async function freePort(): Promise<number> {
   latest = (latest + STEP) % PORTS_EACH;

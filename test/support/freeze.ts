@@ -1,8 +1,8 @@
-/** Lets a program hang without dying. A signal alone takes effect only after a moment. */
+/** Freezes a program in a test, as if it hung. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { eventually } from './eventually.ts';
 
-/** Resolves when the program stands still. `SIGCONT` lets it go on. */
+/** Stops a program and resolves when all its threads stand still. The signal `SIGCONT` makes it continue. */
 export async function freeze(pid: number): Promise<void> {
   process.kill(pid, 'SIGSTOP');
   const threads = `/proc/${pid}/task`;

@@ -1,12 +1,12 @@
-/** Lists the processes that a test left behind, even if their parent is long gone. */
+/** Finds processes that are still running after a test, even if the process that started them has ended. */
 import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 
 const MARK = 'VESK_TEST_WATCH';
 
 /**
- * Marks an environment for all processes that inherit it. Returns a function that lists the marked processes that still
- * run.
+ * Adds a mark to an environment. All processes that are started with this environment inherit it. Returns a function
+ * that lists the running processes with the mark.
  */
 export function watchProcesses(env = process.env): () => string[] {
   const mark = randomUUID();
@@ -19,7 +19,7 @@ export function watchProcesses(env = process.env): () => string[] {
           const isOurs = readFileSync(`/proc/${pid}/environ`, 'latin1').includes(`${MARK}=${mark}`);
           return isOurs ? [`${pid} ${readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()}`] : [];
         } catch {
-          return []; // the process ended while we looked
+          return []; // Skips a process that has ended in the meantime.
         }
       });
 }

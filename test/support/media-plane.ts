@@ -1,6 +1,6 @@
 /**
- * The real media process with the real link to it, and this test in the place of the main process: it gives the
- * streamer's orders, reads what the windows would be told, and stands in for the platforms and the service.
+ * Starts the app's media process for a test. The test takes the place of the main process: it goes live and stops as
+ * the streamer would. Local servers stand in for the platforms and the service.
  */
 import { PassThrough } from 'node:stream';
 import { fileURLToPath } from 'node:url';
@@ -21,25 +21,28 @@ import { temporaryFolder } from './temporary-folder.ts';
 export interface MediaPlane {
   readonly streaming: StreamingProxy;
   readonly service: Service;
-  /** One sink for each platform, in the order of the destinations. */
+  /** The stand-ins for the platforms, in the same order as in the service's list. */
   readonly sinks: Sink[];
-  /** Where the streamer's OBS publishes. */
+  /** The address to which the streamer's OBS sends its picture. */
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;
-  /** The temporary folder of the media process. */
+  /** The folder in which the media process stores temporary files. */
   readonly temporaryDir: string;
-  /** The media process that runs now. */
+  /** Returns the current media process. After a crash this is another process than before. */
   readonly child: () => UtilityProcess;
-  /** All that was logged and all that windows were told, as text. */
+  /** Returns all log lines and all messages to the app's windows as text. */
   readonly said: () => string;
 }
 
 export interface MediaPlaneOptions {
   readonly platforms?: number;
-  /** Records what every platform receives. */
+  /** The folder in which the stand-ins record what they receive. */
   readonly recordTo?: string;
-  /** The service's relay status. Without it, the broadcast goes directly to the platforms. */
+  /**
+   * What the service says about the cloud relay. By default no relay is used, and the broadcast goes directly to the
+   * platforms.
+   */
   readonly relayStatus?: object;
 }
 
@@ -70,11 +73,12 @@ export async function startMediaPlane({
     startUtilityProcess(options) {
       child = startUtilityProcess(options);
       for (const output of [child.stdout, child.stderr]) output.on('data', (chunk) => said.push(String(chunk)));
-      // The output is printed only when a test fails.
+      // Hides the output of the media process here. It is printed only if the test fails.
       return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),
-    // A media process removes the delay buffers that others have left in the temporary folder.
+    // Gives each media process a temporary folder of its own, because it deletes the files that other media processes
+    // have left there.
     env: {
       ...process.env,
       TMPDIR: temporaryDir,

@@ -1,4 +1,4 @@
-/** Looks into a recording or a live stream with the real ffprobe and ffmpeg. */
+/** Reads recordings and live streams with ffmpeg and ffprobe. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { asText, finiteNumber, listOf, recordOf } from '#shared/outside-data.ts';
@@ -26,15 +26,15 @@ export interface MediaInfo {
 
 const number = (value: unknown) => finiteNumber(value) ?? 0;
 
-/** ffprobe writes rates as "30/1". */
+/** Converts a frame rate from ffprobe's format, such as "30/1", to a number. */
 function rate(value: unknown): number {
   const [frames, seconds] = asText(value).split('/');
   return number(frames) / (number(seconds) || 1);
 }
 
 /**
- * Lists the tracks of a file or a live stream; fails when there is nothing to read within 10 s. `input`: more arguments
- * for ffprobe.
+ * Lists the video and audio tracks of a file or a live stream. Rejects if there is nothing to read within 10 s. `input`
+ * contains further arguments for ffprobe.
  */
 export async function probe(source: string, input: readonly string[] = []): Promise<MediaInfo> {
   const args = ['-v', 'error', '-show_streams', '-of', 'json', ...input, source];
@@ -58,26 +58,27 @@ export async function probe(source: string, input: readonly string[] = []): Prom
 }
 
 export interface Decoded {
-  /** The number that each decoded frame carries, if it is a frame of the test picture. */
+  /** The number that is drawn in each frame, if the frames come from `publishTestPicture`. */
   readonly frames: readonly number[];
-  /** The errors that the decoders of picture and sound have printed. */
+  /** The errors that ffmpeg has printed while it decoded picture and sound. */
   readonly errors: readonly string[];
 }
 
 /**
- * Errors of ffmpeg's parser ("NULL") don't count: the parser keeps to the first encoder's header, while the decoders
- * take each new one.
+ * Returns whether a line of ffmpeg's output is an error of a decoder. Errors of its parser ("NULL") are ignored,
+ * because the parser can't deal with a change of the encoder.
  */
 const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
 
-/** Decodes a whole recording. */
+/** Decodes a whole recording, to find out which frames it contains and whether they are intact. */
 export async function decode(file: string): Promise<Decoded> {
-  // The frames keep the stream's own time base: where two sources meet, two pictures may lie closer together than one
-  // frame.
+  // Keeps the exact time of each frame. Where the program has switched to another source, two frames may be very close
+  // to each other.
   const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
   const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
-  // Without `-fpsprobesize 0`, the parser looks for the frame rate, and its errors look like the decoder's.
+  // `-fpsprobesize 0` keeps ffmpeg from looking for the frame rate first, because that causes errors which look like
+  // errors of the decoder.
   const input = ['-v', 'error', '-nostdin', '-fpsprobesize', '0', '-i', file];
   const { stdout, stderr } = await run('ffmpeg', [...input, ...video, ...audio], {
     encoding: 'buffer',

@@ -1,4 +1,6 @@
-/** A connection on this machine that carries only so many kbit/s towards the server. */
+/**
+ * Simulates a slow internet connection: a local server that passes only a given number of kbit/s on to another server.
+ */
 import { connect, createServer, type AddressInfo } from 'node:net';
 
 export interface NarrowLine {

@@ -1,8 +1,8 @@
-/** The streamer's platforms: each sink as one of the destinations that the service lists. */
+/** Returns the streamer's list of platforms, with a local server in place of each platform. */
 import type { ServiceState } from '../../dev/service/routes.ts';
 import type { Sink } from '../../dev/sinks/sink.ts';
 
-/** The beginning of every platform's key. */
+/** The text with which the stream key of each platform begins. */
 export const STREAM_KEY = 'live_secret_4711';
 
 export function platformsAt(sinks: readonly Sink[]): ServiceState['destinations'] {

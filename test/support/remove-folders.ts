@@ -1,10 +1,6 @@
-/**
- * Runs before each test file. Many files share one process, where a hook in an imported module would run only for the
- * first file.
- */
+/** Deletes the temporary folders after each test file. vitest runs this file anew before each test file. */
 import { afterAll } from 'vitest';
 import { removeFolders } from './temporary-folder.ts';
 
-// This hook is registered before those of the test file, and so runs after them, when no program writes to the folders
-// any more.
+// Runs last: vitest runs the hooks in reverse order, so the test file has ended its programs by now.
 afterAll(removeFolders);

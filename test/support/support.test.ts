@@ -6,7 +6,7 @@ import { decode, probe } from './media.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 import { publishTestPicture } from './test-picture.ts';
 
-test('a published test picture arrives frame by frame, and leaves no process', async () => {
+test('each frame of the test picture arrives, and its program ends with the test', async () => {
   const leftBehind = watchProcesses();
   const sink = await startSink({ recordTo: temporaryFolder() });
   const picture = publishTestPicture(`rtmp://127.0.0.1:${sink.port}/live/key`);

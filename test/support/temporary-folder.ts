@@ -1,4 +1,4 @@
-/** Folders and files that a test file makes for itself and that are gone when it has ended. */
+/** Creates folders and files that are deleted when the test file has ended. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -15,7 +15,7 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** Writes a file and the folders above it. */
+/** Writes a file, and creates the folders in its path if they are missing. */
 export function lay(path: string, content = ''): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, content);

@@ -1,41 +1,45 @@
 /**
- * A moving test picture with a tone. Each frame carries its number as 16 black or white blocks along the top edge,
- * which survive encoding and resizing: a recording tells exactly which frames arrived.
+ * Sends a moving test picture with a tone, in place of OBS or a phone. The number of each frame is drawn at its top
+ * edge as 16 black or white blocks, so that a test can tell which frames have arrived.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { endProcess } from './end-process.ts';
 
 const BITS = 16;
-/** The share of the picture's height that the blocks take. */
+/** The height of the blocks, as a share of the picture's height. */
 const ROW = 1 / 18;
 
 export interface TestPictureOptions {
   readonly size?: string;
   readonly fps?: number;
-  /** Fills the picture with one colour, except for the number, to tell whose picture it is. */
+  /** The colour that fills the picture below the blocks, by which a test recognises the sender. */
   readonly colour?: string;
-  /** The number of the picture's first frame, to tell two pictures apart. */
+  /** The number of the first frame. Two senders with different numbers can be told apart. */
   readonly firstFrame?: number;
-  /** The time from key frame to key frame. */
+  /** The time between two key frames, in seconds. */
   readonly keyframeSec?: number;
   /**
-   * The number of reference frames. ffmpeg complains about a card that uses more of them than the program around it.
+   * How many earlier frames the encoder may refer to. The number must not be lower than in the card, or ffmpeg
+   * complains when the card appears.
    */
   readonly refs?: number;
-  /** A constant bitrate, which is kept even when the picture doesn't need it. */
+  /** The constant bitrate of the picture. Without a value, the bitrate varies with the picture. */
   readonly kbps?: number;
   readonly sound?: 'aac' | 'mp3' | 'none';
-  /** The sound ends after this long, and the picture goes on alone. */
+  /** After how many seconds the sound ends. The picture goes on without sound. */
   readonly soundSec?: number;
 }
 
 export interface TestPicture {
   readonly process: ChildProcess;
-  /** The number of the frame that is sent now, at most 0.1 s old. After the end, the number of the next frame. */
+  /**
+   * Returns the number of the frame that is being sent, at most 0.1 s late. After the end it returns the number of the
+   * next frame.
+   */
   frame(): number;
-  /** The errors that ffmpeg has printed. */
+  /** Returns the error messages of ffmpeg. */
   errors(): string;
-  /** Ends the publish as a streamer does. */
+  /** Stops sending in an orderly way, as OBS does when the streamer stops it. */
   stop(): Promise<void>;
 }
 
@@ -48,7 +52,7 @@ function drawFrameNumber(firstFrame: number): string {
   return [`drawbox=x=0:y=0:w=iw:${row}:color=black`, ...blocks].join(',');
 }
 
-/** Publishes H.264 and sound to an RTMP address, in real time, until it is stopped. */
+/** Sends the picture (H.264) and the tone to an RTMP address until `stop` is called. */
 export function publishTestPicture(
   url: string,
   {
@@ -67,22 +71,23 @@ export function publishTestPicture(
   const picture = ['-re', '-f', 'lavfi', '-i', `${scene}size=${size}:rate=${fps},${drawFrameNumber(firstFrame)}`];
   const length = soundSec === undefined ? '' : `:duration=${soundSec}`;
   const tone = ['-re', '-f', 'lavfi', '-i', `sine=frequency=440:sample_rate=48000${length}`];
-  // One thread takes half as much processor time as one thread for each core.
+  // Encodes with a single thread, which needs half as much processor time as a thread for each core.
   const encoder = ['-c:v', 'libx264', '-threads', '1', '-preset', 'ultrafast', '-tune', 'zerolatency'];
   const video = [...encoder, '-pix_fmt', 'yuv420p'];
   const limits = ['-b:v', '-maxrate', '-bufsize'].flatMap((limit) => [limit, `${kbps ?? 2500}k`]);
   const rate = kbps === undefined ? limits : [...limits, '-minrate', `${kbps}k`, '-x264-params', 'nal-hrd=cbr'];
   const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
-  // FLV has no MP3 of 48 kHz.
+  // Encodes MP3 with 44.1 kHz, because the FLV format doesn't allow 48 kHz.
   const audio = {
     aac: ['-c:a', 'aac', '-b:a', '128k'],
     mp3: ['-c:a', 'libmp3lame', '-ar', '44100'],
     none: ['-an'],
   }[sound];
-  // Otherwise ffmpeg would wait for the sound that has ended.
+  // Keeps ffmpeg from waiting for more sound after the sound has ended.
   const goesOn = soundSec === undefined ? [] : ['-max_interleave_delta', '100000'];
   const encode = [...video, ...rate, ...groups, ...audio];
-  // The old ffmpeg that the tests on Windows use can't report so often, and nobody asks it for the frame.
+  // Makes ffmpeg report each frame at once. The older ffmpeg of the tests on Windows can't do so, but those tests don't
+  // need the number.
   const report = process.platform === 'win32' ? [] : ['-progress', 'pipe:1', '-stats_period', '0.1'];
   const args = ['-v', 'error', '-nostdin', ...report, ...picture, ...tone, ...encode, ...goesOn, '-f', 'flv', url];
 
@@ -99,10 +104,10 @@ export function publishTestPicture(
   return { process: child, frame: () => frame, errors: () => errors, stop: () => endProcess(child, 'SIGINT') };
 }
 
-/** The ffmpeg filter that leaves one grey pixel of each block. */
+/** The ffmpeg filter that reduces each frame to the 16 blocks at its top edge, with one grey pixel for each block. */
 export const frameNumberFilter = `crop=iw:ih*${ROW}:0:0,scale=${BITS}:1:flags=area,format=gray`;
 
-/** Reads the number of each frame from the pixels that `frameNumberFilter` leaves. */
+/** Returns the number of each frame. `pixels` is the output of ffmpeg with `frameNumberFilter`. */
 export function readFrameNumbers(pixels: Uint8Array): number[] {
   return Array.from({ length: pixels.length / BITS }, (_, frame) =>
     pixels.subarray(frame * BITS, (frame + 1) * BITS).reduce((number, grey) => number * 2 + (grey > 127 ? 1 : 0), 0),

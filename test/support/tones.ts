@@ -1,13 +1,16 @@
-/** Finds the tones in each audio track of a recording or a live stream. */
+/** Finds out which tones can be heard in the audio tracks of a recording or a live stream. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const SAMPLE_RATE = 16_000;
-/** The amplitude from which a tone counts as heard. The stand-in inputs of OBS sound at 0.2. */
+/** How loud a tone must be to count as audible. The inputs of OBS that tests use have a loudness of 0.2. */
 const AUDIBLE = 0.05;
 
-/** Returns for each of the first `trackCount` tracks which tones of `hz` are heard from 1 s to 2 s of the recording. */
+/**
+ * Resolves with the audible tones of each track. `hz` lists the tones to look for. Only the second between 1 s and 2 s
+ * of the recording counts.
+ */
 export async function readTones(
   source: string,
   trackCount: number,
@@ -25,7 +28,7 @@ export async function readTones(
   });
 }
 
-/** How strong the tone is wherever it is heard, for comparison with another recording. */
+/** Resolves with the loudness of a tone, so that a test can compare two recordings. Silent parts don't count. */
 export async function readLoudness(source: string, hz: number): Promise<number> {
   const sound = await decode(source, ['-map', '0:a', '-ac', '1', '-ar', String(SAMPLE_RATE)]);
   const heard = tenths(sound).map((tenth) => amplitude(tenth, hz));
@@ -41,8 +44,8 @@ async function decode(source: string, output: readonly string[], input: readonly
 }
 
 /**
- * Whether a tone is heard in most tenths of a second: on a busy machine OBS leaves gaps, after which a tone may cancel
- * itself out.
+ * Returns whether a tone is audible in most tenths of a second. It needn't be in all, because OBS leaves gaps in the
+ * sound on a busy machine.
  */
 function isHeard(sound: Float32Array, hz: number): boolean {
   return tenths(sound).filter((tenth) => amplitude(tenth, hz) > AUDIBLE).length > 5;

@@ -1,4 +1,7 @@
-/** The phone publishes to the service's relay, and the app fetches its picture from there. */
+/**
+ * Tests that viewers see the picture of the streamer's phone. The phone sends it to a server of the service, from which
+ * the app fetches it.
+ */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { forOwnPublisher, RtmpServer } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';
@@ -9,13 +12,13 @@ vi.spyOn(console, 'log').mockReturnValue();
 
 const KEY = 'studio_key_4711';
 
-test('the phone is shown by itself, the streamer is told why OBS is not on air meanwhile, and the studio replaces the phone', async () => {
+test("viewers see the phone until the hidden OBS sends a picture, and the app tells the streamer why OBS isn't on air", async () => {
   const relay = new RtmpServer({ host: '127.0.0.1', port: 0 });
   await relay.listen();
   onTestFinished(() => relay.close());
   const relayStudioUrl = `rtmp://127.0.0.1:${relay.port}/live/${KEY}`;
   const plane = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
-  // Another account was signed in before, whose phone must not be shown.
+  // Asks for the phone of another account first. Its picture must not be shown after the change of the account.
   plane.streaming.startIrl({ relayStudioUrl: `${relayStudioUrl}_of_another` });
   plane.streaming.startIrl({ relayStudioUrl });
 

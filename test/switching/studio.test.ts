@@ -1,4 +1,7 @@
-/** The studio's picture is the program, with or without a phone, and nothing goes out before the streamer asks. */
+/**
+ * Tests that viewers see the picture of the app's hidden OBS, with or without a phone, and that they see nothing before
+ * the streamer goes live.
+ */
 import { expect, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { eventually, TIMED } from '../support/eventually.ts';
@@ -21,25 +24,32 @@ async function startStudio(
 const sourceIs = (plane: MediaPlane, slot: string | null) =>
   eventually(async () => (await plane.streaming.activeSlot()) === slot, { timeoutMs: 15_000 });
 
-test('a warm studio reaches nobody; Go Live sends it within 4 s, and again after a Stop', TIMED, async () => {
-  const { plane, at } = await startStudio();
-  const composite = publishTestPicture(at('irl/A'), { size: '640x360', fps: 60, keyframeSec: 2 });
-  await sourceIs(plane, 'A');
-  await pause(5000);
-  expect(plane.sinks[0]?.streams).toHaveLength(0);
+test(
+  "viewers get the hidden OBS's picture only after Go Live, but then within 4 s, also after a Stop",
+  TIMED,
+  async () => {
+    const { plane, at } = await startStudio();
+    const composite = publishTestPicture(at('irl/A'), { size: '640x360', fps: 60, keyframeSec: 2 });
+    await sourceIs(plane, 'A');
+    await pause(5000);
+    expect(plane.sinks[0]?.streams).toHaveLength(0);
 
-  for (const broadcasts of [1, 2]) {
-    plane.streaming.setBroadcastIntent(true);
-    await eventually(() => plane.sinks[0]?.streams.length === broadcasts && plane.sinks[0].streams.at(-1)?.keyFrames, {
-      timeoutMs: 4000,
-    });
-    plane.streaming.stopFanOutOnly();
-    await eventually(() => plane.sinks[0]?.streams.at(-1)?.end !== undefined);
-  }
-  await composite.stop();
-});
+    for (const broadcasts of [1, 2]) {
+      plane.streaming.setBroadcastIntent(true);
+      await eventually(
+        () => plane.sinks[0]?.streams.length === broadcasts && plane.sinks[0].streams.at(-1)?.keyFrames,
+        {
+          timeoutMs: 4000,
+        },
+      );
+      plane.streaming.stopFanOutOnly();
+      await eventually(() => plane.sinks[0]?.streams.at(-1)?.end !== undefined);
+    }
+    await composite.stop();
+  },
+);
 
-test("when every source is gone the card holds the broadcast in the program's size, until a source is back or the wait is over", async () => {
+test('when all sources are lost, viewers see the card until a source is back or the time is over', async () => {
   const { plane, at } = await startStudio();
   plane.streaming.setReconnectCardConfig(true, 60);
   const composite = publishTestPicture(at('irl/A'), { size: '640x480' });
@@ -61,7 +71,7 @@ test("when every source is gone the card holds the broadcast in the program's si
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (grace_expired)']);
 });
 
-test('without the card the broadcast ends at once, and its end is reported once', async () => {
+test('without the card the broadcast ends at once when its only source is lost, and the app reports the end once', async () => {
   const { plane, at } = await startStudio();
   plane.streaming.setReconnectCardConfig(false);
   const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
@@ -71,22 +81,26 @@ test('without the card the broadcast ends at once, and its end is reported once'
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (card_disabled)']);
 });
 
-test('the studio counts as live by itself until a phone is there, and then only with the phone', TIMED, async () => {
-  const { plane, at } = await startStudio();
-  const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
-  await sourceIs(plane, 'A');
-  const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
-  await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
-  const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
-  await eventually(() => phone.frame() > 30);
-  const dropped = Date.now();
-  phone.process.kill('SIGKILL');
-  await sourceIs(plane, 'B');
-  expect(Date.now() - dropped).toBeLessThan(4500);
-  await Promise.all([composite.stop(), obs.stop()]);
-});
+test(
+  'the hidden OBS counts as a live source, but once a phone has connected only as long as the phone stays',
+  TIMED,
+  async () => {
+    const { plane, at } = await startStudio();
+    const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+    await sourceIs(plane, 'A');
+    const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
+    await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
+    const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
+    await eventually(() => phone.frame() > 30);
+    const dropped = Date.now();
+    phone.process.kill('SIGKILL');
+    await sourceIs(plane, 'B');
+    expect(Date.now() - dropped).toBeLessThan(4500);
+    await Promise.all([composite.stop(), obs.stop()]);
+  },
+);
 
-test('after a hang of the media process no source counts as lost, except a phone that really left', TIMED, async () => {
+test('after the media process has hung, only a phone that has really left counts as lost', TIMED, async () => {
   const { plane, at } = await startStudio();
   const hang = async () => {
     const pid = plane.child().pid() ?? 0;

@@ -1,4 +1,7 @@
-/** The phone and the streamer's OBS are merged into one program, while their connections break. */
+/**
+ * Tests that the app makes a single broadcast of the phone's picture and the picture of the streamer's OBS, even if
+ * their connections break.
+ */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { forOwnPublisher, RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
@@ -10,7 +13,7 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** The number of the first frame of source B. Source A's frames are numbered from 0. */
+/** The number of the first frame that OBS sends. The phone's frames are numbered from 0. */
 const FIRST_OF_B = 32_768;
 
 async function startSwitching({ isRelayOn = false } = {}) {
@@ -30,48 +33,52 @@ const onAir = async (plane: MediaPlane, slot: string | null): Promise<number> =>
   return Date.now();
 };
 
-test('viewers see one picture through a failover, the return and a second failover', TIMED, async () => {
-  const { plane, address } = await startSwitching();
-  const size = '640x360';
-  const phone = publishTestPicture(address('A'), { size });
-  plane.streaming.setBroadcastIntent(true);
-  await onAir(plane, 'A');
-  const obs = publishTestPicture(address('B'), { size, firstFrame: FIRST_OF_B });
-  const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
+test(
+  'viewers keep a single stream while the app switches to the other source, back and away again',
+  TIMED,
+  async () => {
+    const { plane, address } = await startSwitching();
+    const size = '640x360';
+    const phone = publishTestPicture(address('A'), { size });
+    plane.streaming.setBroadcastIntent(true);
+    await onAir(plane, 'A');
+    const obs = publishTestPicture(address('B'), { size, firstFrame: FIRST_OF_B });
+    const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
 
-  const dropped = Date.now();
-  phone.process.kill('SIGKILL');
-  const failedOver = (await onAir(plane, 'B')) - dropped;
-  const phoneAgain = publishTestPicture(address('A'), { size, firstFrame: 16_384 });
-  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
-  const returned = Date.now();
-  const cameBack = (await onAir(plane, 'A')) - returned;
-  phoneAgain.process.kill('SIGKILL');
-  await onAir(plane, 'B');
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  plane.streaming.stopFanOutOnly();
-  await eventually(() => stream.end !== undefined);
-  await obs.stop();
+    const dropped = Date.now();
+    phone.process.kill('SIGKILL');
+    const failedOver = (await onAir(plane, 'B')) - dropped;
+    const phoneAgain = publishTestPicture(address('A'), { size, firstFrame: 16_384 });
+    await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
+    const returned = Date.now();
+    const cameBack = (await onAir(plane, 'A')) - returned;
+    phoneAgain.process.kill('SIGKILL');
+    await onAir(plane, 'B');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    plane.streaming.stopFanOutOnly();
+    await eventually(() => stream.end !== undefined);
+    await obs.stop();
 
-  // The switcher leaves a source 3 s after its last data and returns 8 s after its first, plus up to a second until the
-  // next key frame.
-  expect(failedOver).toBeGreaterThan(2500);
-  expect(failedOver).toBeLessThan(4500);
-  expect(cameBack).toBeGreaterThan(8000);
-  expect(cameBack).toBeLessThan(10_500);
-  expect(plane.sinks[0]?.streams).toHaveLength(1);
-  const { frames, errors } = await decode(stream.file ?? '');
-  expect(errors).toEqual([]);
-  expect(new Set(frames).size).toBe(frames.length);
-  const sources = frames.map((frame) => (frame >= FIRST_OF_B ? 'B' : 'A'));
-  expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
-});
+    // Checks the times of both switches. The app leaves a source 3 s after its last picture, and returns 8 s after the
+    // picture is back, at the next key frame.
+    expect(failedOver).toBeGreaterThan(2500);
+    expect(failedOver).toBeLessThan(4500);
+    expect(cameBack).toBeGreaterThan(8000);
+    expect(cameBack).toBeLessThan(10_500);
+    expect(plane.sinks[0]?.streams).toHaveLength(1);
+    const { frames, errors } = await decode(stream.file ?? '');
+    expect(errors).toEqual([]);
+    expect(new Set(frames).size).toBe(frames.length);
+    const sources = frames.map((frame) => (frame >= FIRST_OF_B ? 'B' : 'A'));
+    expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
+  },
+);
 
 test.each([
   ['in another size', { size: '360x480' }, { width: 360, height: 480 }, { codec: 'aac' }],
   ['with sound of another codec', { size: '640x360', sound: 'mp3' }, { width: 640, height: 360 }, { codec: 'mp3' }],
 ] as const)(
-  'an OBS that comes back %s begins a new program, which every platform can play',
+  'when OBS comes back %s, a new stream begins, which every platform can play',
   async (_how, changed, picture, sound) => {
     const { plane, streams, isShowing } = await startSwitching();
     const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
@@ -91,7 +98,7 @@ test.each([
   },
 );
 
-test('the first sound of a program that began without one is heard on every platform', async () => {
+test('when a stream without sound is followed by a stream with sound, every platform gets the sound', async () => {
   const { plane, streams, isShowing } = await startSwitching();
   const silent = publishTestPicture(plane.ingestUrl, { size: '640x360', sound: 'none' });
   await isShowing(0);
@@ -108,7 +115,7 @@ test('the first sound of a program that began without one is heard on every plat
 test.each([
   ['whose picture is merged on this PC', false],
   ['whose picture goes out unchanged', true],
-])('the streamer learns why an OBS that sends HEVC, %s, is not on air', async (_, isRelayOn) => {
+])("the app tells the streamer why an OBS that sends HEVC, %s, isn't on air", async (_, isRelayOn) => {
   const { plane } = await startSwitching({ isRelayOn });
   const heldBecause = async () => (await plane.streaming.snapshot()).lastError;
   const obs = new RtmpPushClient(plane.ingestUrl);

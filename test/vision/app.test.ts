@@ -1,5 +1,6 @@
 /**
- * The whole app with a real OBS, which shows a video in place of a game: the service is told of the end of the match.
+ * Tests that the app recognises the end of a match in a game's picture and tells the service. The real OBS shows a
+ * video in place of a game.
  */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
@@ -18,8 +19,8 @@ import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /**
- * The parts of the drawn minute that the game shows. "VICTORY" begins to fade in after a second, then come "FACTORY"
- * and "HISTORY".
+ * The parts of the video that the game repeats, as a condition for ffmpeg. The banner "VICTORY" appears after a second,
+ * and later the words "FACTORY" and "HISTORY".
  */
 const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
 const LOOP_MS = 20_000;
@@ -55,8 +56,8 @@ async function startPlaying() {
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), SystemRoot: join(folder, 'win') };
   const app = await startApp({ service, env });
   onTestFailed(() => console.error(app.log()));
-  // The app looks for games after 25 s, and only on Windows. Here it looks at once, and takes this PC for a Windows PC
-  // at that moment.
+  // Makes the app look for games at once, not after 25 s. The app does so only on Windows, so it believes for a moment
+  // that this is a Windows PC.
   await app.run(() => {
     const { setTimeout, process } = globalThis;
     const { platform } = process;
@@ -70,7 +71,7 @@ async function startPlaying() {
       ms === 25_000 ? setTimeout(onWindows(run), 0) : setTimeout(run, ms, ...args);
     Object.assign(globalThis, { setTimeout: soon });
   });
-  /** Evaluates a script in the page of the main window. */
+  /** Evaluates a JavaScript expression in the page of the main window. */
   const ask = (script: string) =>
     app.run(({ windows }, asked) => {
       const visible = windows.all().filter((window) => window.isVisible());
@@ -79,52 +80,57 @@ async function startPlaying() {
   return { service, pc, game, app, ask };
 }
 
-test('OBS shows the end of a match, and the service hears of it once', { timeout: 250_000 }, async () => {
-  const { service, pc, game, app, ask } = await startPlaying();
-  await eventually(
-    async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }),
-    PATIENTLY,
-  );
-  const capture = (name: string, overrides = {}) =>
-    ask(`zorv.obs.live.addInput(${JSON.stringify({ inputKind: 'game_capture', name, overrides })})`);
-  expect(await capture('Apex', { width: 1280, height: 720 })).toMatchObject({ ok: true });
-  const played = pc.run('r5apex.exe');
-  onTestFinished(() => void played.kill());
-  await eventually(() => app.log().includes('[vision] game capture source: "Apex"'), PATIENTLY);
-  expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
+test(
+  'the service learns once that the match has ended when the picture in OBS shows the end',
+  { timeout: 250_000 },
+  async () => {
+    const { service, pc, game, app, ask } = await startPlaying();
+    await eventually(
+      async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }),
+      PATIENTLY,
+    );
+    const capture = (name: string, overrides = {}) =>
+      ask(`zorv.obs.live.addInput(${JSON.stringify({ inputKind: 'game_capture', name, overrides })})`);
+    expect(await capture('Apex', { width: 1280, height: 720 })).toMatchObject({ ok: true });
+    const played = pc.run('r5apex.exe');
+    onTestFinished(() => void played.kill());
+    await eventually(() => app.log().includes('[vision] game capture source: "Apex"'), PATIENTLY);
+    expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
 
-  await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
-  // OBS takes a while to open the video. Until then the screenshot is one plain colour, which makes a tiny PNG.
-  const look = `zorv.obs.live.screenshot({ name: 'Apex', width: 64, height: 36, format: 'png' })`;
-  await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
-  const startedAt = Date.now();
-  const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
-  // The game shows its banner again and again. On a busy machine the app may miss it at first.
-  const end = await eventually(() => reported()[0] ?? false, SOME_LOOPS);
-  expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
-  // The banner comes after a second, and the app is sure of it within five screenshots, which take OBS some time on a
-  // busy machine.
-  const [took, shotFrom] = [(end.at - startedAt) % LOOP_MS, Date.now()];
-  for (let shots = 0; shots < 5; shots++) await ask(look);
-  const shotsMs = Date.now() - shotFrom;
-  console.log(`reported ${took - 1000} ms after the banner, with ${shotsMs} ms for five pictures`);
-  expect(took).toBeGreaterThan(1000);
-  expect(took).toBeLessThan(1000 + 3000 + shotsMs);
-  const readings = async () => recordOf(recordOf(await ask('zorv.gameState.status()')).vision).readings;
-  await eventually(() => (Date.now() - startedAt) % LOOP_MS > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
-  expect(await readings()).toBe(1);
+    await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
+    // Waits until OBS shows the video. Before that, the screenshot has a single colour and makes a much smaller file.
+    const look = `zorv.obs.live.screenshot({ name: 'Apex', width: 64, height: 36, format: 'png' })`;
+    await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
+    const startedAt = Date.now();
+    const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
+    // Waits for the report. The video is repeated, because the app may miss the first banner on a busy machine.
+    const end = await eventually(() => reported()[0] ?? false, SOME_LOOPS);
+    expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
+    // Checks when the report came. The banner appears after a second, and the app needs up to five screenshots to
+    // recognise it.
+    const [took, shotFrom] = [(end.at - startedAt) % LOOP_MS, Date.now()];
+    for (let shots = 0; shots < 5; shots++) await ask(look);
+    const shotsMs = Date.now() - shotFrom;
+    console.log(`reported ${took - 1000} ms after the banner, with ${shotsMs} ms for five pictures`);
+    expect(took).toBeGreaterThan(1000);
+    expect(took).toBeLessThan(1000 + 3000 + shotsMs);
+    const readings = async () => recordOf(recordOf(await ask('zorv.gameState.status()')).vision).readings;
+    await eventually(() => (Date.now() - startedAt) % LOOP_MS > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
+    expect(await readings()).toBe(1);
 
-  // With two game captures the app can't tell which shows the game: the new page watches the whole program.
-  await capture('Another game', { width: 20, height: 20 });
-  await app.run(({ windows }) =>
-    windows
-      .all()
-      .find((window) => !window.isVisible())
-      ?.crashPage(),
-  );
-  await eventually(() => app.log().includes('none (2 candidates)'), PATIENTLY);
-  await eventually(async () => (await readings()) === 2, SOME_LOOPS);
+    // Adds a second game to OBS and crashes the page that looks for banners. The new page can't know which game is
+    // played, so it must watch the whole picture.
+    await capture('Another game', { width: 20, height: 20 });
+    await app.run(({ windows }) =>
+      windows
+        .all()
+        .find((window) => !window.isVisible())
+        ?.crashPage(),
+    );
+    await eventually(() => app.log().includes('none (2 candidates)'), PATIENTLY);
+    await eventually(async () => (await readings()) === 2, SOME_LOOPS);
 
-  await app.quit();
-  expect(app.processes()).toEqual([]);
-});
+    await app.quit();
+    expect(app.processes()).toEqual([]);
+  },
+);

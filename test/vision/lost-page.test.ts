@@ -1,4 +1,7 @@
-/** The page in the hidden window crashes, or misses a message of the app. */
+/**
+ * Tests what happens when the hidden page that watches a game's picture crashes, or misses the message that the game has
+ * ended.
+ */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -44,7 +47,7 @@ async function openVision() {
   return { vision, shots: () => shots, window: () => shell.windows.all()[0] as ChromiumWindow };
 }
 
-test('a crashed page comes back, and a page that missed the end of the game takes no screenshots', async () => {
+test('a crashed page is loaded again, and stops taking screenshots if the game has ended meanwhile', async () => {
   const { vision, shots, window } = await openVision();
   const watch = () => {
     vision.ensureVisionWindow();
@@ -62,7 +65,7 @@ test('a crashed page comes back, and a page that missed the end of the game take
   await window().crashPage();
   await eventually(() => !vision.visionWindowStatus().alive);
   watch();
-  // The game is closed before the page is there.
+  // Tells the page that the game is closed. The page is still loading and misses the message.
   vision.sendVisionStatus({ slug: '', standDown: true });
   const before = shots();
   await eventually(async () => (await window().evaluate('document.readyState')) === 'complete', START);

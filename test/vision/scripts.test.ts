@@ -1,7 +1,4 @@
-/**
- * The service's page loads the vision modules as plain scripts, also in workers. There they must give the same answers
- * as in Node.
- */
+/** Tests that the scripts which recognise games' screens give the same results in a web page as in Node. */
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -24,9 +21,9 @@ import { createTestShell } from '../shell/start-shell.ts';
 const MODULES = { zncc, roi, gate, calibrate, confidence, confirm, pack, calibSearch, shadow };
 const SCRIPTS = ['zncc', 'roi', 'gate', 'calibrate', 'confidence', 'confirm', 'pack', 'calib-search', 'shadow'];
 
-/** Calls every module once. This function is sent to pages as text, so it can use only its arguments. */
+/** Calls a function of each script. This function is sent to a page as text, so it can use only its arguments. */
 function ask(vision: typeof MODULES, document: unknown) {
-  /** Noise that is the same each time. */
+  /** Returns a random picture, which is always the same for the same `seed`. */
   const noise = (w: number, h: number, seed: number) => {
     let state = seed;
     const next = () => (state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0) >>> 24;
@@ -91,7 +88,7 @@ async function openPages() {
   };
 }
 
-test('a page, a worker and a page that forbids WebAssembly get the same answers', async () => {
+test('the scripts give the same results in a page, in a worker and in a page that forbids WebAssembly', async () => {
   const open = await openPages();
   const expected = ask(MODULES, goodPack());
   expect(expected).toContain('"r":1');

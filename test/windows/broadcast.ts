@@ -1,4 +1,7 @@
-/** A whole broadcast on Windows: on air, stopped, on air again after a crash, and no process left when it is over. */
+/**
+ * Tests a broadcast with Node.js and ffmpeg for Windows. The broadcast must continue after a crash, and no process may
+ * be left at the end.
+ */
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { ffmpegPath } from '#platform/os/ffmpeg-path.ts';
@@ -6,10 +9,10 @@ import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-/** Patience for programs that start: Wine is slow on a busy machine. */
+/** How long the test waits for a program to start, because Wine is slow on a busy machine. */
 const START = { timeoutMs: 20_000 };
 
-test('a broadcast reaches its platforms, ends in order, and survives a crash', async () => {
+test('platforms get the broadcast, an orderly end after a Stop, and the broadcast again after a crash', async () => {
   const plane = await startMediaPlane({ platforms: 2 });
   const { streaming, sinks, child } = plane;
   const isOnAir = () => sinks.every(({ isReceiving }) => isReceiving);
@@ -28,18 +31,21 @@ test('a broadcast reaches its platforms, ends in order, and survives a crash', a
   const crashed = child();
   crashed.kill();
   await eventually(() => child() !== crashed && streaming.shadow.state === 'listening');
-  // Wine keeps the connections of a killed process open, so the test picture doesn't notice that it has to connect
-  // again.
+  // Starts the test picture again by hand. It doesn't notice that the connection is lost, because Wine keeps
+  // connections of a killed process open.
   await picture.stop();
   picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(isOnAir, START);
 });
 
-test('no ffmpeg is left after the broadcast', async () => {
+test('no ffmpeg is running after the broadcast', async () => {
   await eventually(() => expect(runningFfmpegs()).toEqual([]));
 });
 
-/** The ffmpegs that run. Wine's processes are also processes of Linux. */
+/**
+ * Returns the command lines of all running ffmpegs. Programs that run under Wine also appear in Linux's list of
+ * processes.
+ */
 function runningFfmpegs(): string[] {
   const commands = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -47,7 +53,7 @@ function runningFfmpegs(): string[] {
       try {
         return readFileSync(`/proc/${id}/cmdline`, 'utf8');
       } catch {
-        return ''; // the process ended while we looked
+        return ''; // Ignores a process that has ended in the meantime.
       }
     });
   return commands.filter((command) => command.startsWith(ffmpegPath()));

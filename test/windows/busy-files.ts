@@ -1,4 +1,7 @@
-/** Files that another program has open, as a virus scanner opens every file that was just written. */
+/**
+ * Tests that the app can replace a file on Windows while another program reads it, as virus scanners do with every new
+ * file.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, openSync, readdirSync, writeFileSync } from 'node:fs';
@@ -8,7 +11,7 @@ import { createPreferences } from '../../desktop/main/app/preferences.ts';
 import { readSteamRegistry } from '../../desktop/main/game-state/steam/registry.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-test('a preference is written over a file that another program reads', async () => {
+test('the app can replace its file of preferences while another program reads the file', async () => {
   const folder = temporaryFolder();
   const { readPrefs, writePref } = createPreferences(folder);
   writePref('obsAtLaunch', false);
@@ -20,7 +23,7 @@ test('a preference is written over a file that another program reads', async () 
   expect(readdirSync(folder)).toEqual(['app-prefs.json']);
 });
 
-test('Steam is found though another program still reads the file that the registry was exported to', () => {
+test('the app finds Steam even if another program still reads the file with the exported registry', () => {
   const scanned: number[] = [];
   const roots = readSteamRegistry((_program, [order, , file = '']) => {
     if (order === 'query') return '    SteamPath    REG_SZ    c:/????/steam\r\n';

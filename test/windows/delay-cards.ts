@@ -1,4 +1,7 @@
-/** The delay's cards on Windows, whose fonts have a drive letter and whose files stay while a program reads them. */
+/**
+ * Tests on Windows the pictures that viewers see while a stream delay fills up. Windows has other paths for fonts, and
+ * deletes no file that a program reads.
+ */
 import { execFileSync } from 'node:child_process';
 import { closeSync, copyFileSync, mkdirSync, openSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -13,7 +16,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const CANVAS = { width: 1280, height: 720, fps: 5 };
 const folder = temporaryFolder();
-// The font is kept outside the folder of Windows, where ffmpeg would find a font by itself.
+// Copies the font to another folder, because ffmpeg would find a font in Windows' own folder without being told.
 const fontFile = join(folder, 'font.ttf');
 copyFileSync(resolveFontFile(fontCandidates('linux')) ?? '', fontFile);
 
@@ -29,26 +32,26 @@ async function download(_url: string, file: string): Promise<string> {
   return file;
 }
 
-test('the card that the app ships is read whole from a pipe, in the size of the program', async () => {
+test('the app reads the whole built-in card, in the size of the program', async () => {
   const card = await loadConnectionLostCard().fitTo({ width: 640, height: 360 });
   expect(card.length).toBeGreaterThan(300);
   expect(card.at(-1)?.timestamp).toBeGreaterThan(3900);
 });
 
-test('a card shows the seconds that are left', async () => {
+test('the card shows how many seconds are left', async () => {
   const cardPath = await render(new DelayCardCache({ cacheDir: folder, fontFile, download }), 'card');
   const countdown = join(dirname(cardPath), 'countdown.flv');
   expect(await readCountdown(countdown, [0, 7, 150, 299], fontFile)).toEqual([59, 58, 29, 0]);
 });
 
-test('a new card is used though the old card that it replaces is still being read', async () => {
+test('the app uses a new card while the old card is still being read', async () => {
   const cards = new DelayCardCache({ cacheDir: folder, fontFile: null, download, maxEntries: 1 });
   const file = openSync(await render(cards, 'first'), 'r');
   expect(await render(cards, 'second')).toContain(folder);
   closeSync(file);
 });
 
-test('a countdown waits until the files of the last countdown are free', async () => {
+test('a new countdown waits until no program reads the files of the last countdown any more', async () => {
   const cardPath = await render(new DelayCardCache({ cacheDir: folder, fontFile: null, download }), 'card');
   const windows = join(folder, 'countdown');
   mkdirSync(windows);

@@ -1,6 +1,6 @@
 /**
- * Runs tests in the Node of Windows, because vitest's own command needs modules that don't load under Wine. Prints each
- * failure, and the totals at the end.
+ * Runs tests with Node.js for Windows under Wine, where the `vitest` command doesn't work. Prints each failure and the
+ * number of passed tests.
  */
 import { mkdirSync } from 'node:fs';
 import { Socket } from 'node:net';
@@ -9,7 +9,7 @@ import { startTests, type File, type VitestRunner } from '@vitest/runner';
 import { getFullName, getTests } from '@vitest/runner/utils';
 import { vi } from 'vitest';
 
-/** The tests of each feature that works with files, paths or processes. */
+/** The test files of all features that work with files, paths or processes. */
 const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   broadcast: () => import('./broadcast.ts'),
   'busy files': () => import('./busy-files.ts'),
@@ -26,10 +26,10 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   'the streamer’s OBS, applied': () => import('../../desktop/main/streamer-obs/apply-output.test.ts'),
 };
 
-/** The part of vitest's worker state that its functions for tests need. */
+/** Provides the data that vitest's functions expect when the `vitest` command runs them. */
 Object.assign(globalThis, { __vitest_worker__: { metaEnv: process.env, config: { fakeTimers: {} } } });
 
-/** Wine 8 knows no keep-alive for connections, and `fetch` gives up over it. */
+/** Replaces a function that fails under Wine 8. Without the replacement, `fetch` would give up. */
 Socket.prototype.setKeepAlive = function setKeepAlive() {
   return this;
 };
@@ -37,8 +37,7 @@ Socket.prototype.setKeepAlive = function setKeepAlive() {
 process.env.TEMP = resolve('Temp');
 mkdirSync(process.env.TEMP, { recursive: true });
 
-// Without this timer the process would end while a test waits: the timers and connections of the app don't keep it
-// alive.
+// Keeps this process alive while a test waits, because the app's own timers and connections don't.
 setInterval(() => {}, 1000);
 
 const runner: VitestRunner = {
@@ -65,13 +64,13 @@ const runner: VitestRunner = {
 const files: File[] = [];
 for (const name of Object.keys(tests)) {
   files.push(...(await startTests([name], runner)));
-  // Each test file must find the process unchanged.
+  // Undoes changes that the tests have made to the process, so that they don't affect the next test file.
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   vi.useRealTimers();
 }
 const ran = getTests(files);
-// A test file has errors itself when it can't be loaded.
+// Includes test files that couldn't be loaded. Their errors belong to the file, not to a test.
 const failed = [...files, ...ran].filter(({ result }) => result?.errors?.length);
 for (const task of failed) {
   for (const { message, stack } of task.result?.errors ?? []) {

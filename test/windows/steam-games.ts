@@ -1,4 +1,4 @@
-/** Steam is found by the registry of Windows, with a game library on another path. */
+/** Tests on Windows that the app finds Steam with the help of the registry, and also finds games in another folder. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,11 +11,11 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const KEY = 'HKCU\\Software\\Valve\\Steam';
 const reg = (...args: string[]) => execFileSync(windowsProgram('reg.exe'), args, { stdio: 'ignore' });
 
-test('Steam is found by the registry, and its games are set up once', async () => {
+test("the app finds Steam with the help of the registry, and sets up Steam's games once", async () => {
   const folder = temporaryFolder();
   const steamRoot = join(folder, 'Steam Игры');
   const { cs2, dota2 } = laySteam(steamRoot, join(folder, 'Bücherei'));
-  // Steam writes its path in this form.
+  // Stores the path in the registry as Steam does, with slashes and in lower case.
   reg('add', KEY, '/v', 'SteamPath', '/d', steamRoot.replaceAll('\\', '/').toLowerCase(), '/f');
   onTestFinished(() => void reg('delete', KEY, '/f'));
 
