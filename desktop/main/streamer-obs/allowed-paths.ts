@@ -1,6 +1,7 @@
 /**
- * Decides which files the app reads for a page: scene collections right inside the streamer's OBS folder or a folder
- * they picked, and files they picked. The app reads the path answered here, never the path that the page sent.
+ * Decides which files the app reads for a page: files that the streamer has picked, and scene collections that lie
+ * directly in OBS's folder or in a folder that they have picked. The app reads the path that is returned here, never
+ * the path that the page has sent.
  */
 import { realpathSync } from 'node:fs';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
@@ -12,7 +13,10 @@ export interface PickedPaths {
   readonly files: ReadonlySet<string>;
 }
 
-/** Without `dir`, the page means OBS's default folder, which is allowed. */
+/**
+ * Returns whether a page may read scene collections in the folder `dir`. A page that names no folder means OBS's own
+ * folder, which is allowed.
+ */
 export function isAllowedDir(dir: string | undefined, { folders }: PickedPaths): boolean {
   return !dir || [obsScenesDir(), ...folders].some((allowed) => isSamePath(allowed, dir));
 }
@@ -27,14 +31,17 @@ export function allowedFileRealpath(path: string, { folders, files }: PickedPath
   return undefined;
 }
 
-/** The real path of a file right inside the folder. Undefined for other paths and for links that lead elsewhere. */
+/**
+ * Returns the real path of a file that lies directly in the folder. Returns undefined for other paths, and for links
+ * that lead out of the folder.
+ */
 export function realFileIn(folder: string, path: string): string | undefined {
   if (!liesIn(resolve(folder), resolve(path))) return undefined;
   try {
     const real = realpathSync(path);
     return liesIn(realpathSync(folder), real) ? real : undefined;
   } catch {
-    return undefined; // There is no such file.
+    return undefined; // No such file exists.
   }
 }
 
@@ -42,7 +49,9 @@ export function isCollectionName(name: string): boolean {
   return /\.json$/i.test(name);
 }
 
-/** True for a path right inside the folder, not deeper. Only names are compared; links aren't followed. */
+/**
+ * Returns whether the path lies directly in the folder, not deeper. Only names are compared, so links aren't followed.
+ */
 export function liesIn(folder: string, path: string): boolean {
   const name = relative(folder, path);
   return name !== '' && !name.startsWith('..') && !isAbsolute(name) && !name.includes(sep);

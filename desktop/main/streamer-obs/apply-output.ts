@@ -1,6 +1,6 @@
 /**
- * Compares the output settings of the streamer's OBS with the settings that a broadcast needs, and writes them on
- * request.
+ * Compares the output settings of the streamer's OBS with the settings that a broadcast needs. Writes the needed
+ * settings if the streamer asks for it.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -29,7 +29,10 @@ export function checkObs(server: string, canvas: CanvasFromPage): Result<OutputC
   return { ok: true, profile: basename(profileDir), rows, hasBackup: lastObsBackup() !== undefined };
 }
 
-/** Writes all settings, or none if it throws. `ts` is the backup's time, in milliseconds since the epoch. */
+/**
+ * Writes the settings that a broadcast needs into the streamer's OBS. Throws if a file can't be written, and then
+ * changes nothing. `ts` is the time of the backup, in ms since 1970.
+ */
 export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<AppliedOutput> {
   const profileDir = activeObsProfileDir();
   if (!profileDir) return NO_PROFILE;
@@ -43,7 +46,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     try {
       rollbackObsProfile({ profileDir, backup });
     } catch {
-      // The error that made the rollback necessary tells more.
+      // This second error is dropped, because the first one tells why the settings could not be written.
     }
     throw error;
   }
@@ -65,7 +68,9 @@ function filesFor(profileDir: string, output: OutputForIni, bitrate: number): Ne
   ];
 }
 
-/** A value that is no whole number above 0 counts as absent. */
+/**
+ * Reads the wanted picture size, frame rate and bitrate. A value that isn't a whole number above 0 counts as missing.
+ */
 function readCanvas({ width, height, fps, bitrate }: CanvasFromPage) {
   const read = (value: unknown) => {
     const number = finiteNumber(value) ?? 0;

@@ -1,6 +1,6 @@
 /**
- * Backups of the streamer's own OBS settings: whole profiles, each in a folder beside the original, and the service
- * that a profile published to. A pointer file names the profile backup that a rollback restores.
+ * Keeps backups of the streamer's own OBS settings. The app copies each whole profile, and separately the platform to
+ * which the profile streamed. A small file names the backup that is restored if the streamer asks for it.
  */
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -20,7 +20,10 @@ import { recordingsSetSince } from './recordings.ts';
 
 const pointerFile = () => join(obsRoot(), '.rerududi-backup.json');
 
-/** Answers the backup's folder. The time, in milliseconds since the epoch, becomes part of its name. */
+/**
+ * Copies an OBS profile and returns the folder of the copy. `ts` is the time in ms since 1970, and becomes part of the
+ * folder's name.
+ */
 export function backupObsProfile(profileDir: string, ts: number): string {
   const backup = `${profileDir}${BACKUP_MARK}${ts}`;
   const unfinished = `${backup}.new`;
@@ -40,7 +43,10 @@ export function backupObsProfile(profileDir: string, ts: number): string {
   return backup;
 }
 
-/** The time of the last backup with the streamer's own settings. Newer backups may hold settings that the app applied. */
+/**
+ * Returns the time of the last backup that holds the streamer's own settings, because newer backups may hold settings
+ * that the app wrote.
+ */
 function latestOwnBackup(profileDir: string): number | undefined {
   const start = `${basename(profileDir)}${BACKUP_MARK}`;
   const times = readdirSync(dirname(profileDir))
@@ -64,7 +70,7 @@ export function lastObsBackup(): ProfileBackup | undefined {
   return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
 }
 
-/** Restores the streamer's own settings. The backup stays, so that this can be repeated. */
+/** Restores the streamer's own settings. The backup stays, so that the streamer can restore it again later. */
 export function rollbackObs(ourKey: string): Result {
   const last = lastObsBackup();
   if (!last) return refusal('Nothing to roll back to.');
@@ -74,7 +80,10 @@ export function rollbackObs(ourKey: string): Result {
   return { ok: true };
 }
 
-/** Restores what an apply may have changed, and with `withService` also the service that the streamer had chosen. */
+/**
+ * Restores the files that the app may have changed in an OBS profile. With `withService`, the platform that the
+ * streamer had chosen is restored too.
+ */
 export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { withService = false } = {}): void {
   const isSimple = modeOf(readIni(readText(join(backup, 'basic.ini')))) !== 'Advanced';
   const encoders = ['streamEncoder.json', ...(isSimple ? ['recordEncoder.json'] : [])];
@@ -84,12 +93,16 @@ export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { with
       const [path, before] = [join(profileDir, name), readFileSync(join(backup, name))];
       return { path, content: name === 'basic.ini' ? withSettingsSince(path, before, withService) : before };
     });
-  // Unchanged files are left out: a file that the streamer made read-only would stop the restore of the others.
+  // Unchanged files are left out. If the streamer has made such a file read-only, writing it would fail and stop the
+  // restore of the other files.
   replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
   for (const name of encoders) if (!existsSync(join(backup, name))) discard(join(profileDir, name));
 }
 
-/** The backup's `basic.ini` with all other settings that were changed since, such as hotkeys or the recording folder. */
+/**
+ * Returns the backup's `basic.ini`, but keeps all other settings that the streamer has changed since the backup, such
+ * as hotkeys or the recording folder.
+ */
 function withSettingsSince(iniFile: string, backup: Buffer, withService: boolean): Buffer {
   const before = readIni(backup.toString());
   const isOutput = outputSettingsOf(before);
@@ -104,7 +117,10 @@ function withSettingsSince(iniFile: string, backup: Buffer, withService: boolean
 const publishesHere = (service: string, ourKey: string) =>
   recordOf(recordOf(readJson(service)).settings).key === ourKey;
 
-/** To be called before `service.json` is replaced: its `.bak` keeps the service that the streamer last chose. */
+/**
+ * Copies `service.json` to `service.json.bak` before the app replaces the file, so that the platform that the streamer
+ * chose last isn't lost.
+ */
 export function keepOwnService(path: string, ourKey: string): void {
   const backup = `${path}.bak`;
   if (!existsSync(path) || publishesHere(path, ourKey)) return;

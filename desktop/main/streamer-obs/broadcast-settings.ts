@@ -1,4 +1,7 @@
-/** Gives a profile of the streamer's OBS the settings that a broadcast needs. Scenes and recordings stay as they are. */
+/**
+ * Writes the settings that a broadcast needs into a profile of the streamer's OBS. Scenes and recordings stay as they
+ * are.
+ */
 import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
 import { canvasOf, type CanvasSize, modeOf, OPTIMAL, streamedSize, streamTrackBitrate } from './output.ts';
 import { inSection, withSettings, type IniSetting } from './profile-ini.ts';
@@ -11,15 +14,19 @@ export interface OutputForIni {
   readonly fps?: number | undefined;
 }
 
-/** The profile keeps its picture size unless width and height are given, and its frame rate unless `fps` is given. */
+/**
+ * Returns the text of a profile's `basic.ini` with the settings for a broadcast. The picture size and the frame rate
+ * change only if they are given in `output`.
+ */
 export function applyOutputToIni(iniText: string, output: OutputForIni): string {
   const ini = readIni(iniText);
-  // In the simple mode OBS ignores this section. Its old values must not take effect now that the mode changes.
+  // In its simple mode OBS ignores the section `AdvOut`. Old values in this section must not take effect when OBS
+  // changes to the advanced mode.
   const text = modeOf(ini) === 'Advanced' ? iniText : withoutIniSection(iniText, 'AdvOut');
   return withSettings(text, settingsFor(ini, output));
 }
 
-/** Tells which settings `applyOutputToIni` may change in this profile. */
+/** Returns a function that tells which settings `applyOutputToIni` may change in this profile. */
 export function outputSettingsOf(ini: Ini): (section: string, key: string) => boolean {
   const changed = settingsFor(ini, { encoder: '', width: 1, height: 1, fps: 1 });
   const isAdvanced = modeOf(ini) === 'Advanced';
@@ -27,7 +34,10 @@ export function outputSettingsOf(ini: Ini): (section: string, key: string) => bo
     (section === 'AdvOut' && !isAdvanced) || changed.some(([of, name]) => of === section && name === key);
 }
 
-/** The recording settings to write. Undefined in the advanced mode, which keeps its own. */
+/**
+ * Returns the settings for recordings that have to be written. Returns undefined if OBS is in its advanced mode, in
+ * which recordings keep their settings.
+ */
 export function recordingsFor(ini: Ini, { width, height }: OutputForIni): Recordings | undefined {
   if (modeOf(ini) === 'Advanced') return undefined;
   return recordingsOfSimpleMode(ini, width && height ? { width, height } : streamedSize(ini));
@@ -52,7 +62,10 @@ function settingsFor(ini: Ini, output: OutputForIni): IniSetting[] {
   ];
 }
 
-/** Ten bits and HDR need HEVC or AV1: with H.264 OBS wouldn't start the stream. */
+/**
+ * Returns colour settings that the encoder H.264 supports. Ten-bit colours and HDR need HEVC or AV1, and OBS would not
+ * start a stream with H.264.
+ */
 function coloursFor(ini: Ini): Readonly<Record<string, string>> {
   const video = ini.get('Video');
   return {
@@ -64,10 +77,11 @@ function coloursFor(ini: Ini): Readonly<Record<string, string>> {
 function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[] {
   if (!width || !height) return [];
   const own = canvasOf(ini);
-  // Scenes are arranged by the canvas' pixels. On a smaller canvas viewers would see only their upper left part.
+  // The app changes the canvas only if viewers shall see another shape. Scenes are arranged by the canvas's pixels, so
+  // on a smaller canvas viewers would see only their upper left part.
   const keepsCanvas = own !== undefined && haveSameShape(own, { x: width, y: height });
   const streamed = streamedSize(ini);
-  // The stream has the wanted size already, even if OBS records a larger picture.
+  // The stream already has the wanted size, even if OBS records a larger picture.
   if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
   const canvas = keepsCanvas ? own : { x: width, y: height };
   const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;
@@ -80,12 +94,18 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
   ];
 }
 
-/** Allows for sizes that were rounded to whole pixels: 854×480 and 1366×768 count as 16:9. */
+/**
+ * Returns whether two pictures have the same shape. Sizes may be rounded to whole pixels: 854×480 and 1366×768 count as
+ * 16:9.
+ */
 function haveSameShape(a: CanvasSize, b: CanvasSize): boolean {
   return Math.abs((a.x * b.y) / (a.y * b.x) - 1) < 0.01;
 }
 
-/** NVENC and x264 have different presets and options in OBS. */
+/**
+ * Returns the settings for OBS's video encoder, in the form of OBS's file `streamEncoder.json`. NVENC and x264 have
+ * different presets and options.
+ */
 export function buildStreamEncoderJson(encoder: string, bitrate: number): object {
   return {
     rate_control: OPTIMAL.rateControl,

@@ -1,4 +1,4 @@
-/** Points every profile of the streamer's OBS Studio or Streamlabs Desktop at the local ingest. */
+/** Makes all profiles of the streamer's OBS Studio or Streamlabs Desktop stream to the app on this PC. */
 import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { replaceFile } from '#platform/os/replace-file.ts';
@@ -11,10 +11,10 @@ import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.t
 import { leavePlatform } from './profile-ini.ts';
 import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 
-/** The local ingest, to which the streamer's OBS or Streamlabs publishes. */
+/** The address and the key with which the streamer's OBS or Streamlabs streams to the app. */
 export interface Ingest {
   readonly server: string;
-  /** The stream key, which is the same on every install. */
+  /** The stream key for the app. It is the same on every PC. */
   readonly key: string;
 }
 
@@ -35,8 +35,8 @@ export function configureStreamlabs(ingest: Ingest) {
 }
 
 /**
- * To be called at each start of the app, whose ingest may have moved to another port. Without the new port in its
- * profiles, OBS would go on publishing to the old port.
+ * Called at each start of the app, because the app may now receive streams on another port. Without the new port in its
+ * profiles, OBS would go on streaming to the old port.
  */
 export function followIngest({ server, key }: Ingest): void {
   const withoutPort = (address: unknown) => asText(address).replace(/:\d+(?=\/)/, '');
@@ -51,12 +51,15 @@ export function followIngest({ server, key }: Ingest): void {
   }
 }
 
-/** To be called whenever OBS has ended, since it then saves its link to a platform again. */
+/**
+ * Removes the links of OBS's profiles to platforms. Called whenever OBS has ended, because OBS then saves these links
+ * again.
+ */
 export function leavePlatforms({ key }: Ingest): void {
   for (const { profileDir } of connectedProfiles(obsProfilesDir(), key)) leavePlatform(profileDir);
 }
 
-/** The profiles that publish with our key, to this PC or to the app on another PC. */
+/** Returns the profiles that stream with the app's key, either to this PC or to the app on another PC. */
 function connectedProfiles(profilesDir: string, key: string) {
   return listProfiles(profilesDir).flatMap((profile) => {
     const profileDir = join(profilesDir, profile);

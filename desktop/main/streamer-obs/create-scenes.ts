@@ -1,4 +1,4 @@
-/** Makes scenes at the service out of the items that the streamer chose from a collection of their OBS. */
+/** Creates scenes in the service from the items that the streamer has chosen in a scene collection of their OBS. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { ImportedScene, SceneId } from '#protocol/bridge-records.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
@@ -12,7 +12,10 @@ const SCENES = '/api/streaming/scenes';
 
 const pathOf = (id: SceneId) => `${SCENES}/${encodeURIComponent(id)}`;
 
-/** Each scene replaces the service's scene of the same name, even a scene that this import has just created. */
+/**
+ * Saves the chosen scenes in the service. Each scene replaces the service's scene of the same name, even if this import
+ * has only just created that scene.
+ */
 export async function createScenes(
   collection: ParsedObsCollection,
   selections: readonly unknown[],
@@ -77,7 +80,10 @@ async function save(
   };
 }
 
-/** Empty when the service doesn't answer: all scenes are then created. */
+/**
+ * Reads the ids of the service's scenes, by name. If the service doesn't answer, the result is empty, and the import
+ * creates all scenes anew.
+ */
 async function fetchSceneIds(apiFetch: ApiFetch): Promise<Map<string, SceneId>> {
   const { data } = await apiFetch(SCENES);
   const ids = new Map<string, SceneId>();
@@ -92,7 +98,7 @@ function readId(value: unknown): SceneId | undefined {
   return typeof value === 'string' || typeof value === 'number' ? value : undefined;
 }
 
-/** Puts the first scene that was imported on program. */
+/** Makes the first imported scene the active scene in the service, so that the studio shows it. */
 export async function activateFirst(results: readonly ImportedScene[], apiFetch: ApiFetch): Promise<void> {
   const id = results.find((result) => result.ok && result.id)?.id;
   if (id) await apiFetch(`${pathOf(id)}/activate`, { method: 'POST', body: {} });

@@ -5,11 +5,11 @@ export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();
   } catch {
-    return false; // The path is missing, or a link that leads nowhere.
+    return false; // The path doesn't exist, or it is a link that leads nowhere.
   }
 }
 
-/** Empty when there is no such file, or it can't be read. */
+/** Reads a text file. Returns an empty text if the file is missing or can't be read. */
 export function readText(path: string, encoding: 'utf8' | 'latin1' = 'utf8'): string {
   try {
     return readFileSync(path, encoding);
@@ -18,7 +18,7 @@ export function readText(path: string, encoding: 'utf8' | 'latin1' = 'utf8'): st
   }
 }
 
-/** Undefined when there is no such file, or it holds no JSON. */
+/** Reads a JSON file. Returns undefined if the file is missing or holds no JSON. */
 export function readJson(path: string): unknown {
   try {
     return parseObsJson(readFileSync(path, 'utf8'));
@@ -27,12 +27,18 @@ export function readJson(path: string): unknown {
   }
 }
 
-/** Reads past a byte-order mark, as OBS does. Fails when the text isn't JSON. */
+/**
+ * Parses JSON text that may begin with a byte-order mark, because OBS accepts such files too. Throws if the text isn't
+ * JSON.
+ */
 export function parseObsJson(text: string): unknown {
   return JSON.parse(text.replace(/^\uFEFF/, ''));
 }
 
-/** The new text for the JSON file at `path`, with the byte-order mark and line ends of the old text. */
+/**
+ * Returns `value` as JSON text that can replace the file at `path`. The byte-order mark and the kind of line ends stay
+ * as in the old file.
+ */
 export function jsonInPlaceOf(path: string, value: unknown): string {
   const old = readText(path);
   const text = JSON.stringify(value, null, 2);

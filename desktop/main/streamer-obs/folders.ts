@@ -15,7 +15,10 @@ const streamlabsRoot = () => join(roamingDir(), 'slobs-client');
 export const streamlabsProfilesDir = () =>
   join(streamlabsRoot(), 'node-obs', 'plugin_config', 'obs-studio', 'basic', 'profiles');
 
-/** A backup's folder is named after the profile's folder, then this mark and a timestamp. */
+/**
+ * The text that marks a folder as the backup of an OBS profile. It stands between the name of the profile's folder and
+ * the time of the backup.
+ */
 export const BACKUP_MARK = '.rerududi-backup-';
 
 export function listProfiles(profilesDir: string): string[] {
@@ -23,14 +26,14 @@ export function listProfiles(profilesDir: string): string[] {
     const names = readdirSync(profilesDir).filter((name) => !name.includes(BACKUP_MARK));
     return names.filter((name) => isFolder(join(profilesDir, name)));
   } catch {
-    return []; // The program has never run here.
+    return []; // The program has never run on this PC.
   }
 }
 
-/** The profile that OBS opens next, or the first profile if OBS has noted none. */
+/** Returns the folder of the profile that OBS opens next. If OBS has noted none, the first profile counts. */
 export function activeObsProfileDir(): string | undefined {
   const profiles = listProfiles(obsProfilesDir());
-  // Newer versions of OBS note the profile in the first of these files and leave an outdated note in the second.
+  // Newer versions of OBS note the profile in `user.ini`, and leave an outdated note in `global.ini`.
   const noted = ['user.ini', 'global.ini'].map((file) =>
     readIni(readText(join(obsRoot(), file)))
       .get('Basic')

@@ -2,24 +2,32 @@
 import { open, stat } from 'node:fs/promises';
 import type { Size } from '#shared/obs-import/canvas-scaling.ts';
 
-/** Enough for a photo, whose size comes after its colour profile and thumbnails. */
+/**
+ * How many bytes of a file the app reads. In a photo, the size comes only after the colour profile and the thumbnails.
+ */
 const HEAD_BYTES = 1024 * 1024;
-/** Such a path is never opened: Windows would sign in at the path's server, which may be a stranger's. */
+/**
+ * Matches network paths. The app never opens such a path, because Windows would sign in at its server, which may be a
+ * stranger's.
+ */
 const NETWORK_PATH = /^[\\/]{2}/;
 
-/** Undefined if there is no such file on this PC, or the file is no image of these kinds. */
+/**
+ * Returns the size of an image. Returns undefined if this PC has no such file, or if the file is no image of these
+ * kinds.
+ */
 export async function readImageSize(path: string): Promise<Size | undefined> {
   if (NETWORK_PATH.test(path)) return undefined;
   try {
     const size = sizeIn(await readHead(path));
     return size && size.w > 0 && size.h > 0 ? size : undefined;
   } catch {
-    return undefined; // The file can't be read, or ends too early.
+    return undefined; // The file can't be read, or it ends too early.
   }
 }
 
 async function readHead(path: string): Promise<Buffer> {
-  // Opening a named pipe would wait until another program writes to it.
+  // Only ordinary files are opened, because opening a named pipe would wait until another program writes to it.
   if (!(await stat(path)).isFile()) throw new Error('not a file');
   const file = await open(path);
   try {
@@ -35,7 +43,7 @@ function sizeIn(head: Buffer): Size | undefined {
   if (startsWith('\x89PNG')) return { w: head.readUInt32BE(16), h: head.readUInt32BE(20) };
   if (startsWith('\xFF\xD8')) return sizeOfJpeg(head);
   if (startsWith('GIF8')) return { w: head.readUInt16LE(6), h: head.readUInt16LE(8) };
-  // The height is negative if the picture is stored from the top down.
+  // In a BMP file, the height is negative if the picture is stored from the top down.
   if (startsWith('BM')) return { w: head.readInt32LE(18), h: Math.abs(head.readInt32LE(22)) };
   if (startsWith('RIFF') && startsWith('WEBP', 8)) return sizeOfWebp(head, head.toString('latin1', 12, 16));
   return undefined;

@@ -1,4 +1,7 @@
-/** Lets pages list and import the scene collections of the streamer's OBS, as far as the streamer allowed it. */
+/**
+ * Lets pages list and import the scene collections of the streamer's OBS, but only from folders and files that the
+ * streamer has allowed.
+ */
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
@@ -26,7 +29,7 @@ const CANCELED = { ok: false, canceled: true } as const;
 const parseFile = (path: string) => parseObsCollection(parseObsJson(readCollectionText(path)));
 
 export function importHandlers({ preferences, apiFetch, pickPath }: ImportWorld): ImportHandlers {
-  // Folders and files that the streamer has picked stay allowed until the app ends.
+  // Pages may read the folders and files that the streamer has picked, until the app ends.
   const picked = { folders: new Set<string>(), files: new Set<string>() };
 
   return {

@@ -1,19 +1,22 @@
 /**
- * Translates the settings for recordings and replays from OBS's simple output mode to its advanced mode. Otherwise
- * recordings would become copies of the stream, lie in another folder and lack audio tracks.
+ * Translates the settings for recordings from OBS's simple output mode to its advanced mode. Without this step,
+ * recordings would be copies of the stream, lie in another folder and lack audio tracks.
  */
 import type { Ini } from '#shared/obs-ini.ts';
 import { encoderOfSimpleMode, usualSimpleEncoder } from './encoders.ts';
 import { modeOf, type PictureSize } from './output.ts';
 
 export interface Recordings {
-  /** For the section `AdvOut`. */
+  /** The settings for the section `AdvOut` of the profile's `basic.ini`. */
   readonly settings: Readonly<Record<string, string>>;
-  /** The content of `recordEncoder.json`. Without it, recordings share the stream's encoder. */
+  /**
+   * The content of the profile's file `recordEncoder.json`. If it is missing, recordings use the same encoder as the
+   * stream.
+   */
   readonly encoder?: object;
 }
 
-/** The names of the settings in the simple mode, and in the advanced mode. */
+/** Maps the names of the settings in OBS's simple mode to their names in the advanced mode. */
 const NAMES = {
   FilePath: 'RecFilePath',
   FileNameWithoutSpace: 'RecFileNameWithoutSpace',
@@ -26,7 +29,10 @@ const NAMES = {
   RecRBSize: 'RecRBSize',
 };
 
-/** The quantizers of the qualities for which recordings have their own encoder. A smaller quantizer looks better. */
+/**
+ * The strength of compression for each quality in which recordings have their own encoder. A smaller number looks
+ * better.
+ */
 const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };
 
 export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings {
@@ -44,7 +50,10 @@ export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings 
   };
 }
 
-/** The settings changed since `before`, under their simple names, for a profile that returns to the simple mode. */
+/**
+ * Returns the recording settings that were changed since `before`, with their names in OBS's simple mode. The app needs
+ * them when it switches a profile back to that mode.
+ */
 export function recordingsSetSince(before: Ini, now: Ini): Record<string, string> {
   if (modeOf(before) === 'Advanced') return {};
   const since = Object.entries(NAMES).flatMap(([simpleName, name]) => {
@@ -55,12 +64,12 @@ export function recordingsSetSince(before: Ini, now: Ini): Record<string, string
   return Object.fromEntries(since);
 }
 
-/** OBS's own rule: the smaller the picture, the better its quality. */
+/** Returns by how much the compression is reduced for a small picture. OBS's simple mode has the same rule. */
 function bonusOf({ width = 0, height = 0 }: PictureSize): number {
   return Math.trunc((1 - Math.min(1, Math.hypot(width, height) / 2000)) * 10);
 }
 
-/** Each encoder has its own settings for a constant quality. */
+/** Returns the settings with which an encoder records in constant quality. They differ for each encoder. */
 function constantQuality(simpleEncoder: string, quantizer: number): object {
   if (simpleEncoder === 'qsv') return { rate_control: 'ICQ', icq_quality: quantizer };
   if (/^(?:nvenc|qsv)/.test(simpleEncoder)) return { rate_control: 'CQP', cqp: quantizer };
@@ -69,7 +78,10 @@ function constantQuality(simpleEncoder: string, quantizer: number): object {
   return simpleEncoder === 'x264_lowcpu' ? { ...x264, crf: quantizer - 2, preset: 'ultrafast' } : x264;
 }
 
-/** The advanced mode has no lossless quality, but can record with any encoder of FFmpeg. */
+/**
+ * Returns the settings for lossless recordings. OBS's advanced mode has no such quality, but can record with any
+ * encoder of FFmpeg.
+ */
 const losslessIn = (folder: string | undefined) => ({
   RecType: 'FFmpeg',
   FFOutputToFile: 'true',

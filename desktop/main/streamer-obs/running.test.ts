@@ -12,12 +12,16 @@ const layProgram = (path: string, script: string): void => {
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 };
 
-/** Installs a stand-in for PowerShell that writes its arguments to the file `called` and prints the file `prints`. */
+/**
+ * Installs a stand-in for PowerShell. It writes its arguments to the file `called` and prints the content of the file
+ * `prints`.
+ */
 function layPowershell(): string {
   const folder = temporaryFolder();
-  // The file is replaced in one step, since the next call may come while the test reads it.
+  // The stand-in replaces the file `called` in one step, because it may be called again while the test reads the file.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // Outside Windows the rest of the program's path is one long file name, which needs a folder above it.
+  // On Linux, the rest of PowerShell's path is one long file name, because it contains backslashes. Its folder must
+  // exist.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');
@@ -48,7 +52,8 @@ test('sees the streamer start and end their OBS', async () => {
     writeFileSync(join(folder, 'prints'), prints);
     await eventually(() => isUserObsRunning() === running);
   }
-  // Checks that follow each other so fast may overlap, so that OBS may seem to end more than twice.
+  // The checks follow each other so fast that they may overlap. The app may then report more than twice that OBS has
+  // ended.
   expect(onEnded.mock.calls.length).toBeGreaterThanOrEqual(2);
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);

@@ -1,6 +1,6 @@
 /**
- * Our entry in OBS's own list of streaming services, which offers the local ingest by name like any platform. OBS
- * replaces the list from time to time and so loses the entry.
+ * Adds Vesk.Stream to OBS's own list of streaming services, so that the streamer can choose the app by name like any
+ * platform. OBS replaces this list from time to time and so loses the entry.
  */
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -16,7 +16,10 @@ const servicesFile = () => join(obsRoot(), 'plugin_config', 'rtmp-services', 'se
 
 const isOurs = (service: unknown) => recordOf(service).name === VESK_OBS_SERVICE_NAME;
 
-/** Throws when OBS isn't installed or the list can't be written. */
+/**
+ * Writes the entry for Vesk.Stream into OBS's list of services. Throws if OBS isn't installed or the list can't be
+ * written.
+ */
 export function injectObsService(server: string): void {
   if (!existsSync(obsRoot())) throw new Error(`OBS Studio config not found at ${obsRoot()}`);
   const path = servicesFile();
@@ -31,11 +34,15 @@ export function injectObsService(server: string): void {
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
   replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
-  // A damaged list now has only our entry. If the note of the list's version is gone, OBS restores its own list.
+  // If the list was damaged, it now has only the entry for Vesk.Stream. Without the file that holds the list's version,
+  // OBS restores its own list.
   if (!isList) discard(join(dirname(path), 'package.json'));
 }
 
-/** True when the entry had to be written. Where OBS has never run, there is no list and nothing to do. */
+/**
+ * Writes the entry for Vesk.Stream again if OBS has lost it, and returns whether that was necessary. If OBS has never
+ * run, there is no list and nothing to do.
+ */
 export function reinjectObsServiceIfMissing(server: string): boolean {
   const services = recordOf(readJson(servicesFile())).services;
   if (!Array.isArray(services)) return false;
@@ -46,7 +53,10 @@ export function reinjectObsServiceIfMissing(server: string): boolean {
   return true;
 }
 
-/** Each call restores the entry if OBS has replaced its list. A failed write is repeated only once the list changes. */
+/**
+ * Makes a function that restores the entry if OBS has replaced its list of services. After a failed write, the function
+ * tries again only once the list has changed.
+ */
 export function createServiceWatch(server: string): () => void {
   let seenAt: number | undefined;
   return () => {

@@ -21,20 +21,26 @@ import type { StreamingProxy } from '../media-link/index.ts';
 export interface AudioMatrixWorld {
   readonly apiFetch: ApiFetch;
   readonly streaming: Pick<StreamingProxy, 'setAudioMatrix' | 'setMultitrackSource'>;
-  /** True if destinations may have audio tracks of their own. */
+  /** Whether each destination can get its own mix of the sound. */
   readonly isMultitrack: boolean;
 }
 
-/** The longest that a Go Live waits for the service. Then the last known choice of sound is used. */
+/**
+ * How long a Go Live waits for the service to tell the streamer's choice of sound. After that, the last known choice
+ * counts.
+ */
 const LIMIT_MS = 3000;
 
-/** The returned function resolves to undefined if the streamer has chosen nothing. */
+/**
+ * Makes a function that reads the streamer's choice of sound from the service. It returns undefined if the streamer has
+ * chosen nothing.
+ */
 export function createAudioMatrix(world: AudioMatrixWorld): () => Promise<ObsTrackRouting | undefined> {
   const { apiFetch, streaming, isMultitrack } = world;
   let latest: ObsTrackRouting | undefined;
   let hadMatrix = false;
 
-  /** Resets the destinations, which would otherwise use tracks that OBS no longer sends. */
+  /** Makes all destinations use the common sound again, because OBS no longer sends the separate tracks. */
   const forget = () => {
     if (!hadMatrix) return;
     hadMatrix = false;
@@ -67,7 +73,7 @@ const outputsOf = ({ destinations }: AudioMatrixConfig) => [
   ...destinations.map(({ id }) => `${DEST_PREFIX}${id}`),
 ];
 
-/** Undefined if all destinations get the same sound. */
+/** Finds the audio tracks if destinations get different sound. Returns undefined if all of them get the same sound. */
 function routeEachTrack(matrix: AudioMatrixConfig) {
   const { buses, cells } = matrix;
   const { obsTrackAssignments, destAudioPlans } = compileAudioMatrix(buses, outputsOf(matrix), cells);

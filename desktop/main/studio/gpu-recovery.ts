@@ -1,5 +1,5 @@
 /**
- * While the graphics card draws the app's pages, OBS may be unable to change its scenes. The app then restarts once
+ * Helps when OBS can't change its scenes because the graphics card draws the app's pages. The app then restarts once
  * without the graphics card, but never while a broadcast is on air.
  */
 import { NO_HARDWARE_ACCELERATION } from '#platform/os/flags.ts';
@@ -10,13 +10,13 @@ import { isLaunchArmDeadlock } from '../managed-obs/index.ts';
 
 export interface GpuRecoveryWorld {
   readonly app: Pick<ShellApp, 'isPackaged' | 'relaunch'>;
-  /** True if the graphics card draws the app's pages. */
+  /** Whether the graphics card draws the app's pages. */
   readonly isAccelerated: boolean;
   readonly isOnAir: () => boolean;
   readonly notice: (reason: string, text: string) => void;
 }
 
-/** The returned function takes a failed launch of the studio. It returns true if the app is about to restart. */
+/** Makes a function that gets each failed start of the studio. It returns true if the app is about to restart. */
 export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
   const { app, isAccelerated, isOnAir, notice } = world;
   let isRecovering = false;

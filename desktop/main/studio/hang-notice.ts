@@ -1,7 +1,7 @@
 /** Tells the streamer which of their sources were changed or left out because they made the studio hang. */
 import type { QuarantineEntry } from '../managed-obs/index.ts';
 
-/** Undefined if no source was changed or left out. */
+/** Returns the text for the streamer, or undefined if no source was changed or left out. */
 export function hangNotice(entries: readonly QuarantineEntry[]): string | undefined {
   const skipped = entries.filter(({ action }) => action === 'skipped');
   const isSkipped = ({ sceneId, sourceId }: QuarantineEntry) =>

@@ -1,21 +1,21 @@
-/** Waits until the local ingest is open: an OBS that starts earlier would send to nowhere. */
+/** Waits until the app can receive streams, because an OBS that starts earlier would send its picture to nowhere. */
 import { sleep } from '#platform/os/sleep.ts';
 import { SOURCE_A } from '#shared/ingest/local-ingest.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
 const LIMIT_MS = 10_000;
-/** The longest wait for an answer of the media process, which may have died or hang. */
+/** How long the app waits for an answer of its media process, which may have died or hang. */
 const ANSWER_MS = 1000;
 const LOOK_EVERY_MS = 250;
 
-/** The returned function resolves to false if the ingest stays closed. */
+/** Makes a function that waits until the app can receive streams. It returns false if that doesn't happen in time. */
 export function createIngestWait(streaming: Pick<StreamingProxy, 'isArriving' | 'start'>) {
   const isOpen = () =>
     streaming.isArriving(SOURCE_A).then(
       (isArriving) => isArriving !== null,
       () => false,
     );
-  /** Tries to open the ingest, since the app itself gives up a minute after its start. */
+  /** Tries to open the port for streams once more, because the app itself gives up a minute after its start. */
   const open = () =>
     streaming.start().then(
       ({ ok }) => ok,

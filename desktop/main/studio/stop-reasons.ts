@@ -1,12 +1,10 @@
-/** Remembers why the last broadcast or studio ended, if pages have to explain that to the streamer. */
+/** Remembers why the last broadcast or studio ended, if pages have to explain the reason to the streamer. */
 import type { StopReason } from '#protocol/bridge-records.ts';
 
 export interface StopReasons {
   readonly latest: () => StopReason | null;
   readonly note: (reason: string) => void;
-  /**
-   * Takes a reason as the log names it. A reason that needs no explanation doesn't replace the last reason that did.
-   */
+  /** Notes a reason in the words of the log. Only a reason that the streamer has to know replaces the last one. */
   readonly noteTeardown: (teardown: string) => void;
   readonly forget: () => void;
 }

@@ -1,4 +1,4 @@
-/** Calls the handlers for the streamer's OBS as a page would. */
+/** Calls the functions for the streamer's OBS as a page of the app would. */
 import { runSteps } from '../../app/steps.ts';
 import { createStreamerObs } from '../index.ts';
 import { followIngest, leavePlatforms } from '../configure.ts';
@@ -18,7 +18,7 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
   const server = `rtmp://127.0.0.1:${rtmpListenPort}/live`;
   const asker = { window: { id: 1 } };
   return {
-    /** The texts of the notices that the streamer got. */
+    /** The texts of the messages that the app has shown the streamer. */
     told,
     start: () => runSteps(whenReady ?? {}),
     followIngest: () => followIngest({ server, key: 'rerududi' }),

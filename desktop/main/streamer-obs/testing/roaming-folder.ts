@@ -4,7 +4,10 @@ import { dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 
-/** Creates files, given by their paths, and answers the folder. */
+/**
+ * Creates the given files in a folder that stands for `%APPDATA%`, and returns the folder. `files` maps each path to a
+ * text.
+ */
 export function layRoamingFolder(files: Readonly<Record<string, string>>, folder = temporaryFolder()): string {
   vi.stubEnv('APPDATA', folder);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -15,7 +18,7 @@ export function layRoamingFolder(files: Readonly<Record<string, string>>, folder
   return folder;
 }
 
-/** Every file below a folder, by its path, with its bytes as text. */
+/** Reads all files below a folder. The result maps each path to the file's bytes as text. */
 export function filesIn(folder: string): Record<string, string> {
   const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted();
   const files = paths.filter((path) => statSync(join(folder, path)).isFile());
