@@ -1,4 +1,4 @@
-/** The three ways in which this PC ends a broadcast. The studio keeps running after each of them. */
+/** Ends a broadcast of this PC in one of three ways. The studio keeps running in all of them. */
 import type { StreamingProxy } from '../media-link/index.ts';
 import type { Studio } from '../studio/index.ts';
 
@@ -9,18 +9,24 @@ export interface EndingsWorld {
 }
 
 export interface Endings {
-  /** For a Stop on any device. The delayed rest plays out first, and the streamer's own OBS is kept off air too. */
+  /**
+   * Ends the broadcast after a Stop on any device. Viewers still get its delayed rest, and the streamer's own OBS stays
+   * off air too.
+   */
   readonly endBroadcast: () => void;
-  /** For a Go Live that isn't on air yet. The streamer's own OBS may still begin a broadcast by itself. */
+  /** Cancels a Go Live that isn't on air yet. The streamer's own OBS may still begin a broadcast by itself. */
   readonly takeBack: () => void;
-  /** For "End for everyone": ends at once, without a card. A broadcast that the relay merges is ended by the relay. */
+  /**
+   * Ends the broadcast at once after "End for everyone", without showing a card. If the relay merges the sources, the
+   * relay ends the broadcast itself.
+   */
   readonly endForEveryone: () => void;
 }
 
 export function createEndings({ streaming, studio, postDesktopState }: EndingsWorld): Endings {
   const takeBack = () => {
     streaming.setBroadcastIntent(false);
-    // The studio may already be recording the broadcast that was to begin.
+    // The studio may already be recording the broadcast that was about to begin.
     studio.endBroadcast();
   };
   return {

@@ -1,8 +1,10 @@
-/** Tells the streamer that they aren't on air, although their OBS shows LIVE or they never pressed Stop. */
+/** Tells the streamer that they aren't on air, although their OBS shows "LIVE" or they never pressed Stop. */
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
-/** The returned function takes every status and notifies once for each new reason. */
+/**
+ * Returns a function that takes every status of the media process and notifies the streamer once for each new reason.
+ */
 export function createHeldObsNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let told: string | null = null;
   return ({ meta: { reason }, lastError, _shadow: { obsHeldBecause } }) => {

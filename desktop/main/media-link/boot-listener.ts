@@ -1,4 +1,7 @@
-/** Opens the local ingest. Tries again for a minute, since a program that is just ending may still use its port. */
+/**
+ * Opens the port on which OBS sends its picture to the app. Tries again for a minute, since a program that is just
+ * ending may still use the port.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';

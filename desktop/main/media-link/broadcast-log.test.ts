@@ -9,14 +9,14 @@ const over = { state: 'listening', lastSummary: { endReason: 'user_stop' } };
 const twitch = (row: object) => ({ ...live, destinations: [{ ...platform, ...row }, kick] });
 const delayed = (phase: string, targetSec: number) => ({ ...live, delay: { phase, targetSec } });
 
-/** The statuses of the engine during an evening, each with the log lines that it causes. */
+/** Lists the statuses of the media process during an evening, each with the lines that it adds to the log. */
 const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [{ state: 'listening', shownSource: 'A' }],
   [{ state: 'listening', isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
   [twitch({ status: 'starting' }), 'on air: the program shows the studio', 'Kick gets the program'],
   [twitch({ status: 'starting', lastError: 'wrong key' })],
   [twitch({ status: 'errored', lastError: 'code=1' }), 'Twitch gets nothing (wrong key; code=1)'],
-  // The next try fails for another reason, and the try after that succeeds.
+  // The next try to reach Twitch fails for another reason, and the try after that succeeds.
   [twitch({ status: 'errored', lastError: 'code=2' })],
   [twitch({ lastError: 'code=2' }), 'Twitch gets the program'],
   [twitch({ lastError: 'too slow' })],
@@ -33,7 +33,7 @@ const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [delayed('draining', 0), 'on air: the program shows the rest of the delay'],
   [over, 'off air (it was stopped)'],
   [{ ...over, isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
-  // This Go Live was cancelled. The summary belongs to the broadcast before it.
+  // The streamer has cancelled this Go Live. The status still contains the summary of the broadcast before it.
   [over, 'off air'],
   [{ ...over, lastError: 'No space.' }, 'the streamer reads: No space.'],
   [live, 'on air: the program shows the studio', 'Twitch gets the program', 'Kick gets the program'],

@@ -1,6 +1,6 @@
 /**
- * Reads the streamer's destinations and their keys from the service, and remembers its last answers for as long as the
- * app runs: a broadcast must not end because the service is in trouble.
+ * Reads the streamer's destinations and their stream keys from the service. The app remembers the last answers until it
+ * ends, since a broadcast must not end because the service is in trouble.
  */
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
@@ -9,12 +9,18 @@ import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '
 import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
-  /** Call when another account is signed in: it must never send to the platforms of the last account. */
+  /**
+   * Forgets all destinations and keys. Call this when another account signs in, since it must never send to the
+   * platforms of the last account.
+   */
   readonly forgetDestinations: () => void;
 }
 
 export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
-  /** The service's last list of destinations, and its last answer about each key. `turn` numbers the requests. */
+  /**
+   * The service's last list of destinations, and its last answer about each stream key. `turn` is the number of the
+   * request.
+   */
   const last = new Map<string | number, { readonly answer: DestinationAnswer; readonly turn: number }>();
   let latestTurn = 0;
   let forgottenTurn = 0;
@@ -26,7 +32,7 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
       const answer = readAnswer(await apiFetch(`/api/streaming/destinations${path}`), idOrList === '__list__');
       if (answer === undefined || turn <= forgottenTurn) return answer;
       const known = last.get(idOrList);
-      // A later request may have been answered sooner.
+      // The service may have answered a later request sooner. The later request then counts.
       if (known && known.turn > turn) return known.answer;
       last.set(idOrList, { answer, turn });
       return answer;
@@ -39,7 +45,10 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
   };
 }
 
-/** Undefined if the service is in trouble, or if a hotel's login page has answered instead of it. */
+/**
+ * Returns the service's answer. Returns undefined if the service is in trouble, or if a hotel's login page has answered
+ * in its place.
+ */
 function readAnswer(answer: ApiResult, isList: boolean): DestinationAnswer | undefined {
   if (isRefusal(answer)) return null;
   const { ok, data } = answer;

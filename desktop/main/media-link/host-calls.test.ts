@@ -3,7 +3,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { createServiceCalls } from './host-calls.ts';
 
-/** The service's answer for each path; other paths are refused. */
+/** Makes a fake service that gives these answers, by path, and refuses all other requests. */
 function createCalls(answers: Readonly<Record<string, unknown>>) {
   return createServiceCalls((path) =>
     Promise.resolve(

@@ -1,4 +1,4 @@
-/** Calls that the main process makes for the media process, since they need the signed-in session. */
+/** Asks the service on behalf of the media process, which isn't signed in to the service itself. */
 import { canConnect } from '#platform/os/can-connect.ts';
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -48,7 +48,7 @@ function parseSessionSummary(data: unknown): RelaySessionSummary | null {
         peakKbps: finiteNumber(totals.peakKbps) ?? 0,
         droppedFrames: finiteNumber(totals.droppedFrames) ?? 0,
         peakFps: finiteNumber(totals.peakFps) ?? 0,
-        // The message may quote the address to which the relay publishes, with the stream key.
+        // The error message may contain the address to which the relay sends the program, with the stream key in it.
         errorMessage: error ? maskSecrets(error) : null,
       };
     });

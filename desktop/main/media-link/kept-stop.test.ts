@@ -9,7 +9,7 @@ const MINUTE_MS = 60_000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** One PC, on which the app is started again and again. */
+/** Makes a PC on which the test can start the app again and again. */
 function createPc() {
   let prefs: Record<string, unknown> = {};
   const preferences = {
@@ -34,7 +34,7 @@ function createPc() {
     const quit = () => {
       quitting.abort();
       keptStop.keep();
-      obsIs('stopped'); // The broadcast ends with the app.
+      obsIs('stopped'); // The media process stops the streamer's OBS when the app ends the broadcast.
     };
     return { orders, obsIs, quit, crash: () => quitting.abort() };
   };
@@ -74,7 +74,7 @@ test('only an OBS that was publishing as the app ended can be on its way back', 
   third.quit();
   const fourth = startApp();
   fourth.quit();
-  fourth.obsIs('publishing'); // It connects while the app quits.
+  fourth.obsIs('publishing'); // The streamer's OBS connects while the app quits.
   const none = ['expect no OBS'];
   const apps = [first, second, third, fourth, startApp()];
   expect(apps.map(({ orders }) => orders)).toEqual([none, none, [], none, []]);

@@ -1,22 +1,23 @@
 /**
- * Remembers a Stop when the app restarts: the streamer's OBS then connects again by itself, and must not put the
- * streamer back on air. The Stop doesn't count for an OBS that the streamer starts later.
+ * Remembers a Stop when the app restarts. The streamer's OBS then connects again by itself, and must not put the
+ * streamer back on air. If the streamer starts OBS later, the Stop doesn't count for it.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
-/**
- * When the app was closed for longer than this, the Stop no longer counts: an OBS that connects then was started anew.
- */
+/** How long a Stop counts after the app has ended. An OBS that connects later was probably started anew. */
 const KEPT_MS = 10 * 60_000;
-/** While a Stop counts, the app stores the time this often, so that its next run knows when a crashed app ended. */
+/**
+ * How often the app saves the time while a Stop counts. If the app crashes, its next run knows from that time when it
+ * ended.
+ */
 const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
-  /** Call before the ingest opens: repeats the Stop from the last run of the app. */
+  /** Repeats the Stop from the last run of the app. Call this before OBS can connect. */
   readonly repeat: () => void;
-  /** Call when the app quits, before it ends the broadcast. */
+  /** Saves whether a Stop counts. Call this when the app quits, before it ends the broadcast. */
   readonly keep: () => void;
 }
 
@@ -48,7 +49,8 @@ export function createKeptStop(
       if (isOwnObsThere !== true) streaming.expectNoStreamerObs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
-        // The age is below 0 if the PC's clock was set back. In doubt the streamer stays off air.
+        // The age is negative if the PC's clock was set back. The Stop then counts, since in doubt the streamer stays
+        // off air.
         const ageMs = Date.now() - ownObsStoppedAt;
         if (ageMs < KEPT_MS) {
           streaming.expectStreamerObs();
@@ -56,9 +58,10 @@ export function createKeptStop(
         }
       }
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
-        // An OBS that connects while the app quits tries to connect again, and a Stop in the next run has to hold it.
+        // If OBS connects while the app quits, it will try again after the app's next start. The next run must then
+        // keep it off air.
         if (quitting.aborted && isObsSending) noteObs(true);
-        // When the app quits it stops every broadcast, but that isn't a Stop of the streamer.
+        // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
         if (quitting.aborted) return;
         noteObs(streaming.streamerObs !== 'absent');
         if (isStopped() !== isKept) keep();

@@ -1,4 +1,7 @@
-/** Reports when the main process stood still, so that the switcher doesn't mistake the stall for a lost source. */
+/**
+ * Tells the switcher when the main process was stuck for a moment. Otherwise the switcher would think that a source had
+ * been lost.
+ */
 import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { errorText } from '#shared/error-text.ts';
 

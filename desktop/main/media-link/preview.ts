@@ -1,10 +1,15 @@
-/** Gives pages preview pictures of the program. A preview that fails is left out and never affects the broadcast. */
+/**
+ * Gives pages preview pictures of the program. If a preview fails, the page gets no picture, and the broadcast goes on.
+ */
 import { readFile, stat } from 'node:fs/promises';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 import { answering } from '../bridge/answers.ts';
 
-/** Frames come twice a second. An older frame was left by a media process that died. */
+/**
+ * How old a preview picture may be. New pictures come twice a second, so an older picture was left behind by a media
+ * process that died.
+ */
 const FRESH_MS = 5000;
 
 export function previewHandlers(
@@ -18,7 +23,7 @@ export function previewHandlers(
         const picture = isFresh && (await readFile(path, 'base64'));
         return picture ? `data:image/jpeg;base64,${picture}` : null;
       } catch {
-        return null; // Nothing goes out, or the media process has just ended.
+        return null; // There is no picture while nothing goes out, or if the media process has just ended.
       }
     },
     'studio.previewFlvUrl': () => streaming.previewFlvUrl().catch(() => null),

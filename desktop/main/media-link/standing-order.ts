@@ -1,23 +1,26 @@
 /**
- * Remembers the streamer's last Go Live or Stop and repeats it to a new media process, so that a crash neither ends a
- * broadcast nor begins one.
+ * Remembers whether the streamer pressed Go Live or Stop last, and repeats that to a new media process. If the media
+ * process crashes, a broadcast goes on, and none begins by itself.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
-/** This long after the PC has woken up, the media process has ended each broadcast for which the sleep was too long. */
+/**
+ * How long the app still tells a new media process about a sleep of the PC. After that time, the media process has
+ * already ended each broadcast for which the sleep was too long.
+ */
 const JUDGED_MS = 10_000;
 
 type Call = readonly [method: keyof EngineCommands, args: readonly unknown[]];
 
 export class StandingOrder {
-  /** The latest order, until a status shows that the engine has followed it. */
+  /** The latest order for the media process. Undefined once a status has shown that the process has followed it. */
   #latest: 'go live' | 'withdrawal' | 'stop' | 'end for everyone' | undefined;
 
   /**
-   * The last sleep of the PC. If the media process dies right after it, the next one has to know of the sleep, because
-   * a Go Live from before a long sleep no longer counts.
+   * The last sleep of the PC. If the media process dies right after the sleep, the next process must know about it,
+   * since a Go Live from before a long sleep no longer counts.
    */
   #sleep: { readonly ms: number; readonly endedAt: number } | undefined;
 
@@ -36,10 +39,10 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // A Go Live that only puts the streamer's OBS back on air is then fulfilled, because OBS goes on by itself.
+      // If a Go Live only puts the streamer's OBS back on air, it is then done, since OBS goes on sending by itself.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
-      // The engine reports no stop if there was nothing to stop.
+      // The media process reports no Stop if there was nothing to stop.
       'end for everyone': !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };
@@ -54,28 +57,29 @@ export class StandingOrder {
     return this.#latest === 'stop' || this.#latest === 'end for everyone';
   }
 
-  /** The state of the streamer's OBS once the engine has followed the latest order. */
+  /** Returns what the streamer's OBS will be doing once the media process has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObsState {
-    // A Stop also counts for an OBS that has begun to publish at this moment.
+    // A Stop also counts for an OBS that has just begun to send its picture.
     if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }
 
-  /** True after a Stop, even while the delayed rest of the broadcast is still on air. */
+  /** Returns true after a Stop, even while the delayed rest of the broadcast is still on air. */
   get isStopped(): boolean {
     return this.#latest === 'stop';
   }
 
-  /** True if the latest order is a Go Live, also before the engine has confirmed it. */
+  /** Returns true if the latest order is a Go Live, even before the media process has confirmed it. */
   isGoLiveOrdered(shadow: ShadowState): boolean {
     return this.#latest ? this.#latest === 'go live' : shadow.isGoLiveOrdered;
   }
 
   /**
-   * The calls that tell the next media process the present orders. The argument is the last state of the old process.
+   * Returns the calls that tell a new media process what the streamer wants. The argument is the last state of the old
+   * process.
    */
   recall({ isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec }: ShadowState): Call[] {
-    // While the delay plays out after a Stop, the engine still reports a Go Live.
+    // While the delay plays out after a Stop, the media process still reports a Go Live.
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);

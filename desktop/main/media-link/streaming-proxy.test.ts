@@ -14,7 +14,7 @@ import { createStreamingProxy } from './streaming-proxy.ts';
 const LIVE: Partial<ShadowState> = { state: 'live', effectiveState: 'live', activeStreamPath: '/mixed/1' };
 const STOPPED: Partial<ShadowState> = { state: 'listening', effectiveState: 'listening' };
 
-/** A proxy whose media processes are simulated by the test. */
+/** Makes a connection to media processes, which the test itself plays. */
 function createProxy() {
   const streaming = createStreamingProxy({
     fetchKeys: () => JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)),
@@ -27,7 +27,10 @@ function createProxy() {
     onStudioBothDark: () => undefined,
     onStudioActiveSource: () => undefined,
   });
-  /** Simulates a media process: `heard` and `calls` list what it gets, `says` and `tells` send messages from it. */
+  /**
+   * Connects a simulated media process. `heard` and `calls` list what it gets, `says` and `tells` send messages from
+   * it.
+   */
   const attach = () => {
     const heard: MediaMessage[] = [];
     let listener: (message: unknown) => void = () => undefined;
