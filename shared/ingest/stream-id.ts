@@ -1,17 +1,17 @@
 /**
- * The id of a publish to the relay, the same over every transport: "zorv:<key>:<role>", with ":t<N>" when it
- * declares how many audio tracks follow.
+ * Reads the id with which a program connects to the relay: "zorv:<key>:<role>", followed by ":t<N>" if the program
+ * tells the number of its audio tracks.
  */
 export const STREAMID_PREFIX = 'zorv';
 
 export interface StreamId {
-  /** The secret key of the relay session. An RTMP publish carries the same key. */
+  /** The secret key of a broadcast on the relay. A connection over RTMP uses this key, too. */
   readonly key: string;
   readonly role: string;
   readonly audioTracks?: number;
 }
 
-/** Null if the id is malformed. The caller then refuses the publish. */
+/** Splits the id into its parts. Returns null if the id is malformed; the relay then refuses the stream. */
 export function classifyStreamId(streamid: unknown): StreamId | null {
   if (typeof streamid !== 'string') return null;
   const [prefix, key, role, tracks, ...rest] = streamid.trim().split(':');

@@ -1,8 +1,8 @@
-/** The abilities of a transport that an ingest accepts. */
+/** Describes what a way of sending streams, such as RTMP or SRT, is capable of. */
 export interface IngestCaps {
-  /** Whether one publish can carry several audio tracks. */
+  /** Whether one stream can carry several audio tracks. */
   readonly multiTrack: boolean;
-  /** Whether a publish is sent over several network links at once. */
+  /** Whether one stream can use several network connections at the same time. */
   readonly bonded: boolean;
 }
 
@@ -12,7 +12,10 @@ export const TRANSPORT_CAPS = Object.freeze({
   srtla: { multiTrack: true, bonded: true },
 }) satisfies Readonly<Record<string, IngestCaps>>;
 
-/** `override.multiTrack` is for a publisher that does better than its transport, as Enhanced RTMP does. */
+/**
+ * Returns what a way of sending is capable of. `override.multiTrack` is for programs that can do more than usual, for
+ * example with Enhanced RTMP.
+ */
 export function ingestCaps(transport: string, override?: { readonly multiTrack?: unknown }): IngestCaps {
   if (!isTransport(transport)) throw new Error(`unknown ingest transport: ${transport}`);
   const { multiTrack, bonded } = TRANSPORT_CAPS[transport];

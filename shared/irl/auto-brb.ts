@@ -1,18 +1,18 @@
 /**
- * Decides when the program goes to the streamer's "be right back" scene and back. This is for a studio that still sends
- * a picture while its live source has been gone for some seconds.
+ * Decides when viewers see the streamer's "be right back" scene, and when they see the live scene again. Meant for a
+ * studio that still sends a picture although its live source has been gone for some seconds.
  */
 
 export type BrbTarget = 'live' | 'brb';
 
 export interface BrbState {
-  /** The scene on air now. Anything but "brb" counts as the live scene. */
+  /** The scene that is on air. Every value except "brb" counts as the live scene. */
   readonly current: unknown;
   readonly brbEnabled: unknown;
-  /** Undefined or null while the streamer has chosen no "be right back" scene. */
+  /** The id of the "be right back" scene. Undefined or null if the streamer has not chosen such a scene. */
   readonly brbSceneId?: string | number | null | undefined;
   readonly activeHealthy: boolean;
-  /** How long `activeHealthy` has had its present value. */
+  /** How long `activeHealthy` has had its current value, in milliseconds. */
   readonly sinceMs?: unknown;
 }
 

@@ -1,27 +1,27 @@
-/** Reads and writes FLV: what a tag carries, the decoder configuration in it, whole files and single tags. */
+/** Reads and writes FLV, the file format in which the app handles sound and pictures. */
 import { parseSpsDimensions, parseSpsFrameRate, type PictureSize } from './h264-sps.ts';
 
 export { parseSpsDimensions };
 
-/** A video or audio tag: the unit in which the switcher, the delay and the card clips handle a program. */
+/** One frame of video or one piece of sound, called a tag in FLV files. */
 export interface FlvTag {
   readonly kind: 'video' | 'audio';
-  /** The tag's body, exactly as an RTMP video or audio message carries it. */
+  /** The data of the frame or the sound, exactly as an RTMP message carries it. */
   readonly payload: Uint8Array;
-  /** Decode time in ms. */
+  /** When a player has to decode this data, in milliseconds since the start of the stream. */
   readonly timestamp: number;
 }
 
 export interface VideoClass {
-  /** "avc", or "id" and the number of any other codec. */
+  /** The name of the codec: "avc" for H.264, otherwise "id" and the number of the codec. */
   readonly codec: string;
-  /** An AVC sequence header counts as a key frame too. */
+  /** Whether the data is marked as a key frame. The header of H.264 video has this mark, too. */
   readonly keyframe: boolean;
   readonly sequenceHeader: boolean;
 }
 
 export interface AudioClass {
-  /** "aac", or "id" and the number of any other codec. */
+  /** The name of the codec: "aac", or "id" and the number of another codec. */
   readonly codec: string;
   readonly sequenceHeader: boolean;
 }
@@ -29,7 +29,7 @@ export interface AudioClass {
 export interface AvcConfig {
   readonly profile: number;
   readonly level: number;
-  /** The first sequence parameter set, with its NAL header. */
+  /** The part of the header that tells the size of the picture (the first "sequence parameter set" of H.264). */
   readonly sps: Uint8Array;
 }
 
@@ -39,7 +39,7 @@ const MAX_TAG_DATA = 0xffffff;
 const TAG_TYPE = { audio: 8, video: 9 };
 
 const FILE_HEADER_BYTES = 9;
-const SIGNATURE = [0x46, 0x4c, 0x56]; // "FLV"
+const SIGNATURE = [0x46, 0x4c, 0x56]; // The bytes are the letters "FLV".
 const HAS_AUDIO_AND_VIDEO = 0x05;
 
 const AVC = 7;
@@ -61,14 +61,17 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
   return { codec: codec === AAC ? 'aac' : `id${codec}`, sequenceHeader: codec === AAC && payload[1] === 0 };
 }
 
-/** The sound's sequence header after this tag. It's undefined after a codec without such a header, such as MP3. */
+/**
+ * Returns the sound's header that is valid after this piece of sound. Undefined if the codec has no header, as with
+ * MP3.
+ */
 export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
   const { codec, sequenceHeader } = classifyAudio(payload);
   if (sequenceHeader) return payload;
   return codec === 'aac' || payload.length === 0 ? header : undefined;
 }
 
-/** Reads the body of an AVC sequence header. Throws when it ends before its first parameter set. */
+/** Reads the header of H.264 video. Throws if the header is cut off. */
 export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   const view = viewOf(payload);
   const spsAt = SPS_LENGTH_AT + 2;
@@ -76,12 +79,15 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   return { profile: view.getUint8(6), level: view.getUint8(8), sps: copyOf(payload.subarray(spsAt, spsEnd)) };
 }
 
-/** The size of the pictures that follow this sequence header; undefined if it can't be read or isn't H.264. */
+/**
+ * Returns the size of the picture that an H.264 header tells. Returns undefined if the data is no such header or can't
+ * be read.
+ */
 export function pictureSizeIn(videoHeader: Uint8Array): PictureSize | undefined {
   return parseSpsDimensions(spsIn(videoHeader));
 }
 
-/** The pictures per second that this sequence header names; undefined if it names none. */
+/** Returns the pictures per second that an H.264 header tells. Returns undefined if the header doesn't tell them. */
 export function frameRateIn(videoHeader: Uint8Array): number | undefined {
   return parseSpsFrameRate(spsIn(videoHeader));
 }
@@ -91,7 +97,7 @@ function spsIn(videoHeader: Uint8Array): Uint8Array | undefined {
   try {
     return parseAvcConfig(videoHeader).sps;
   } catch {
-    return undefined; // The header was cut off before its parameter set.
+    return undefined; // The header is cut off.
   }
 }
 
@@ -101,12 +107,15 @@ export function avcConfigsMatch(a: AvcConfig | undefined, b: AvcConfig | undefin
   return sameBytes && a.profile === b.profile && a.level === b.level;
 }
 
-/** The video and audio tags of a whole file, up to the first one that is cut off. Their payloads are copies. */
+/** Reads all frames and all sound of an FLV file, up to the first tag that is cut off. The data is copied. */
 export function parseFlvFile(bytes: Uint8Array): FlvTag[] {
   return parseFlvTags(bytes, firstTagAt(bytes)).map((tag) => ({ ...tag, payload: copyOf(tag.payload) }));
 }
 
-/** Like `parseFlvFile`, but without copies: each tag keeps the whole file in memory. */
+/**
+ * Reads an FLV file like `parseFlvFile`, but doesn't copy the data. The whole file stays in memory as long as one tag
+ * is used.
+ */
 export function readFlvFile(bytes: Uint8Array): FlvTag[] {
   return parseFlvTags(bytes, firstTagAt(bytes));
 }
@@ -118,7 +127,7 @@ function firstTagAt(bytes: Uint8Array): number {
   return viewOf(bytes).getUint32(5) + TAG_SIZE_BYTES;
 }
 
-/** The tags that stand one after the other from `at` on. They share the memory of `bytes`. */
+/** Reads all tags that follow each other from the position `at` on. Their data is not copied. */
 export function parseFlvTags(bytes: Uint8Array, at = 0): FlvTag[] {
   const view = viewOf(bytes);
   const tags: FlvTag[] = [];
@@ -138,7 +147,7 @@ export function writeFlvHeader(): Uint8Array {
   return Uint8Array.of(...SIGNATURE, 1, HAS_AUDIO_AND_VIDEO, 0, 0, 0, FILE_HEADER_BYTES, 0, 0, 0, 0);
 }
 
-/** The bytes of one tag in a file. Throws if the format can't hold the tag. */
+/** Returns the bytes of a tag as they stand in a file. Throws if the FLV format can't hold the tag. */
 export function writeFlvTag({ kind, payload, timestamp }: FlvTag): Uint8Array {
   if (!Object.hasOwn(TAG_TYPE, kind)) throw new Error(`writeFlvTag: unsupported kind ${String(kind)}`);
   if (!(payload instanceof Uint8Array)) throw new Error('writeFlvTag: payload must be a Buffer');
@@ -155,7 +164,7 @@ export function writeFlvTag({ kind, payload, timestamp }: FlvTag): Uint8Array {
   return tag;
 }
 
-/** FLV stores the low 24 bits of a time first, then the high 8. */
+/** Reads a timestamp. FLV stores its lowest 24 bits first, and then its highest 8 bits. */
 function readTimestamp(view: DataView, at: number): number {
   return (view.getUint8(at + 3) << 24) | (view.getUint32(at) >>> 8);
 }
@@ -168,7 +177,7 @@ function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
-/** `slice` won't do: on Node's Buffer it gives a view, which would keep the whole file in memory. */
+/** Copies the bytes. `slice` would not copy them in Node.js, so that the whole file would stay in memory. */
 function copyOf(bytes: Uint8Array): Uint8Array {
   return new Uint8Array(bytes);
 }

@@ -1,14 +1,17 @@
-/** Whether a source is live. Only the age of its last media tag decides: a black or still picture is live too. */
+/**
+ * Tells whether a source is live. Only the time of its last data counts, so a source with a black or frozen picture is
+ * live, too.
+ */
 
 export interface HealthSample {
-  /** Wall clock in ms of the source's latest video or audio tag. */
+  /** When the source last sent a frame or sound, in milliseconds since 1970. */
   readonly lastTagAt: number;
-  /** The bitrate of the last 2 s. */
+  /** The bitrate of the source over the last two seconds. */
   readonly bitrateKbps: number;
   readonly keyframeIntervalMs: number;
-  /** The highest bitrate that was seen. */
+  /** The highest bitrate that the source has reached, in kbit/s. */
   readonly declaredBitrate?: number | undefined;
-  /** The key frame interval at the source's first key frame. */
+  /** The time between two key frames that was assumed at the source's first key frame, in milliseconds. */
   readonly declaredIntervalMs?: number | undefined;
 }
 

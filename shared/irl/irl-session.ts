@@ -1,6 +1,6 @@
 /**
- * Makes one program of a broadcast's sources and publishes it to the local ingest. Four times a second, the
- * `SourcePolicy` decides what should be on air, and the `SourceSwitcher` carries that out.
+ * Merges the sources of a broadcast into one program. Four times a second, `SourcePolicy` decides which source should
+ * be on air, and `SourceSwitcher` then changes to that source.
  */
 import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from './cards/connection-card.ts';
@@ -28,11 +28,11 @@ import { DELAY_MAX_SEC } from './switcher-mode.ts';
 export type { ProgramPublisher };
 
 /**
- * One decision of the session. If `to` is "FB", the Connection Lost card is already on air; if it's a slot, the switch
- * was requested and waits for the slot's next key frame.
+ * Tells that the program is to show something else. If `to` is "FB", viewers already see the Connection Lost card. If
+ * `to` is a source, the change waits for the source's next key frame.
  */
 export interface SwitchEvent {
-  /** Wall clock in ms. */
+  /** The time of the decision, in milliseconds since 1970. */
   readonly at: number;
   readonly from: string | undefined;
   readonly to: string;
@@ -47,33 +47,36 @@ export interface IrlSessionOptions extends Pick<
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly rtmpListenPort?: number;
   readonly slots?: readonly string[];
-  /** Whether the program may go to this slot now. */
+  /** Tells whether the program may show this source now. */
   readonly mayShow?: (slot: string) => boolean;
   readonly onSwitch?: (event: SwitchEvent) => void;
-  /** Called when the slot's key frame was sent: from here on the program shows this source. */
+  /** Called when a key frame of this source was sent. From this moment on, the program shows the source. */
   readonly onCommit?: (slot: string) => void;
-  /** The Connection Lost card. */
+  /** The frames and the sound of the Connection Lost card. */
   readonly fbTags?: readonly FlvTag[];
-  /** The source on air has another size than the card, so `setFallbackTags` must be called with a card in this size. */
+  /**
+   * Called when the source on air has another size than the Connection Lost card. `setFallbackTags` must then be called
+   * with a card in this size.
+   */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly reconnectCardEnabled?: boolean;
   readonly reconnectGraceSec?: number;
-  /** Without a spool the program can't be delayed. */
+  /** Stores the program while it is delayed. Without this storage, the program can't be delayed. */
   readonly delaySpool?: DelaySpool | undefined;
   readonly delayCardTags?: readonly FlvTag[];
   readonly delayCountdownTags?: readonly FlvTag[];
   readonly delayHost?: DelayState['host'];
   readonly delayMaxSec?: number;
-  /** Called when the delay is empty: its pictures were all played out (a drain) or dropped (a cut). */
+  /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
   readonly onDelayDrained?: (notice: { at: number }) => void;
-  /** Wall clock in ms. */
+  /** Returns the current time in milliseconds since 1970. */
   readonly now?: () => number;
   readonly repeat?: Repeat;
   readonly log?: Pick<Console, 'log' | 'warn'>;
 }
 
 const TICK_MS = 250;
-/** The card and the delay play at about 30 pictures a second. */
+/** The time between two frames of the card or of the delayed program, in milliseconds. */
 const FB_FRAME_MS = 33;
 const PENDING_SWITCH_TIMEOUT_MS = 4000;
 
@@ -91,8 +94,8 @@ export class IrlSession {
   readonly mixedUrl: string;
   readonly switcher: SourceSwitcher;
   /**
-   * The streamer's settings for the Connection Lost card. The caller keeps both up to date, and ends the session when
-   * the grace is over.
+   * Whether viewers see the Connection Lost card when every source is gone. The owner of the session changes this
+   * setting, and ends the session after `reconnectGraceMs`.
    */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
@@ -100,7 +103,7 @@ export class IrlSession {
   readonly #now: () => number;
   readonly #log: Pick<Console, 'log' | 'warn'>;
   readonly #program: ProgramPublish;
-  /** The stream delay, between the switcher and the published program. Undefined without a spool. */
+  /** Delays the program before it is sent. Undefined if there is no storage for the delayed program. */
   readonly delay: DelayPipe | undefined;
   readonly #policy: SourcePolicy;
   readonly #slots = new Map<string, SlotHealth>();
@@ -108,7 +111,10 @@ export class IrlSession {
   readonly #cardPump: RepeatingTimer;
   readonly #delayPump: RepeatingTimer;
   #pendingSince: number | undefined;
-  /** Since when every source has been dark. Only valid while the card is on air. */
+  /**
+   * Since when every source has been gone, in milliseconds since 1970. Valid only while viewers see the Connection Lost
+   * card.
+   */
   #darkSince = 0;
 
   constructor(options: IrlSessionOptions) {
@@ -155,22 +161,25 @@ export class IrlSession {
     this.#policy.markEnded(slot, kind);
   }
 
-  /** Call this after the process hung for `stallMs`: the media that it missed must not count against the sources. */
+  /**
+   * Called after the app stood still for `stallMs` milliseconds. The data that the app missed must not make a source
+   * look lost.
+   */
   forgiveStall(stallMs: number): void {
     const now = this.#now();
     for (const slot of this.#slots.values()) slot.forgiveStall(stallMs, now);
     this.#policy.forgiveStall(stallMs, now);
   }
 
-  /** Call this when a publish with the slot's picture begins. Only an attached slot can go on air. */
+  /** Announces a source that begins to send a picture. Only an announced source can go on air. */
   attach(slot: string): void {
     this.#healthOf(slot).forgetPicture();
     this.switcher.attachSource(slot);
   }
 
-  /** Passes on the headers that a publish sent before it was attached. */
+  /** Passes on the headers that a source sent before the switcher began to read its stream. */
   seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
-    // This counts as the publish's first key frame, so that the slot can be chosen without waiting for another one.
+    // The header counts as the first key frame, so that the source can be chosen without a wait for the next key frame.
     if (video) this.#healthOf(slot).recordPicture(this.#now(), true);
     this.switcher.seedSeqHeaders(slot, video, audio);
   }
@@ -183,7 +192,7 @@ export class IrlSession {
     return this.switcher.lockedCanvas;
   }
 
-  /** Whether any source sends pictures, even if their size isn't that of the program. */
+  /** Whether any source sends a picture, even if its size differs from the program's size. */
   get hasPicture(): boolean {
     return [...this.#slots.values()].some(({ pictureSample }) => isHealthy(pictureSample, this.#now()));
   }
@@ -196,7 +205,7 @@ export class IrlSession {
     return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
   }
 
-  /** Takes a picture that also shows that the slot is live. `feedContentVideo` takes a picture that doesn't. */
+  /** Takes a picture of a source, and notes that the source is live. `feedContentVideo` only takes the picture. */
   onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
     this.recordHealthVideo(slot, payload.length, isKeyframe);
     this.feedContentVideo(slot, payload, timestamp);
@@ -224,7 +233,10 @@ export class IrlSession {
     this.switcher.feedAudio(slot, { payload, timestamp });
   }
 
-  /** Call this when all sources are known to be gone: the card then comes at once, not some seconds later. */
+  /**
+   * Shows the Connection Lost card at once. Called when all sources are known to be gone; otherwise the card appears
+   * some seconds later.
+   */
   forceFallback(): void {
     if (this.switcher.active === FALLBACK) return;
     this.#log.log(`[irl ${this.sessionId}] both inputs gone — cutting to Connection Lost card now`);
@@ -270,12 +282,12 @@ export class IrlSession {
     return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** Whether viewers see the delay's output and not the live program. */
+  /** Tells whether viewers see the card or the program of the stream delay, and not the live program. */
   delayActive(): boolean {
     return this.delay?.isActive() ?? false;
   }
 
-  /** Ends the session for good, also when called from one of its own callbacks. */
+  /** Ends the session for good. Even the session's own callbacks may call this function. */
   stop(): void {
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
     this.delay?.stop();
@@ -314,14 +326,17 @@ export class IrlSession {
     const now = this.#now();
     this.#policy.active = this.switcher.active;
     const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
-    // Until a first source is on air, the policy names that source in `active`, not in `pendingSwitchTo`.
+    // Before the first source is on air, the policy names its choice in `active` and not in `pendingSwitchTo`.
     const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
     if (target !== undefined) this.#goTo(target, reason, now);
     this.#endLateSwitch(now);
     this.#updatePumps();
   }
 
-  /** A slot that can't go on air (it has no picture, the wrong size, or isn't allowed to) counts as dark. */
+  /**
+   * Returns the latest measurement of each source. A source that can't go on air counts as gone: it has no picture, has
+   * the wrong size, or isn't allowed.
+   */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
     for (const [slot, { pictureSample }] of this.#slots) {
@@ -332,8 +347,8 @@ export class IrlSession {
   }
 
   /**
-   * The last source on air may change the program's size if no live source has the old size. Other sources may do so
-   * only after the grace: until then, a phone may return from a tunnel in the old size.
+   * Tells whether the program may change to the size of this source. A source that was not on air last has to wait some
+   * time, because a phone may come back from a tunnel with the old size.
    */
   #mayResizeTo(slot: string): boolean {
     const isOtherLeft = [...this.#slots.keys()].some(
@@ -360,7 +375,10 @@ export class IrlSession {
     this.#options.onSwitch?.({ at, from, to: target, reason });
   }
 
-  /** Gives up a switch that waited too long for a key frame. The policy asks again if it still wants the slot. */
+  /**
+   * Gives up a switch to a source whose key frame takes too long. If the source is still wanted, another attempt
+   * follows.
+   */
   #endLateSwitch(now: number): void {
     const slot = this.switcher.pendingSwitchTo;
     if (slot === undefined || this.#pendingSince === undefined) return;
@@ -375,8 +393,8 @@ export class IrlSession {
   }
 
   /**
-   * An active delay still has pictures to show when all sources are dark, so the Connection Lost card plays only
-   * without a delay.
+   * Starts and stops the timers of the card and the delay. The Connection Lost card doesn't play while a delay has
+   * something to show.
    */
   #updatePumps(): void {
     if (this.delayActive()) this.#delayPump.start();
@@ -385,7 +403,8 @@ export class IrlSession {
     if (!showsCard) {
       this.#cardPump.stop();
     } else if (!this.#cardPump.isRunning) {
-      this.switcher.goFallback(); // Restarts the card, which would otherwise rush through the time in which it was off.
+      // Starts the card from its beginning. Otherwise the card would rush through the time in which it was off air.
+      this.switcher.goFallback();
       this.#cardPump.start();
     }
   }

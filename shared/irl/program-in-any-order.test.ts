@@ -1,6 +1,6 @@
 /**
- * Lets random things happen to a program's sources, and checks after each step that viewers can play the program. A
- * failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again.
+ * Lets random things happen to the sources of a program, and checks after each step that viewers can play the program.
+ * A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again.
  */
 import { test } from 'vitest';
 import { seededRandom } from '../testing/random.ts';
@@ -16,16 +16,19 @@ const EVENTS = 25;
 const START = 1_000_000;
 const STEP_MS = 100;
 const HANG_MS = 5000;
-/** The longest time that a source may send steadily without being on air. */
+/** How long a source may send steadily until viewers must see it, in milliseconds. */
 const SHOWN_AFTER_MS = 25_000;
-/** A source in another size than the program may wait this much longer, unless it was the last source on air. */
+/**
+ * How many more seconds a source may have to wait if its picture has another size than the program. A source that was
+ * on air last doesn't have to wait.
+ */
 const GRACE_SEC = 20;
 
 const SLOTS = ['A', 'B', 'C'] as const;
 const WIDE = { width: 1280, height: 720 };
 const UPRIGHT = { width: 720, height: 1280 };
 
-/** One run of an encoder. Each picture carries the encoder's id and its own number. */
+/** Simulates an encoder. Each picture is marked with the encoder's id and with its own number. */
 class Encoder {
   readonly header: Uint8Array;
   #pictures = 0;
@@ -51,14 +54,14 @@ function cardIn(size: CompositeCanvas): FlvTag[] {
   return [tag('video', 0, encoder.header), tag('audio', 0, SOUND_HEADER), ...pictures];
 }
 
-/** Reads the program as a player does, and notes in `trouble` what can't be played. */
+/** Plays the program like a viewer's player, and notes in `trouble` what can't be played. */
 class Viewer {
   trouble: string | undefined;
   size: CompositeCanvas | undefined;
   shown: number | undefined;
   shownAt = 0;
   readonly #last = { video: -1, audio: -1 };
-  /** The encoder that sent the last header. */
+  /** The id of the encoder that sent the last header. */
   #header: number | undefined;
   #number = 0;
   #publish: ProgramPublisher | undefined;
@@ -179,7 +182,8 @@ function createScenario(seed: number) {
   const sendOnly = (source: Source, sends: Source['sends']) => Object.assign(source, { sends, steadySince: now });
 
   /**
-   * While the phone's own feed reaches this PC, that feed tells whether slot A is live, and not the picture in slot A.
+   * The phone's own stream. While this stream reaches the PC, it decides whether source A is live, and the picture of
+   * source A doesn't.
    */
   const phone = { isThere: false, isSilent: false, changedAt: now };
   const changePhone = (isThere: boolean, isSilent: boolean) =>
@@ -222,10 +226,10 @@ function createScenario(seed: number) {
     }
   }
 
-  /** The time at which viewers last saw a source or a delay's card. */
+  /** When viewers last saw a source or the card of a stream delay. */
   let missingSince = now;
 
-  /** This process stands still, and then gets everything at once that was sent meanwhile. */
+  /** Simulates that the app stands still and then gets at once everything that was sent in the meantime. */
   function hang(): void {
     now += HANG_MS;
     missingSince += HANG_MS;
@@ -283,7 +287,7 @@ function createScenario(seed: number) {
     },
     stop() {
       session.stop();
-      missingSince = Infinity; // From now on nothing has to be shown.
+      missingSince = Infinity; // From now on, viewers don't have to see anything.
       if (timers.size > 0) fail('a timer runs after the end');
       pass(1000);
     },

@@ -1,28 +1,37 @@
 /**
- * Joins sources and cards into one continuous program. Whatever the sources send, the time stamps of the pictures only
- * rise, and so do the time stamps of the sound.
+ * Joins sources and cards into one continuous program. Whatever the sources send, the timestamps of the program's
+ * pictures always rise, and so do the timestamps of its sound.
  */
 import { classifyVideo, type FlvTag } from './flv.ts';
 
 export type TagKind = FlvTag['kind'];
 
-/** The headers that a decoder needs before a source's first key frame. */
+/** The headers that a player needs before the first key frame of a source. */
 export interface SequenceHeaders {
   readonly video?: Uint8Array | undefined;
   readonly audio?: Uint8Array | undefined;
 }
 
-/** An encoder that stops sends a few last bytes that are marked as a key frame but hold no picture. */
+/**
+ * A video message of this size or less, in bytes, contains no picture. An encoder that stops sends such a message and
+ * marks it as a key frame.
+ */
 const NO_PICTURE_BYTES = 32;
 
-/** The sound and the picture of one source are never further apart than this. */
+/** The largest difference between the timestamps of a source's sound and its picture, in milliseconds. */
 const MAX_LAG_MS = 3000;
-/** A larger leap means that the source has changed its clock, since the program leaves a silent source sooner. */
+/**
+ * The largest step between two timestamps of a source, in milliseconds. After a larger step, the source must have reset
+ * its clock, because the program leaves a silent source sooner.
+ */
 const MAX_LEAP_MS = 10_000;
-/** If the sound's time stamps jump and the picture's go on for this long, only the sound has changed its clock. */
+/**
+ * If the timestamps of the sound jump and the picture goes on normally for this many milliseconds, only the sound has
+ * reset its clock.
+ */
 const PICTURE_GOES_ON_MS = 1000;
 
-/** Whether a decoder can start with this video tag. The program is H.264 from beginning to end. */
+/** Tells whether a player can begin with this frame. The program is H.264 from beginning to end. */
 export function isRealKeyframe(payload: Uint8Array): boolean {
   const { codec, keyframe, sequenceHeader } = classifyVideo(payload);
   return codec === 'avc' && keyframe && !sequenceHeader && payload.length > NO_PICTURE_BYTES;
@@ -32,13 +41,13 @@ export class ProgramOutput {
   readonly #emit: (tag: FlvTag) => void;
   readonly #last = { video: -1, audio: -1 };
   /**
-   * Added to a source's time stamps to get the program's. Sound and picture share one offset, so that they stay in
-   * step.
+   * The number that is added to a source's timestamps to get the program's timestamps. Sound and picture share this
+   * number, so that they stay in step.
    */
   #offset: number | undefined = 0;
   /**
-   * Set while the sound's time stamps don't fit the picture's: since when that is so, and the offset for the sound
-   * alone.
+   * Set while the timestamps of the sound don't match the picture. Tells since when, and the number that is added to
+   * the sound's timestamps alone.
    */
   #strayed: { readonly since: number; offset: number } | undefined;
 
@@ -46,14 +55,14 @@ export class ProgramOutput {
     this.#emit = emit;
   }
 
-  /** The latest time stamp that has gone out. */
+  /** The latest timestamp that was sent. */
   get clock(): number {
     return Math.max(this.#last.video, this.#last.audio);
   }
 
   /**
-   * Lets a source continue the program: its headers, and then its tag at `timestamp`, follow right after the last tag
-   * that was sent.
+   * Lets a source continue the program. The source's headers, and then its data at `timestamp`, follow right after the
+   * last data that was sent.
    */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
@@ -63,14 +72,14 @@ export class ProgramOutput {
   }
 
   /**
-   * Lets a source continue the program right after the last tag that was sent, whatever the source's next time stamp
+   * Lets a source continue the program right after the last data that was sent, whatever the source's next timestamp
    * is.
    */
   spliceAtNextTag(): void {
     this.#offset = undefined;
   }
 
-  /** Sends a tag of the source on air, with the source's own time stamp. */
+  /** Sends data of the source on air. `timestamp` is the source's own timestamp. */
   send(kind: TagKind, payload: Uint8Array, timestamp: number): void {
     this.#offset ??= this.clock + 1 - timestamp;
     const isStray = kind === 'audio' && !this.#isContinuedAt(kind, timestamp + this.#offset);
@@ -85,14 +94,17 @@ export class ProgramOutput {
     this.sendAt('audio', payload, timestamp + sound.offset);
   }
 
-  /** Sends a tag at this time of the program, or right after the last tag of its kind if that tag is later. */
+  /**
+   * Sends data at this time of the program. If later sound or a later picture was already sent, the data follows right
+   * after it.
+   */
   sendAt(kind: TagKind, payload: Uint8Array, programTime: number): void {
     const timestamp = Math.max(programTime, this.#last[kind] + 1);
     this.#last[kind] = timestamp;
     this.#emit({ kind, payload, timestamp });
   }
 
-  /** Whether a picture with this time stamp continues the program. If not, the source has changed its clock. */
+  /** Tells whether a picture with this timestamp continues the program. If not, the source has reset its clock. */
   isContinuedBy(timestamp: number): boolean {
     return this.#offset === undefined || this.#isContinuedAt('video', timestamp + this.#offset);
   }

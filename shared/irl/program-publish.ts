@@ -1,12 +1,12 @@
 /**
- * Publishes the program. It begins a new publish when the picture's size or the sound's codec changes, or when the
- * first sound comes late: platforms can't show or play such a change within one publish.
+ * Sends the program to the app's own server. Begins a new stream when the picture's size or the sound's codec changes,
+ * or when the first sound comes late, because platforms can't play such a change within one stream.
  */
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { isRealKeyframe } from './program-output.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 
-/** Sends one publish to the URL that its constructor was given. */
+/** Sends one stream to the address that its constructor was given. */
 export interface ProgramPublisher {
   startPush(): void;
   pushVideo(payload: Uint8Array, timestamp: number): void;
@@ -15,8 +15,8 @@ export interface ProgramPublisher {
 }
 
 /**
- * If the first sound comes later than this after the first picture, the publish's readers have already begun without
- * sound.
+ * How late the first sound may come after the first picture, in milliseconds. If it comes later, the destinations have
+ * already begun without sound.
  */
 const SOUND_DUE_MS = 3000;
 
@@ -26,13 +26,13 @@ export class ProgramPublish {
   #size: CompositeCanvas | undefined;
   #videoHeader: Uint8Array | undefined;
   #audioHeader: Uint8Array | undefined;
-  /** The time of this publish's first picture. */
+  /** The timestamp of the first picture in the current stream. */
   #beganAt: number | undefined;
-  /** The codec of the sound that this publish has begun with, or "none". */
+  /** The codec of the sound with which the current stream began, or "none" if it began without sound. */
   #codec: string | undefined;
   /**
-   * The sound codecs since the last key frame. There can be two if a source was switched or an encoder has just
-   * stopped.
+   * The codecs of the sound since the last key frame. There can be two of them if the source has just changed or an
+   * encoder has just stopped.
    */
   readonly #latestCodecs = new Set<string>();
 
@@ -54,7 +54,7 @@ export class ProgramPublish {
     }
   }
 
-  /** Ends the publish for good. */
+  /** Ends the stream for good. */
   stop(): void {
     this.#publisher?.stop();
     this.#publisher = undefined;

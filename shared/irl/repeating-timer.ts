@@ -1,4 +1,4 @@
-/** Calls `run` every `ms` until the function that it returned is called. */
+/** Calls `run` every `ms` milliseconds. Returns a function that ends these calls. */
 export type Repeat = (ms: number, run: () => void) => () => void;
 
 const byInterval: Repeat = (ms, run) => {
@@ -6,7 +6,10 @@ const byInterval: Repeat = (ms, run) => {
   return () => clearInterval(interval);
 };
 
-/** A timer that is started and stopped as needed, never runs twice, and stays off once it is closed. */
+/**
+ * A timer that can be started and stopped again and again, and never runs twice at the same time. Once closed, it can't
+ * be started any more.
+ */
 export class RepeatingTimer {
   readonly #start: () => () => void;
   #stop: (() => void) | undefined;

@@ -1,18 +1,24 @@
-/** Measures what one slot receives. It runs for every media message, so its cost must not grow with the stream. */
+/**
+ * Measures what one source sends. The measurement runs for every frame and every piece of sound, so it must not become
+ * slower during a long stream.
+ */
 import type { HealthSample } from './health.ts';
 import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
 
 const WINDOW_MS = 2000;
-/** A bitrate counts as the slot's usual rate only if it was measured over at least this much time. */
+/** How long a bitrate must have been measured, in milliseconds, to count as the highest bitrate of a source. */
 const FULL_WINDOW_MS = 1500;
 const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
 
 export class SlotHealth {
-  /** Undefined until the slot has sent something, and again after it is known to be gone. */
+  /**
+   * The latest measurement of the source. Undefined until the source has sent something, and when the source is known
+   * to be gone.
+   */
   sample: HealthSample | undefined;
   /**
-   * Wall clock in ms of the latest picture; undefined before the first key frame, since nothing can be shown until
-   * then.
+   * When the latest picture came, in milliseconds since 1970. Undefined before the first key frame, because nothing can
+   * be shown until then.
    */
   #pictureAt: number | undefined;
   #window: { at: number; bytes: number }[] = [];
@@ -35,23 +41,29 @@ export class SlotHealth {
     };
   }
 
-  /** Notes a picture that can go on air. `record` notes that the slot is live, for which it may hear another feed. */
+  /**
+   * Notes that a picture has come that can go on air. `record` notes whether the source is live, for which another
+   * stream may count.
+   */
   recordPicture(now: number, isKeyframe: boolean): void {
     if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;
   }
 
-  /** The latest sample, made as old as the latest picture: a slot that sends only sound can't be on air. */
+  /**
+   * The latest measurement, dated back to the latest picture. A source that sends only sound then counts as silent,
+   * because it can't be on air.
+   */
   get pictureSample(): HealthSample | undefined {
     if (!this.sample || this.#pictureAt === undefined) return undefined;
     return { ...this.sample, lastTagAt: Math.min(this.sample.lastTagAt, this.#pictureAt) };
   }
 
-  /** Call this when a new publish begins: nothing of it can be shown before its first key frame. */
+  /** Called when the source begins a new stream. Nothing can be shown before the first key frame of that stream. */
   forgetPicture(): void {
     this.#pictureAt = undefined;
   }
 
-  /** The slot is gone. Its usual rate and key frame interval are kept. */
+  /** Called when the source is gone. Its highest bitrate and its first key frame interval are kept. */
   forget(): void {
     this.sample = undefined;
     this.forgetPicture();
@@ -60,7 +72,10 @@ export class SlotHealth {
     this.#lastKeyframeAt = 0;
   }
 
-  /** Call this after the process hung for `stallMs`: the media that it missed must not count against the slot. */
+  /**
+   * Called after the app stood still for `stallMs` milliseconds. The data that the app missed must not make the source
+   * look lost.
+   */
   forgiveStall(stallMs: number, now = Infinity): void {
     this.sample = forgiveSample(this.sample, stallMs, now);
     this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs, now);

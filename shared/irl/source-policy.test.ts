@@ -12,12 +12,12 @@ const timing = {
 const START = 1_000_000;
 const TICK_MS = 250;
 
-/** The seconds in which each slot sends: "0-10 20-" means the first ten, and from 20 on. */
+/** Tells when each source sends, in seconds. "0-10 20-" means the first ten seconds, and again from second 20 on. */
 type Feeds = Record<string, string>;
 
 /**
- * Lets the slots send, asks the policy every 250 ms and follows each answer at once. Returns each change with its time
- * in ms.
+ * Lets the sources send, asks the policy every 250 milliseconds and obeys each answer at once. Returns each change of
+ * the source with its time in milliseconds.
  */
 function play(policy: SourcePolicy, feeds: Feeds, untilMs: number, during?: (at: number) => void): string[] {
   const changes: string[] = [];

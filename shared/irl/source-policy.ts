@@ -1,37 +1,40 @@
 /**
- * Decides which source the program should show. It has no clock and no timer: the caller asks at regular intervals,
- * with the time and a health sample for each slot, and carries out the answer.
+ * Decides which source the program should show. The caller asks regularly, with the time and the latest measurement of
+ * each source, and then carries out the answer.
  */
 import { isHealthy, type HealthSample } from './health.ts';
 import { laterBy, stallLength } from './stall-forgiveness.ts';
 
 export { TAG_STALE_MS, isHealthy } from './health.ts';
 
-/** The Connection Lost card, named in place of a slot. */
+/** The name that stands for the Connection Lost card wherever a source is named. */
 export const FALLBACK = 'FB';
 
 interface PolicyTiming {
   /**
-   * How long the active slot must have been silent before a failover, and how long a pinned slot must have been live
-   * before the program goes to it.
+   * How many milliseconds the source on air must be silent before the program leaves it, and how many a source that the
+   * streamer has chosen must be live before the program shows it.
    */
   readonly failoverDebounceMs: number;
-  /** How long the top slot must have been live without a break before the program returns to it. */
+  /** How many milliseconds the preferred source must be live without a break before the program returns to it. */
   readonly failbackHysteresisMs: number;
-  /** How long every slot must have been dark before the card is asked for. */
+  /** How many milliseconds all sources must be gone before viewers see the Connection Lost card. */
   readonly bothDarkMs: number;
-  /** How long a live slot must be silent to count as dark. */
+  /** How many milliseconds a live source must be silent before it counts as gone. */
   readonly darkFallMs?: number;
-  /** How long a dark slot must send without a break to count as live. */
+  /** How many milliseconds a source that was gone must send without a break before it counts as live. */
   readonly liveRiseMs?: number;
 }
 
 export interface SourcePolicyConfig extends PolicyTiming {
-  /** The slots in the order in which they are wanted. A live slot that isn't in the list can still be on air. */
+  /**
+   * The sources in the order in which the streamer prefers them. A live source that isn't in the list can still go on
+   * air.
+   */
   readonly priority?: readonly string[] | undefined;
-  /** The slot that the streamer pinned. */
+  /** The source that the streamer has chosen by hand. */
   readonly manualActive?: string | undefined;
-  /** Whether the program returns to the top slot by itself. */
+  /** Whether the program returns to the preferred source by itself. */
   readonly autoPreemptOnRecovery?: boolean | undefined;
 }
 
@@ -49,22 +52,30 @@ export type SwitchReason =
 
 export interface SwitchDecision {
   readonly active: string | undefined;
-  /** The slot to switch to, or "FB" for the card; undefined if the program is where it should be. */
+  /**
+   * The source to which the program should change, or "FB" for the Connection Lost card. Undefined if the program
+   * should stay as it is.
+   */
   readonly pendingSwitchTo: string | undefined;
   readonly reason: SwitchReason;
 }
 
 interface SlotState {
-  /** Since when the slot has been silent, or has been sending, without a break. At most one of the two is set. */
+  /**
+   * Since when the source has been silent without a break. Only `unhealthySince` or `healthySince` is set, never both.
+   */
   unhealthySince?: number | undefined;
   healthySince?: number | undefined;
-  /** Whether the slot counts as live. Short breaks and bursts don't change this. */
+  /** Whether the source counts as live. Short interruptions don't change this value. */
   stableLive?: boolean;
   endedGracefully?: boolean;
 }
 
 export class SourcePolicy {
-  /** The slot or card on air; undefined before the first source. The caller keeps this up to date. */
+  /**
+   * The source that is on air, or "FB" for the Connection Lost card. Undefined before the first source. The caller
+   * keeps this value up to date.
+   */
   active: string | undefined;
   readonly #timing: Required<PolicyTiming>;
   readonly #autoPreemptOnRecovery: boolean;
@@ -84,7 +95,7 @@ export class SourcePolicy {
     if (list && list.length > 0) this.#priority = [...list];
   }
 
-  /** `undefined` clears the pin. */
+  /** Sets the source that the streamer has chosen by hand. `undefined` cancels the choice. */
   setManualActive(slot: string | undefined): void {
     this.#manualActive = slot;
   }
@@ -93,25 +104,31 @@ export class SourcePolicy {
     this.active = slot;
   }
 
-  /** A source that was ended on purpose doesn't take the program back by itself when it returns. */
+  /**
+   * Notes how a source has ended. A source that was ended on purpose doesn't take over the program by itself when it
+   * comes back.
+   */
   markEnded(slot: string, kind: string): void {
     this.#stateOf(slot).endedGracefully = kind === 'graceful';
   }
 
   /**
-   * Call this when a slot is known to be gone. Whatever its last sample says, the slot counts as live only after it has
-   * sent steadily again.
+   * Called when a source is known to be gone. Whatever its last measurement says, the source counts as live only after
+   * it has sent steadily again.
    */
   markAbsent(slot: string): void {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
-  /** Whether the slot counted as live at the last evaluation. */
+  /** Tells whether the source counted as live at the last decision. */
   isLive(slot: string | undefined): boolean {
     return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
   }
 
-  /** Call this after the process hung for `stallMs`: the media that it missed must not count against the sources. */
+  /**
+   * Called after the app stood still for `stallMs` milliseconds. The data that the app missed must not make a source
+   * look lost.
+   */
   forgiveStall(stallMs: number, now = Infinity): void {
     const stall = stallLength(stallMs);
     const later = (since: number | undefined) => (since === undefined ? since : laterBy(stall, since, now));
@@ -153,7 +170,10 @@ export class SourcePolicy {
     return isCardDue ? this.#decide('both_dark', FALLBACK) : this.#decide('holding');
   }
 
-  /** Any picture is better than the card, so there is no wait. */
+  /**
+   * Chooses the source that replaces the Connection Lost card. There is no wait, because any picture is better than the
+   * card.
+   */
   #leaveCard(best: string): SwitchDecision {
     const preferred = this.#preferred();
     if (this.isLive(preferred)) return this.#decide('recover_to_mobile', preferred);
@@ -168,7 +188,8 @@ export class SourcePolicy {
   }
 
   /**
-   * Moves to the slot that the streamer pinned, or back to the top slot, once that slot has been live for long enough.
+   * Changes to the source that the streamer has chosen by hand, or back to the preferred source, if that source has
+   * been live for long enough.
    */
   #promote(now: number, active: string): SwitchDecision | undefined {
     const preferred = this.#preferred();

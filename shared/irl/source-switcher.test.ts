@@ -5,7 +5,7 @@ import { SOUND_HEADER, frame, keyframe, sound, tag, videoHeader } from './testin
 
 const HD = videoHeader(1280, 720);
 const FULL_HD = videoHeader(1920, 1080);
-/** A card of one second: headers, a key frame, a frame and sound. */
+/** Creates a card of one second that consists of headers, a key frame, another frame and sound. */
 const card = (header: Uint8Array): FlvTag[] => [
   tag('video', 0, header),
   tag('audio', 0, SOUND_HEADER),
@@ -45,7 +45,7 @@ function switcherWith(sources: Record<string, Uint8Array>, fbTags = card(HD)): S
   return switcher;
 }
 
-/** The tags that were sent since the last call, such as "header@0 key@1 frame@34 sound@40". */
+/** Returns what was sent since the last call, for example "header@0 key@1 frame@34 sound@40". */
 function aired(): string {
   const names = out.splice(0).map(({ kind, payload, timestamp }) => `${nameOf(kind, payload)}@${timestamp}`);
   return names.join(' ');
@@ -79,7 +79,8 @@ describe('a switch', () => {
     switcher.feedVideo('A', frame(600));
     switcher.feedVideo('B', keyframe(90_033));
     switcher.feedVideo('A', frame(633));
-    switcher.feedAudio('B', sound(90_020)); // This sound is late, and its time stamps still only rise.
+    // This sound arrives late, but the timestamps that viewers get must still rise.
+    switcher.feedAudio('B', sound(90_020));
     switcher.feedAudio('B', sound(90_050));
     expect(aired()).toBe('frame@67 header@68 sound-header@68 key@69 sound@69 sound@85');
   });
@@ -168,7 +169,8 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    expect(rejected).toBe(1); // A repeated report would keep the caller from ever switching away.
+    // The refusal is reported only once. Repeated reports would keep the program from ever changing to another source.
+    expect(rejected).toBe(1);
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));
     expect(aired()).toBe('header@2 sound-header@2 key@3');

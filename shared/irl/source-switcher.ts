@@ -1,13 +1,13 @@
 /**
- * Makes one continuous program of several sources. It moves to another source only on that source's next key frame, and
- * loops the Connection Lost card between sources. The caller decides what goes on air.
+ * Makes one continuous program from several sources. Changes to another source only at a key frame of that source, and
+ * repeats the Connection Lost card between sources. The caller decides what goes on air.
  */
 import { CardLoop } from './cards/card-loop.ts';
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
-/** The picture size that every source of one broadcast has to share, in pixels. */
+/** The size of the picture in pixels. All sources of a broadcast need the same size. */
 export interface CompositeCanvas {
   readonly width: number;
   readonly height: number;
@@ -16,42 +16,47 @@ export interface CompositeCanvas {
 
 export interface SourceSwitcherOptions {
   readonly onOutput: (tag: FlvTag) => void;
-  /** The Connection Lost card in play order. */
+  /** The frames and the sound of the Connection Lost card, in the order in which they play. */
   readonly fbTags?: readonly FlvTag[] | undefined;
-  /** Wall clock in ms; paces the card. */
+  /** Returns the current time in milliseconds, which sets the pace of the card. */
   readonly now?: () => number;
-  /** Called when the slot's key frame was sent: from here on the program shows this source. */
+  /** Called when a key frame of this source was sent. From this moment on, the program shows the source. */
   readonly onCommit?: (slot: string) => void;
-  /** The source on air has another size than the card, so `setFallbackTags` must be called with a card in this size. */
+  /**
+   * Called when the source on air has another size than the Connection Lost card. `setFallbackTags` must then be called
+   * with a card in this size.
+   */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
-  /** Whether the program may change to the size of this slot. If this option is missing, the program keeps its size. */
+  /**
+   * Tells whether the program may change to the size of this source. Without this function, the program keeps its size.
+   */
   readonly mayResizeTo?: (slot: string) => boolean;
   readonly log?: Pick<Console, 'log' | 'warn'>;
 }
 
-/** One tag as a source sends it, with the source's own time stamp. */
+/** One frame or piece of sound as a source sends it, with the source's own timestamp. */
 type SourceTag = Pick<FlvTag, 'payload' | 'timestamp'>;
 
 interface Source {
   videoHeader?: Uint8Array;
   audioHeader?: Uint8Array | undefined;
-  /** Whether the source's sound has another codec than the card's, which is AAC. */
+  /** Whether the source's sound has another codec than the sound of the card, which is AAC. */
   hasOtherSound?: boolean;
-  /** The picture size in the video header; undefined if the header can't be read. */
+  /** The size of the source's picture. Undefined if the source's header can't be read. */
   canvas?: CompositeCanvas | undefined;
 }
 
 export class SourceSwitcher {
-  /** The slot on air, or "FB" for the card; undefined before the first. */
+  /** The source that is on air, or "FB" for the Connection Lost card. Undefined before the first source. */
   active: string | undefined;
-  /** The slot that the program showed last, also while the card is on air. */
+  /** The source that the program showed last. The value stays while viewers see the Connection Lost card. */
   lastOnAir: string | undefined;
-  /** The slot that goes on air with its next key frame. */
+  /** The source that goes on air with its next key frame. */
   pendingSwitchTo: string | undefined;
-  /** The size of the program. It's the size of the first source until `mayResizeTo` allows another. */
+  /** The size of the program's picture. It is the size of the first source until `mayResizeTo` allows another size. */
   lockedCanvas: CompositeCanvas | undefined;
-  /** The slots that were refused for the size of their picture, each with that size. */
+  /** The sources that were refused because of the size of their picture, each with that size. */
   readonly incompatibleSources = new Map<string, CompositeCanvas>();
   readonly #options: SourceSwitcherOptions;
   readonly #now: () => number;
@@ -60,8 +65,8 @@ export class SourceSwitcher {
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
   /**
-   * The source on air has reset its clock or changed the size of its picture. Nothing of it is sent until its next
-   * fitting key frame, or until the caller switches to another source.
+   * Whether the source on air has reset its clock or changed its size. Viewers then get nothing from it until its next
+   * suitable key frame, or until the program changes to another source.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];
@@ -75,12 +80,12 @@ export class SourceSwitcher {
     this.#card = new CardLoop(this.#program);
   }
 
-  /** Only an attached slot can go on air. */
+  /** Announces a source. Only an announced source can go on air. */
   attachSource(slot: string): void {
     if (!this.#sources.has(slot)) this.#sources.set(slot, {});
   }
 
-  /** Takes the headers that a publish sent before its tags were fed to the switcher. */
+  /** Takes the headers that a source sent before the switcher began to read its stream. */
   seedSeqHeaders(slot: string, video: Uint8Array | undefined, audio: Uint8Array | undefined): void {
     const source = this.#sources.get(slot);
     if (!source) return;
@@ -88,7 +93,7 @@ export class SourceSwitcher {
       source.videoHeader = new Uint8Array(video);
       this.#learnCanvas(slot, source, pictureSizeIn(video) ?? source.canvas);
     }
-    // A missing header also counts, since the slot's earlier publish may have had sound of another codec.
+    // A missing header also replaces the old header, because the source may have sent sound of another codec before.
     source.audioHeader = audio?.length ? new Uint8Array(audio) : undefined;
   }
 
@@ -103,7 +108,7 @@ export class SourceSwitcher {
     else if (this.#isOnAir(slot)) this.#program.send('video', payload, timestamp);
   }
 
-  /** Sound never brings a source on air; it follows the picture. */
+  /** Takes sound from a source. Sound never puts a source on air; only a picture does. */
   feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
     if (source && payload.length > 0) {
@@ -117,14 +122,17 @@ export class SourceSwitcher {
     this.pendingSwitchTo = slot === this.active ? undefined : slot;
   }
 
-  /** Puts a slot on air at once, even between key frames; `requestSwitch` waits for the slot's next key frame. */
+  /**
+   * Puts a source on air at once, even between two key frames. `requestSwitch` waits for the source's next key frame
+   * instead.
+   */
   setActive(slot: string): void {
     this.active = slot;
     this.#isInterrupted = false;
     this.#program.spliceAtNextTag();
   }
 
-  /** Cuts to the first tag of the card at once. */
+  /** Shows the Connection Lost card at once, from its beginning. */
   goFallback(): void {
     this.active = FALLBACK;
     this.pendingSwitchTo = undefined;
@@ -132,33 +140,37 @@ export class SourceSwitcher {
   }
 
   #cardFor(source: Source | undefined): readonly FlvTag[] {
-    // A card of another size would corrupt every copy of the program. So only its sound is sent, to keep the publish
-    // alive.
+    // A card of another size would damage the stream to every destination. Only the card's sound is then sent, to keep
+    // the stream alive.
     if (!this.#cardFits()) return this.#fbTags.filter(({ kind }) => kind === 'audio');
-    // The card's sound is AAC. After a source with another codec, it would start a new publish, and the source's return
-    // another.
+    // The card's sound is AAC. After a source with another codec, only the card's picture is sent, because every change
+    // of the codec begins a new stream.
     return source?.hasOtherSound ? this.#fbTags.filter(({ kind }) => kind === 'video') : this.#fbTags;
   }
 
-  /** Replaces the card. If the old card is on air and fits the program, it stays there until the next cut. */
+  /**
+   * Replaces the card. If the old card is on air in the right size, it stays until the card is needed the next time.
+   */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();
     this.#fbTags = tags;
     if (isMissed) this.goFallback();
   }
 
-  /** Whether the slot was refused for the size of its picture, and would be refused again. */
+  /** Tells whether the source was refused because of its size, and would be refused again. */
   isShutOut(slot: string): boolean {
     return this.incompatibleSources.has(slot) && !this.#options.mayResizeTo?.(slot);
   }
 
-  /** Whether the slot's picture has the size of the program. A size that can't be read counts as the same. */
+  /**
+   * Tells whether the source's picture has the size of the program. A size that can't be read counts as the right size.
+   */
   hasProgramSize(slot: string): boolean {
     const canvas = this.#sources.get(slot)?.canvas;
     return !canvas || !this.lockedCanvas || isSameSize(canvas, this.lockedCanvas);
   }
 
-  /** Sends the card's tags that are due. */
+  /** Sends the frames and the sound of the card that are due. */
   pumpFB(): void {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
   }
@@ -197,8 +209,8 @@ export class SourceSwitcher {
   }
 
   /**
-   * Makes program and source agree on a size, or refuses the source and returns false. A source whose size can't be
-   * read is accepted.
+   * Decides whether the program accepts the size of this source, and changes the program's size if that is allowed.
+   * Returns false if the source is refused. A size that can't be read is accepted.
    */
   #takesCanvasOf(slot: string, canvas: CompositeCanvas | undefined): boolean {
     if (this.lockedCanvas && canvas && !this.hasProgramSize(slot)) {

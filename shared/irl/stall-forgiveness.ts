@@ -1,19 +1,22 @@
 /**
- * Moves recorded times by the length of a stall: a process that stood still recorded nothing, so its times look older
- * than they are. A source that died during the stall is noticed just as much later.
+ * Corrects recorded times after the app stood still. Nothing was recorded in that time, so the records look older than
+ * they are, and a source could seem lost. A source that really ended is noticed a little later.
  */
 import type { HealthSample } from './health.ts';
 
-/** The length of a stall in ms. Anything but a positive number counts as no stall. */
+/** Returns how long the app stood still, in milliseconds. Everything except a positive number counts as 0. */
 export function stallLength(stallMs: unknown): number {
   const length = Number(stallMs);
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
-/** No time is moved beyond `now`: a stall is reported only after its end, when a source may already have sent again. */
+/**
+ * Moves a recorded time forward, but never beyond `now`, because a source may already have sent again before the app
+ * noticed that it had stood still.
+ */
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
-/** 0 and undefined mean "never seen" and stay as they are. */
+/** Corrects a recorded time. The values 0 and undefined mean "never" and stay as they are. */
 export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown, now = Infinity): T | number {
   return ts ? laterBy(stallLength(stallMs), ts, now) : ts;
 }

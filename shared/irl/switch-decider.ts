@@ -1,4 +1,4 @@
-/** The source policy for a host with just two sources, "A" before "B". */
+/** Decides between exactly two sources, of which "A" is preferred to "B". */
 import { SourcePolicy, type SourcePolicyConfig } from './source-policy.ts';
 
 export { TAG_STALE_MS, isHealthy } from './health.ts';

@@ -1,6 +1,9 @@
 /** Tells where the streamer's sources are merged into one program, and what follows from that. */
 
-/** "studio" and "2b": this PC merges the sources, with and without the studio. Null: the cloud relay merges them. */
+/**
+ * Tells where the sources are merged: "studio" means on this PC with the studio, "2b" on this PC without the studio,
+ * and null by the relay.
+ */
 export type SwitcherMode = 'studio' | '2b' | null;
 
 export interface MergeState {
@@ -8,7 +11,7 @@ export interface MergeState {
   readonly cloudEnabled?: boolean;
 }
 
-/** The longest delay, wherever it is held. */
+/** The longest possible stream delay, in seconds. */
 export const DELAY_MAX_SEC = 3600;
 
 export function desktopSwitcherMode({ studioActive, cloudEnabled }: MergeState = {}): SwitcherMode {
@@ -16,19 +19,19 @@ export function desktopSwitcherMode({ studioActive, cloudEnabled }: MergeState =
   return cloudEnabled ? null : '2b';
 }
 
-/** Whether the switcher runs on this PC without the studio. */
+/** Tells whether this PC merges the sources without the studio. */
 export function runsLocalSwitcher(state?: MergeState): boolean {
   return desktopSwitcherMode(state) === '2b';
 }
 
-/** Whether the phone's picture is merged on this PC and not by the cloud relay. */
+/** Tells whether the phone's picture is merged into the program on this PC and not by the relay. */
 export function desktopMerges(state?: MergeState): boolean {
   return desktopSwitcherMode(state) !== null;
 }
 
 /**
- * Where the stream delay is held: after the switcher on this PC or, without it, on the way from the streamer's OBS to
- * the relay.
+ * Tells where the stream is delayed: after the switcher on this PC or, without the switcher, on the way from the
+ * streamer's OBS to the relay.
  */
 export function delaySeam(state?: MergeState): 'irl-session' | 'forward' {
   return desktopMerges(state) ? 'irl-session' : 'forward';

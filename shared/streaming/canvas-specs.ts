@@ -1,4 +1,7 @@
-/** The canvases that a stream can be framed to, and the reading of resolutions such as "1280x720". */
+/**
+ * Lists the picture formats ("canvases") in which a stream can be sent, such as landscape and portrait, and reads sizes
+ * such as "1280x720".
+ */
 import { filledText, isCount, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { CanvasSpec, Size } from './canvas.ts';
 import { DEFAULT_CANVAS_ID } from './codec-caps.ts';
@@ -15,7 +18,7 @@ export const LANDSCAPE_SPEC: CanvasSpec = Object.freeze({
   cropAnchor: 'center',
 });
 
-/** The built-in canvases, in the order in which a picker shows them. */
+/** The built-in picture formats, in the order in which the streamer sees them. */
 export const CANVAS_PRESETS: readonly CanvasSpec[] = Object.freeze([
   LANDSCAPE_SPEC,
   Object.freeze({
@@ -35,7 +38,10 @@ export function parseResolution(res: unknown): Size | null {
   return isCount(size.width) && isCount(size.height) ? size : null;
 }
 
-/** `registry` holds the user's own canvases as they are stored. A canvas with a built-in id replaces that preset. */
+/**
+ * Returns all picture formats. `registry` contains the user's own formats as they are stored. An own format with the id
+ * of a built-in format replaces the built-in format.
+ */
 export function listCanvasSpecs(registry?: unknown): CanvasSpec[] {
   const specs = new Map(CANVAS_PRESETS.map((preset) => [preset.id, { ...preset }]));
   for (const row of listOf(registry)) {
@@ -45,7 +51,10 @@ export function listCanvasSpecs(registry?: unknown): CanvasSpec[] {
   return [...specs.values()];
 }
 
-/** An unknown id gives the landscape canvas, which no registry can change. */
+/**
+ * Returns the picture format with this id. For an unknown id, returns the landscape format, which the user's own
+ * formats can't replace.
+ */
 export function getCanvasSpec(canvasId?: string | null, registry?: unknown): CanvasSpec {
   const own = isDefaultCanvas(canvasId) ? undefined : listCanvasSpecs(registry).find(({ id }) => id === canvasId);
   return own ?? { ...LANDSCAPE_SPEC };
@@ -64,7 +73,10 @@ interface CanvasRow extends Readonly<Record<string, unknown>> {
   readonly canvas_id?: string | number | null;
 }
 
-/** Completes a stored canvas row, in either spelling of its fields. */
+/**
+ * Fills in the missing values of a stored picture format. Its fields may be spelled in two ways, such as `cropAnchor`
+ * and `crop_anchor`.
+ */
 export function _normalize(row: CanvasRow): CanvasSpec {
   const id = String(row.id ?? row.canvas_id ?? '');
   return {
@@ -82,7 +94,7 @@ function finite(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 }
 
-/** The size to compose at so that every destination's own resolution is a downscale. */
+/** Returns the size that the program needs so that no destination's picture has to be scaled up. */
 export function maxCanvasResolution(destinations: unknown, registry?: unknown): Size {
   let { width, height } = getCanvasSpec(DEFAULT_CANVAS_ID, registry);
   for (const row of listOf(destinations)) {

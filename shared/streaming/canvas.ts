@@ -1,4 +1,7 @@
-/** The framing that a stream is made for. One canvas means one video encode. */
+/**
+ * Describes the picture format ("canvas") for which a stream is made, such as landscape or portrait. The video is
+ * encoded once for each format.
+ */
 
 export interface Size {
   readonly width: number;
@@ -6,18 +9,21 @@ export interface Size {
 }
 
 export interface CanvasSpec extends Size {
-  /** The canvas slug; "landscape" is the default. */
+  /** The short name of the picture format. The default is "landscape". */
   readonly id: string;
   readonly label: string;
-  /** Such as "16:9". For display only: width and height decide. */
+  /** The aspect ratio, such as "16:9". It is only shown to the user; width and height decide. */
   readonly aspect: string;
-  /** How a scene is to fill the canvas: "crop", "fit" or "scene". */
+  /** How a scene fills the picture: "crop", "fit" or "scene". */
   readonly mode: string;
-  /** Which part a crop keeps: "center", "left", "right" or "top". */
+  /** The part of a scene that is kept when the rest is cut off: "center", "left", "right" or "top". */
   readonly cropAnchor: string;
 }
 
-/** The size by which platforms name a stream: a 1080x1920 portrait canvas is a 1080p stream. */
+/**
+ * Returns the shorter side of a picture, by which platforms name its size: an upright picture of 1080x1920 is called
+ * 1080p.
+ */
 export function shortEdge({ width, height }: Size): number {
   return Math.min(width, height);
 }

@@ -1,18 +1,19 @@
-/** The cloud relay, or the cloud studio pod, that the service wants this PC to forward to. */
+/** The service's settings for the relay, or for the cloud studio, to which this PC sends the program. */
 import { filledText, finiteNumber, idText, isRecord, recordOf } from '../outside-data.ts';
 
 export interface CloudRelayConfig {
   readonly enabled: boolean;
-  /** The relay that the service prefers. With `pod`, the host that takes the program for the cloud studio. */
+  /** The relay that the service prefers. If `pod` is true, the machine that takes the program for the cloud studio. */
   readonly hostname?: string;
   readonly region?: string;
   readonly rtmpPort?: number;
-  /** The primary relay stream key: a credential. */
+  /** The secret key with which this PC sends the program to the relay. */
   readonly key?: string;
   readonly irl?: {
     readonly enabled?: boolean;
     /**
-     * The key for the second source of the relay's own switcher: a credential. If it's set, this PC publishes with it.
+     * The secret key for a relay that merges several sources itself. If this key is set, this PC sends with it, as the
+     * relay's second source.
      */
     readonly fallbackKey?: string;
   };
@@ -25,14 +26,14 @@ export interface CloudRelayConfig {
 }
 
 /**
- * Whether the streamer has ended the whole broadcast at the service. Then this PC must not send to the platforms in the
- * relay's place.
+ * Tells whether the streamer has ended the whole broadcast at the service. This PC must then not send to the platforms
+ * in place of the relay.
  */
 export function endsBroadcast({ enabled, shared }: CloudRelayConfig): boolean {
   return !enabled && shared?.studioDesired === false && shared.cloudEnabled === false;
 }
 
-/** Reads the service's relay status, of which only these fields matter here. */
+/** Reads the service's status of the relay, and keeps only the fields that the app needs. */
 export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   const { irl, activeSession, shared, ...relay } = recordOf(status);
   return {
@@ -60,7 +61,7 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   };
 }
 
-/** Undefined if the value is missing, which doesn't mean the same as false here. */
+/** Returns undefined if the value is missing, which means something else than false. */
 function flag(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }

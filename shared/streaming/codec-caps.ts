@@ -1,20 +1,20 @@
-/** Which video codecs each platform's ingest accepts, and the one encode that each canvas needs. */
+/** Tells which video codecs each platform accepts, and chooses how the video for each picture format is encoded. */
 
 export const DEFAULT_CANVAS_ID = 'landscape';
 
 export type VideoCodec = 'h264' | 'hevc' | 'av1';
 
-/** The codecs in order of preference. */
+/** The video codecs that the app knows. The preferred codec comes first. */
 export const ALL_CODECS: readonly VideoCodec[] = ['h264', 'hevc', 'av1'];
 
-/** Twitch takes HEVC from invited accounts only. */
+/** Whether Twitch accepts HEVC from everybody. It accepts HEVC only from invited accounts. */
 export const TWITCH_HEVC_PILOT = false;
 
 export interface CodecOptions {
   readonly hevcPilot?: boolean;
 }
 
-/** A destination with the field names under which the service stores it. */
+/** A destination as the service stores it, with the service's names of the fields. */
 export interface StoredDestination {
   readonly id: string | number;
   readonly platform?: string | null;
@@ -26,13 +26,13 @@ export interface StoredDestination {
 
 export interface EncodeSetting {
   readonly codec: VideoCodec;
-  /** Null means the canvas's own size. */
+  /** The size of the picture, such as "1280x720". Null means the full size. */
   readonly resolution: string | null;
-  /** Null means the encoder's default. */
+  /** The bitrate in kbit/s. Null means the encoder's default. */
   readonly bitrateKbps: number | null;
 }
 
-/** A destination that declares a codec its own platform refuses: a mistake in its settings. */
+/** Names a destination whose settings ask for a codec that its platform refuses. */
 export interface UnsupportedDecl {
   readonly destinationId: string | number;
   readonly platform: string;
@@ -44,8 +44,8 @@ export interface CanvasEncode {
   readonly destinationIds: readonly (string | number)[];
   readonly codecs: readonly string[];
   /**
-   * True if no single encode suits all destinations of this canvas. The user then has to pick a codec that all of them
-   * accept.
+   * Whether the destinations of this picture format need different codecs, so that one encode can't serve them all. The
+   * user then has to choose a codec that all of them accept.
    */
   readonly conflict: boolean;
   readonly encode: EncodeSetting | null;

@@ -1,23 +1,26 @@
-/** A destination as the service lists it, and as the app completes it for sending. */
+/** Describes a destination, first as the service lists it, and then as the app needs it for sending. */
 import type { AudioPlan } from '../audio/audio-matrix.ts';
 import { filledText, isDeeperThan, isRecord, listOf } from '../outside-data.ts';
 
-/** A row of the service's destination list. Fields beyond these are carried along untouched. */
+/** A destination in the service's list. The list may contain further fields, which are kept unchanged. */
 export interface DestinationRecord extends PictureWishes {
   readonly id: string | number;
   readonly isEnabled?: boolean;
-  /** "twitch", "youtube", "kick", "tiktok" or "custom"; "cloud-relay" for the forward to the relay. */
+  /** The name of the platform: "twitch", "youtube", "kick", "tiktok" or "custom". The relay is called "cloud-relay". */
   readonly platform?: string;
   readonly label?: string;
-  /** No value and "landscape" both mean the main canvas. */
+  /** The picture format that this destination gets. Without a value, or with "landscape", it gets the main picture. */
   readonly canvasId?: string | null;
 }
 
-/** The picture a destination asks for, as the service wrote it: each value is checked only where it is used. */
+/**
+ * The picture that a destination asks for. The values are as the service sent them, and each value is checked only
+ * where it is used.
+ */
 interface PictureWishes {
-  /** "WxH"; the canvas's size when absent. */
+  /** The size of the picture, such as "1280x720". Without a value, the destination gets the full size. */
   readonly resolution?: unknown;
-  /** Whether the platform lets this account send 1440p. */
+  /** Whether the platform lets this account send a picture in 1440p. */
   readonly hiResApproved?: unknown;
   readonly hi_res_approved?: unknown;
   readonly videoCodec?: unknown;
@@ -27,29 +30,42 @@ interface PictureWishes {
   readonly fps?: unknown;
 }
 
-/** Where to publish and with which key. `streamKey` is a credential: never log or show it. */
+/**
+ * The address and the key with which the app sends to a destination. The key is secret: it must never be logged or
+ * shown.
+ */
 export interface DestinationKey {
   readonly serverUrl: string;
   readonly streamKey: string;
 }
 
-/** The service's answer to a question for the destination list, or for one destination's key; null is a refusal. */
+/**
+ * The service's answer to a question: the list of destinations, or the key of one destination. Null if the service
+ * refuses to answer.
+ */
 export type DestinationAnswer = DestinationRecord[] | DestinationKey | null;
 
-/** A destination ready to be sent to. */
+/** A destination with everything that the app needs to send the program to it. */
 export interface ResolvedDestination extends DestinationRecord {
   readonly resolvedKey: DestinationKey;
   readonly audioPlan?: AudioPlan;
   /**
-   * The local publish in this destination's own size or codec. When absent, the destination gets the program itself.
+   * The local address of a copy of the program in the size or codec that this destination needs. Without it, the
+   * destination gets the program itself.
    */
   readonly renditionSourceUrl?: string;
 }
 
-/** More levels of nesting than any real row has. A value with thousands of levels can't be sent to another process. */
+/**
+ * How deeply a value in the list may be nested. Real values have far fewer levels, and a value with thousands of levels
+ * can't be sent to another process.
+ */
 const MOST_LEVELS = 100;
 
-/** Reads the service's destination list. A row without an id is left out, since nobody can ask for its key. */
+/**
+ * Reads the service's list of destinations. Leaves out a destination without an id, because the app could not ask for
+ * its key.
+ */
 export function parseDestinations(list: unknown): DestinationRecord[] {
   return listOf(list).flatMap((row) => {
     if (!isRecord(row) || !isDestinationId(row.id)) return [];
@@ -70,8 +86,8 @@ function isDestinationId(id: unknown): id is string | number {
 }
 
 /**
- * Null unless both parts are there, since publishing needs both. Blanks that were pasted with them are removed, since
- * platforms refuse them.
+ * Reads the address and the key of a destination. Removes spaces that were pasted with them, which platforms refuse.
+ * Returns null if either of them is missing.
  */
 export function parseDestinationKey(answer: unknown): DestinationKey | null {
   if (!isRecord(answer)) return null;

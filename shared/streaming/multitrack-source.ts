@@ -1,6 +1,6 @@
 /**
- * The studio's OBS sends its program with every audio track as a multicast that never leaves this PC, in place of a
- * recording. Each destination's ffmpeg reads the multicast and picks its track.
+ * Lets the studio's OBS send its program with all audio tracks to a network address that never leaves this PC. OBS does
+ * this in place of a recording. Each destination's ffmpeg reads from there and picks its track.
  */
 import { isCount } from '../outside-data.ts';
 
@@ -8,7 +8,7 @@ const MULTICAST_GROUP = '239.255.42.99';
 const MULTICAST_PORT = 9000;
 const MULTICAST_ADDRESS = `${MULTICAST_GROUP}:${MULTICAST_PORT}`;
 
-/** A setting in OBS's profile, in the form that obs-websocket takes. */
+/** A setting in the profile of OBS, in the form in which OBS's remote control takes it. */
 export interface ProfileParameter {
   readonly parameterCategory: string;
   readonly parameterName: string;
@@ -23,22 +23,31 @@ export interface MulticastOutput {
   readonly audioBitrate?: unknown;
 }
 
-/** Where OBS sends to. With a time to live of 0 no packet leaves this PC; 1316 bytes are seven packets of MPEG-TS. */
+/**
+ * Returns the address to which OBS sends. `ttl=0` keeps all data on this PC, and 1316 bytes are exactly seven packets
+ * of the MPEG-TS format.
+ */
 export function multicastOutputUrl(address = MULTICAST_ADDRESS): string {
   return `udp://${address}?ttl=0&localaddr=127.0.0.1&pkt_size=1316`;
 }
 
-/** The address for ffmpeg. The large queue takes up bursts; an overrun loses packets but doesn't end the reader. */
+/**
+ * Returns the address from which ffmpeg reads. The large buffer holds sudden bursts of data. If it overflows, ffmpeg
+ * loses data but goes on.
+ */
 export function multicastSourceUrl(address = MULTICAST_ADDRESS): string {
   return `udp://${address}?localaddr=127.0.0.1&fifo_size=1000000&overrun_nonfatal=1`;
 }
 
-/** The tracks from 1 to `trackCount`, as bits. */
+/** Returns the audio tracks from 1 to `trackCount` as a number with one bit for each track, which OBS expects. */
 export function tracksMask(trackCount: unknown): number {
   return 2 ** (isCount(trackCount) ? trackCount : 1) - 1;
 }
 
-/** The codecs are set explicitly, since OBS would otherwise choose codecs for MPEG-TS that RTMP can't carry. */
+/**
+ * Returns the settings that make OBS send the program. They name the codecs, because OBS would otherwise choose codecs
+ * that RTMP can't carry.
+ */
 export function buildMulticastOutputParams(output: MulticastOutput = {}): ProfileParameter[] {
   const { trackCount, url, videoBitrate, audioBitrate } = output;
   const mask = tracksMask(trackCount);
@@ -57,7 +66,7 @@ export function buildMulticastOutputParams(output: MulticastOutput = {}): Profil
     profileParameter('AdvOut', 'FFAEncoderId', 86018),
     profileParameter('AdvOut', 'FFABitrate', kbps(audioBitrate, 160)),
     profileParameter('AdvOut', 'RecTracks', mask),
-    // Some versions of OBS read `FFAudioMixes`, others `FFAudioTracks`.
+    // Some versions of OBS read the setting `FFAudioMixes`, others read `FFAudioTracks`.
     profileParameter('AdvOut', 'FFAudioMixes', mask),
     profileParameter('AdvOut', 'FFAudioTracks', mask),
   ];

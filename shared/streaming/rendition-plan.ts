@@ -1,6 +1,6 @@
 /**
- * Groups destinations by the picture that they ask for. The master is the composed canvas and is sent as a plain copy;
- * every other group shares one encode. No picture is ever scaled up.
+ * Plans which copies of the program have to be encoded. Destinations that want the same picture share a copy, and
+ * destinations that want the full picture get the program itself. No picture is ever scaled up.
  */
 import { filledText, finiteNumber, isCount, isRecord, listOf, recordOf } from '../outside-data.ts';
 import { maxCanvasResolution, parseResolution } from './canvas-specs.ts';
@@ -8,24 +8,30 @@ import type { Size } from './canvas.ts';
 
 export const DEFAULT_CODEC = 'h264';
 const DEFAULT_CANVAS_FPS = 30;
-/** The frame rates that a destination may choose. With any other value it gets the frame rate of the canvas. */
+/**
+ * The frame rates that a destination may choose. With any other value, the destination gets the frame rate of the
+ * program.
+ */
 export const ALLOWED_DEST_FPS: readonly number[] = [30, 60];
 
-/** Destinations with the same shape share one encode. */
+/**
+ * Describes the picture and sound that a destination wants. Destinations with equal wishes share one copy of the
+ * program.
+ */
 interface Shape extends Size {
-  /** The codec, as the destination spells it. */
+  /** The name of the codec, spelled as in the destination's settings. */
   readonly codec: string;
   readonly fps: number;
-  /** 0 is the full mix. */
+  /** The number of the audio track. 0 is the full mix. */
   readonly audioTrack: number;
 }
 
 export interface Rendition extends Shape {
-  /** Names the rendition's own publish, such as "1280x720-hevc". */
+  /** The name of the copy, such as "1280x720-hevc", which is used in its local address. */
   readonly key: string;
-  /** Null only for a master whose destinations declare no bitrate. */
+  /** The bitrate in kbit/s. Null only for the program itself, if its destinations ask for no bitrate. */
   readonly bitrateKbps: number | null;
-  /** Set when no destination declared the bitrate. */
+  /** Set if no destination has asked for a bitrate, so that the copy gets the usual one. */
   readonly bitrateDefaulted?: true;
   readonly isMaster: boolean;
   readonly destinationIds: readonly (string | number)[];
@@ -34,7 +40,7 @@ export interface Rendition extends Shape {
 export interface RenditionPlan {
   readonly canvasResolution: Size;
   readonly canvasFps: number;
-  /** Exactly one rendition is the master. */
+  /** All copies of the program. Exactly one entry has `isMaster` and stands for the program itself. */
   readonly renditions: readonly Rendition[];
 }
 
@@ -42,7 +48,10 @@ export interface CanvasProfile extends Partial<Size> {
   readonly fps?: number;
 }
 
-/** Without a canvas, the largest picture that a destination asks for takes its place. */
+/**
+ * Plans the copies. If the size of the program is unknown, the largest picture that a destination asks for counts as
+ * its size.
+ */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);
   const canvasFps = wholeAboveZero(canvas?.fps) ?? DEFAULT_CANVAS_FPS;
@@ -110,7 +119,10 @@ function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: numb
   return `${width}x${height}${codecPart}${fpsPart}${audioPart}`;
 }
 
-/** The height counts and not the short edge, so that an upright picture gets the bits that its long edge needs. */
+/**
+ * Returns the usual bitrate for a picture of this height. An upright picture gets more than a wide picture of equal
+ * size, because its height counts and not its shorter side.
+ */
 export function defaultBitrateKbps(height: number, fps = DEFAULT_CANVAS_FPS): number {
   const kbps = height >= 1440 ? 9000 : height >= 1080 ? 6000 : height >= 720 ? 3500 : 1500;
   return Number.isFinite(fps) && fps > 30 ? Math.round((kbps * 1.5) / 100) * 100 : kbps;

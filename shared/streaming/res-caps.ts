@@ -1,11 +1,11 @@
-/** How large a picture each platform takes, and which destinations a canvas is too large for. */
+/** Tells how large a picture each platform accepts, and finds the destinations for which the program is too large. */
 import { listOf, recordOf } from '../outside-data.ts';
 import { parseResolution } from './canvas-specs.ts';
 import { shortEdge, type Size } from './canvas.ts';
 
 export const HI_RES_HEIGHT = 1440;
 
-/** Every platform a destination may have; `maxIngestHeight` must decide on each of them. */
+/** All platforms that a destination may have. `maxIngestHeight` has to handle each of them. */
 export const EXPLICIT_CAP_PLATFORMS: readonly string[] = ['twitch', 'youtube', 'kick', 'tiktok', 'custom'];
 
 interface Approval {
@@ -16,18 +16,23 @@ interface Approval {
 export interface ResolutionVerdict {
   readonly id: unknown;
   readonly platform: string;
-  /** "ok-rendition": the canvas is too large, but the destination asks for a size of its own that fits. */
+  /**
+   * Whether the destination can take the program. "ok-rendition" means that the program is too large, but the
+   * destination asks for a smaller copy that fits.
+   */
   readonly verdict: 'ok' | 'ok-rendition' | 'mismatch';
-  /** The largest short edge the platform takes; Infinity where it has no limit. */
+  /**
+   * The largest picture that the platform accepts, measured by its shorter side. Infinity if the platform has no limit.
+   */
   readonly capHeight: number;
-  /** Tells the streamer why it's a mismatch; otherwise null. */
+  /** Tells the streamer why the program doesn't fit the destination. Null if it fits. */
   readonly reason: string | null;
 }
 
 export interface ResolutionReport {
   readonly destinations: readonly ResolutionVerdict[];
   readonly hasMismatch: boolean;
-  /** The canvas height that would suit every destination; null if none of them has a limit. */
+  /** The largest height that all platforms accept. Null if no platform has a limit. */
   readonly lowestCommonHeight: number | null;
 }
 
@@ -51,7 +56,10 @@ function isApproved({ hiResApproved, hi_res_approved }: Approval): boolean {
   return Boolean(hiResApproved ?? hi_res_approved);
 }
 
-/** Infinity for a platform without a known limit, so that no destination is refused on a guess. */
+/**
+ * Returns the largest height that a platform accepts. An unknown platform has no limit (Infinity), so that no
+ * destination is refused on a guess.
+ */
 export function maxIngestHeight(platform: string, opts: { readonly hiResApproved?: boolean } = {}): number {
   switch (platform.toLowerCase()) {
     case 'youtube':
@@ -88,7 +96,7 @@ function verdictOn(row: Readonly<Record<string, unknown>>, canvas: Size): Resolu
   if (activeHeight <= capHeight) return { ...judged, verdict: 'ok' };
 
   const output = parseResolution(row.resolution);
-  // An output larger than the canvas is never planned: the destination would get the full canvas after all.
+  // A copy can't be larger than the program. The destination would get the full picture instead.
   const isDownscale = output && output.width <= canvas.width && output.height <= canvas.height;
   if (isDownscale && shortEdge(output) <= capHeight) return { ...judged, verdict: 'ok-rendition' };
   return {

@@ -1,9 +1,9 @@
-/** Which platforms take a vertical (9:16) stream. A platform that isn't listed doesn't. */
+/** Tells which platforms accept an upright (9:16) stream. A platform that isn't listed doesn't accept it. */
 export const PLATFORM_VERTICAL: Readonly<Record<string, boolean>> = Object.freeze({
   tiktok: true,
   youtube: true,
   twitch: true,
-  // The user decides what a server of their own is for.
+  // A custom server belongs to the user, who decides what it accepts.
   custom: true,
   kick: false,
 });

@@ -1,7 +1,10 @@
-/** Cuts messages into the chunks that carry them. */
+/** Cuts RTMP messages into the pieces (chunks) in which they are sent. */
 import { EXTENDED_TIME, MessageType, type RtmpMessage } from './message.ts';
 
-/** Encodes messages into one buffer, each with a full header, so that all connections can send the same bytes. */
+/**
+ * Encodes messages into one buffer. Each message has a full header, so that the same bytes can be sent on every
+ * connection.
+ */
 export function encodeMessages(messages: readonly RtmpMessage[], chunkSize: number): Buffer {
   const length = messages.reduce((sum, message) => sum + encodedLength(message, chunkSize), 0);
   const out = Buffer.allocUnsafe(length);
@@ -39,7 +42,8 @@ function writeMessage(out: Buffer, start: number, message: RtmpMessage, chunkSiz
 }
 
 /**
- * As in other programs, sound, pictures, protocol control and all other messages each have a chunk stream of their own.
+ * Returns the channel for a type of message. Sound, pictures, control messages and all others have separate channels,
+ * as in other programs.
  */
 function chunkStreamOf(type: number): number {
   if (type === MessageType.audio) return 4;

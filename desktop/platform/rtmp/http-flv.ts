@@ -1,4 +1,4 @@
-/** Serves every live stream at `http://127.0.0.1:<port>/<app>/<stream>.flv`, for players on this machine. */
+/** Offers every live stream to players on this PC at `http://127.0.0.1:<port>/<app>/<stream>.flv`. */
 import http from 'node:http';
 import { Reader, type ReaderFormat } from './live-stream.ts';
 import { encodeFlvHeader } from './media.ts';
@@ -6,7 +6,7 @@ import { type Streams, streamPath } from './streams.ts';
 
 export interface HttpFlvOptions {
   readonly port: number;
-  /** The one origin whose pages may read the streams, such as `https://service.example`; "*" lets in every page. */
+  /** The web origin whose pages may play the streams, such as `https://service.example`. "*" allows every page. */
   readonly allowOrigin: string;
 }
 
@@ -25,7 +25,7 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
       'Content-Type': 'video/x-flv',
       'Cache-Control': 'no-store',
       'Access-Control-Allow-Origin': allowOrigin,
-      'Cross-Origin-Resource-Policy': 'same-origin', // keeps other sites from embedding the stream
+      'Cross-Origin-Resource-Policy': 'same-origin', // This header keeps other websites from embedding the stream.
     });
     response.flushHeaders();
     dropWhenStuck(response, timeoutMs);
@@ -35,18 +35,15 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
 }
 
 /**
- * Programs such as ffmpeg send no Origin header. Neither does a page whose domain an attacker has pointed at this PC,
- * but its Host header still names that domain.
+ * Tells whether a player may get the stream. An attacker can point a domain at this PC, and a page on that domain then
+ * sends no Origin header, but its Host header still names the domain.
  */
 function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string): boolean {
   const isAllowed = origin === undefined || allowOrigin === '*' || origin === allowOrigin;
   return isAllowed && /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');
 }
 
-/**
- * Drops a player that stopped reading. Such a player has a long backlog and is sent nothing more, so its socket falls
- * silent.
- */
+/** Drops a player that has stopped reading. Nothing more is sent to such a player, so its connection falls silent. */
 function dropWhenStuck(response: http.ServerResponse, timeoutMs: number): void {
   response.setTimeout(timeoutMs, () => {
     if (response.writableLength === 0) return;

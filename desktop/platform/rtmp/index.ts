@@ -1,4 +1,6 @@
-/** RTMP for the rest of the program: the server that takes publishes and feeds readers, and the client that publishes. */
+/**
+ * Offers the RTMP server, which receives streams and plays them to others, and the RTMP client, which sends a stream.
+ */
 export { RtmpServer, type RtmpServerOptions } from './server.ts';
 export type { PublishSession, Tap } from './publish.ts';
 export { forOwnPublisher, ownPublisherEnv } from './own-publisher.ts';

@@ -5,7 +5,7 @@ import { MediaMessage, encodeMetadata } from './media.ts';
 import { eventually } from './testing/eventually.ts';
 import { aacHeader, audio, avcHeader, keyFrame, laterFrame, sound, video } from './testing/messages.ts';
 
-/** The messages in each encoded buffer, as lines with their kind, last byte and time. */
+/** Describes the messages in each encoded buffer by their kind, last byte and time. */
 const linesOf = new WeakMap<Buffer, string[]>();
 const told: ReaderFormat = {
   encode(messages) {

@@ -1,23 +1,22 @@
 /**
- * Tells the app's own publishes from those of other programs on this PC, by a secret word in the address. Each path has
- * a different word, because other programs can read the command lines of the app's ffmpegs.
+ * Recognises streams that the app itself sends to its own server, by a secret word in the address. Each path has
+ * another word, because other programs on this PC can see the addresses that the app's ffmpegs get.
  */
 import { createHmac, randomBytes } from 'node:crypto';
 
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
 const secret = process.env[VARIABLE] ?? randomBytes(32).toString('hex');
-delete process.env[VARIABLE]; // every ffmpeg inherits the environment, and none may know the words of all paths
+delete process.env[VARIABLE]; // Every ffmpeg inherits these variables, and no ffmpeg may know the words of all paths.
 
 /**
- * Hands the secret of the main process to the media process. Even after a restart, the media process must recognise the
- * word in the address to which the app's OBS publishes.
+ * Passes the secret from the main process to the media process. Even after a restart, the media process must recognise
+ * the studio, whose address contains the old word.
  */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 
 /**
- * Adds the secret word to the address or path of a stream on the app's own server, for a publisher that belongs to the
- * app.
+ * Adds the secret word to an address on the app's own server. Only programs that belong to the app may get the result.
  */
 export function forOwnPublisher(url: string): string {
   return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''));

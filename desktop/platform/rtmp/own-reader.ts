@@ -1,9 +1,12 @@
 /**
- * Ties each reader to the media process that started it. An ffmpeg that outlives its media process could otherwise
- * connect to the next media process, and put the program of that process on air unasked.
+ * Ties each ffmpeg that reads a stream to the media process that started it. Without this, an ffmpeg that outlives its
+ * media process could connect to the next media process and put its program on air unasked.
  */
 
-/** Marks the address of a stream on this process's own server, so that no later process serves the reader. */
+/**
+ * Marks an address on this process's own server, so that no later process sends the stream to whoever reads from this
+ * address.
+ */
 export const forOwnReader = (url: string): string => `${url}?reader-of=${process.pid}`;
 
 export function isReaderOfOther(streamName: unknown): boolean {

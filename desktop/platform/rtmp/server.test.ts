@@ -52,7 +52,7 @@ function startPlayer(server: RtmpServer, path: string) {
   return { messages, socket };
 }
 
-/** Opens a connection with a whole handshake and sends these bytes after it. */
+/** Opens an RTMP connection with a complete greeting, and then sends these bytes. */
 function connectRaw(server: RtmpServer, ...parts: Buffer[]): net.Socket {
   const socket = net.connect(server.port, '127.0.0.1');
   closers.push(() => socket.destroy());
@@ -105,7 +105,8 @@ test('a rejected publish ends without an event, and its readers wait for the nex
   const { server, events } = await startServer();
   const reader = startPlayer(server, '/live/one');
   server.once('prePublish', (id) => server.getSession(id)!.reject());
-  const again = command('publish', 3, null, 'two'); // ignored, as it comes after a refusal
+  // The server ignores this command, because it has already refused the connection.
+  const again = command('publish', 3, null, 'two');
   await once(connectRaw(server, connect, command('publish', 2, null, 'one'), again), 'close');
   const client = publish(server, '/live/one');
   client.pushVideo(keyFrame(1), 0);
@@ -269,7 +270,8 @@ test("a web page's POST never becomes a publish", async () => {
   const { server, events } = await startServer();
   const socket = net.connect(server.port, '127.0.0.1');
   closers.push(() => socket.destroy());
-  const head = Buffer.alloc(1 + 2 * 1536, 'POST / HTTP/1.1\r\nContent-Type: text/plain\r\n\r\n'); // as long as a handshake
+  // The request is as long as the greeting of an RTMP connection.
+  const head = Buffer.alloc(1 + 2 * 1536, 'POST / HTTP/1.1\r\nContent-Type: text/plain\r\n\r\n');
   socket.write(Buffer.concat([head, connect, command('publish', 2, null, 'one')]));
   await once(socket.resume(), 'close');
   expect(events).toEqual([]);

@@ -1,15 +1,16 @@
 /**
- * The format of every card clip, and the ffmpeg arguments that render it. A card is spliced into the running program,
- * so it has the program's size and rate, a key frame every 2 s, no B-frames and one AAC track.
+ * Defines the format of every card, and builds the ffmpeg arguments that render it. A card becomes part of the running
+ * program, so it has the program's size and frame rate, a key frame every two seconds, no B-frames, and one AAC sound
+ * track.
  */
 import type { CompositeCanvas } from '../source-switcher.ts';
 
 export interface CardProfile {
-  /** Width and height are whole, even numbers, as the encoder needs them. */
+  /** The width of the picture in pixels. The encoder needs even whole numbers for width and height. */
   readonly width: number;
   readonly height: number;
   readonly fps: number;
-  /** Frames from key frame to key frame. */
+  /** The number of frames from one key frame to the next. */
   readonly gop: number;
   readonly profile: string;
   readonly level: string;
@@ -17,37 +18,40 @@ export interface CardProfile {
   readonly audioBitrate: string;
   readonly sampleRate: number;
   readonly channels: number;
-  /** The colour of the bars beside art that doesn't fill the picture. */
+  /** The colour of the bars beside an image that doesn't fill the card. */
   readonly padColor: string;
 }
 
 export interface CardItem {
   readonly kind: CardKind;
   readonly durationSec?: unknown;
-  /** Repeats a video until its duration is filled. */
+  /** Whether a video is repeated until its time on the card is over. */
   readonly loop?: boolean;
-  /** A video without a sound track. In a card with sound it gets a silent track. */
+  /** Whether a video has no sound. In a card with sound, such a video gets a silent track. */
   readonly isSilent?: boolean;
-  /** ffmpeg refuses a larger picture instead of decoding it. */
+  /** The largest picture that ffmpeg accepts, in pixels. ffmpeg refuses a larger picture instead of decoding it. */
   readonly maxPixels?: number;
 }
 
 export interface CardRender {
   readonly items: readonly CardItem[];
-  /** The file of each item. */
+  /** The file of each item, in the order of `items`. */
   readonly files: readonly string[];
-  /** True if the card has the sound of its items; otherwise it's silent. */
+  /** Whether the card has the sound of its items. Otherwise the card is silent. */
   readonly audio?: boolean;
   readonly outPath: string;
   readonly canvas?: CardCanvas | undefined;
   readonly videoCodec?: string;
   readonly extraOutputArgs?: readonly string[];
-  /** A filter for the finished picture. */
+  /** An additional ffmpeg filter for the finished picture, such as a countdown. */
   readonly videoFilterSuffix?: string;
 }
 
 export type CardKind = 'image' | 'video';
-/** The program's size and rate, and any other part of the profile that is to differ. */
+/**
+ * The size and frame rate of the program for which a card is rendered. Further fields replace the usual values of
+ * `CardProfile`.
+ */
 export type CardCanvas = Partial<CardProfile> & Pick<CompositeCanvas, 'width' | 'height'>;
 
 export const CANON: CardProfile = {
@@ -69,7 +73,7 @@ export const MAX_ITEM_SEC = 300;
 export const MAX_TOTAL_SEC = 600;
 
 const KEYFRAME_SEC = 2;
-/** Each level of H.264 with the macroblocks that it allows in a picture and in a second. */
+/** The levels of H.264. Each level limits how many blocks of 16x16 pixels a picture and a second may have. */
 const LEVELS = [
   { level: CANON.level, perPicture: 8192, perSecond: 245_760 },
   { level: '4.2', perPicture: 8704, perSecond: 522_240 },
@@ -98,14 +102,20 @@ export function resolveProfile(canvas?: CardCanvas): CardProfile {
   };
 }
 
-/** Players may refuse a picture that is larger or faster than its level allows. */
+/**
+ * Returns the lowest level of H.264 that allows this size and frame rate. Players may refuse a picture that exceeds its
+ * level.
+ */
 function levelFor(width: number, height: number, fps: number): string {
   const blocks = Math.ceil(width / 16) * Math.ceil(height / 16);
   const enough = LEVELS.find(({ perPicture, perSecond }) => blocks <= perPicture && blocks * fps <= perSecond);
   return enough?.level ?? '5.2';
 }
 
-/** Only guesses the kind, since an address may be misleading. The card cache examines the downloaded file. */
+/**
+ * Guesses from a web address whether it leads to an image or a video. The address may be misleading, so the downloaded
+ * file is examined later.
+ */
 export function kindFromUrl(url: string | undefined): CardKind {
   const [path = ''] = (url ?? '').split(/[?#]/);
   const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
@@ -118,12 +128,12 @@ export function clampDurationSec(value: unknown, kind: CardKind): number {
   return Math.min(MAX_ITEM_SEC, toHundredths(seconds));
 }
 
-/** The filter that makes an image or video as large as fits into the card, without distorting it. */
+/** Returns the ffmpeg filter that makes an image or video as large as fits into the card, without distorting it. */
 export function fitInto({ width, height }: CardProfile): string {
   return `scale=${width}:${height}:force_original_aspect_ratio=decrease`;
 }
 
-/** The filters that centre an image or video in the card, between bars. */
+/** Returns the ffmpeg filters that place an image or video in the middle of the card, between coloured bars. */
 export function videoChain(profile: CardProfile): string {
   const { width, height, padColor, fps } = profile;
   return [
@@ -143,7 +153,7 @@ export function anullsrc({ sampleRate }: CardProfile): string {
   return `anullsrc=channel_layout=stereo:sample_rate=${sampleRate}`;
 }
 
-/** One run of ffmpeg that renders all items, one after the other, into a single FLV clip. */
+/** Builds the arguments for one run of ffmpeg, which renders all items one after the other into a single clip. */
 export function buildCardArgs(render: CardRender): string[] {
   const profile = resolveProfile(render.canvas);
   const items = render.items.map((item, at) => ({
@@ -165,7 +175,7 @@ export function buildCardArgs(render: CardRender): string[] {
   ].flat();
 }
 
-/** The encoder settings that let a clip be spliced into the program. */
+/** Returns the encoder settings that let a clip become part of the running program. */
 export function encoderArgs(profile: CardProfile, seconds: number, videoCodec = 'libx264'): string[] {
   const { gop, fps, sampleRate, channels } = profile;
   return [
@@ -188,8 +198,8 @@ function inputArgs({ kind, loop, seconds, file, maxPixels }: CardInput): string[
 }
 
 /**
- * A card always has a sound track, since a platform may end a publish without one. `sounds` says which input each
- * item's sound comes from: the item itself, or a silent input.
+ * Chooses for each item whether the card has the item's own sound or silence. Every card has a sound track, because a
+ * platform may end a stream without sound.
  */
 function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSound: boolean) {
   const silence = ['-i', anullsrc(profile)];
@@ -202,7 +212,8 @@ function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSoun
 }
 
 /**
- * The filters of all items, with the outputs [v] and, for a card with sound, [a]. `suffix` filters the joined picture.
+ * Builds ffmpeg's filters for all items. Their results are [v], the picture, and [a], the sound if the card has any.
+ * `suffix` is an additional filter for the finished picture.
  */
 function filterGraph(count: number, sounds: readonly number[], profile: CardProfile, suffix: string): string {
   const video = suffix === '' ? '[v]' : '[vmid]';

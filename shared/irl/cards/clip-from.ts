@@ -1,8 +1,8 @@
-/** Starts a clip in its middle. */
+/** Lets a clip start in the middle. */
 import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
 import { isRealKeyframe } from '../program-output.ts';
 
-/** The clip from the key frame nearest to `ms` on. The headers that a decoder needs come first. */
+/** Returns the clip from the key frame nearest to `ms` on. The headers that a player needs come first. */
 export function clipFrom(clip: readonly FlvTag[], ms: number): readonly FlvTag[] {
   const keyframes = clip.filter(({ kind, payload }) => kind === 'video' && isRealKeyframe(payload));
   const distance = ({ timestamp }: FlvTag) => Math.abs(timestamp - ms);

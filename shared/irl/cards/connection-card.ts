@@ -1,23 +1,29 @@
 /**
- * Brings the built-in Connection Lost card into the size of any program. All that the card shows is in the middle
- * square of its picture, so that it fits an upright program as well as a wide one.
+ * Renders the Connection Lost card in the size of any program. Everything on the card lies in the middle square of its
+ * picture, so that the card fits upright programs as well as wide ones.
  */
 import { encoderArgs, resolveProfile, videoChain } from './card-profile.ts';
 import type { CompositeCanvas } from '../source-switcher.ts';
 
-/** How long viewers see the card while every source is gone, unless the service says otherwise. */
+/**
+ * How many seconds viewers see the Connection Lost card while every source is gone, unless the service sets another
+ * time.
+ */
 export const DEFAULT_RECONNECT_GRACE_SEC = 300;
 
-/** The length of the card: one round of its animation, with two key frames. */
+/** The length of the Connection Lost card in seconds, which is one round of its animation, with two key frames. */
 export const CONNECTION_CARD_SEC = 4;
 
-/** Leaves out the marker for the end of a stream, since the clip is played over and over. */
+/** Tells ffmpeg not to mark the end of the clip, because the clip is played over and over. */
 export const ENDLESS = ['-flvflags', 'no_sequence_end'];
 
-/** Uses a single core, since the card is rendered while the broadcast begins, beside the game. */
+/**
+ * Lets ffmpeg use a single processor core, because the card is rendered when a broadcast begins, while a game may be
+ * running.
+ */
 const LIGHT = ['-threads', '1'];
 
-/** The ffmpeg arguments that write the card `cardPath` to `outPath` in this size. */
+/** Builds the ffmpeg arguments that read the card `cardPath` and write it to `outPath` in this size. */
 export function fitConnectionCardArgs(cardPath: string, outPath: string, canvas: CompositeCanvas): string[] {
   const profile = resolveProfile(canvas);
   return [

@@ -1,11 +1,14 @@
-/** Measures the bitrate of a program by its own time stamps. */
+/** Measures the bitrate of a program by the program's own timestamps. */
 import type { FlvTag } from '../flv.ts';
 
-/** Long enough for the size of key frames to even out. */
+/**
+ * How long one measurement takes, in milliseconds. Key frames are much larger than other frames, so a short measurement
+ * would vary a lot.
+ */
 const WINDOW_MS = 5000;
 
 export class BitrateMeter {
-  /** The bitrate of the last full window. */
+  /** The bitrate in the last complete measurement, in kbit/s. Undefined before the first measurement is complete. */
   kbps: number | undefined;
   #since: number | undefined;
   #bytes = 0;

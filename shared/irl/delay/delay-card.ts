@@ -1,33 +1,36 @@
 /**
- * The card that viewers see while the delay builds. It loops until the delayed program takes over; another clip, such
- * as a countdown, takes its place only at the end of a round, where every clip starts on a key frame.
+ * Plays the card that viewers see while a stream delay fills up. The card repeats until the delayed program takes over.
+ * Another clip, such as a countdown, can replace the card only at the end of a repetition.
  */
 import { CardLoop } from '../cards/card-loop.ts';
 import { clipFrom } from '../cards/clip-from.ts';
 import type { FlvTag } from '../flv.ts';
 import type { ProgramOutput } from '../program-output.ts';
 
-/** The countdown that comes with the card starts when this much time is left until the delayed program. */
+/** The countdown begins when viewers have this many seconds left until they see the delayed program. */
 export const COUNTDOWN_LEAD_SEC = 60;
-/** How many clips may wait for their turn at most, since each of them takes memory. */
+/** How many clips may wait for their turn. The number is limited because each clip takes memory. */
 export const MAX_PENDING_CARD = 4;
 
 type Clip = readonly FlvTag[];
 
 export interface DelayReply {
   readonly ok: boolean;
-  /** Empty when `ok`. */
+  /** The reason for a refusal. Empty if `ok` is true. */
   readonly reason: string;
 }
 
 export interface AppendReply extends DelayReply {
-  /** How many clips wait for their turn now. */
+  /** How many clips are waiting for their turn. */
   readonly pending: number;
 }
 
 export interface AppendOptions {
   readonly countdown?: boolean;
-  /** The seconds that a countdown shows at its start. It's played from the point at which it shows the right time. */
+  /**
+   * The number of seconds that a countdown shows at its beginning. If less time is left, the countdown starts at the
+   * point that shows the right time.
+   */
   readonly leftSec?: number;
 }
 
@@ -36,7 +39,10 @@ export interface DelayCardOptions {
   readonly card: Clip;
   readonly countdown: Clip;
   readonly frameMs: number;
-  /** Seconds until the delayed program takes over from the card; 0 if no delay is being built. */
+  /**
+   * Returns how many seconds viewers have to wait until the delayed program replaces the card. 0 if no delay is filling
+   * up.
+   */
   readonly resumeInSec: () => number;
 }
 
@@ -72,7 +78,7 @@ export class DelayCard {
     return { ok: true, reason: '' };
   }
 
-  /** Queues a clip for the end of a round. */
+  /** Adds a clip that plays after the current clip has ended. */
   append(tags: Clip, options: AppendOptions): AppendReply {
     this.#dropPassed();
     const reason = this.#refusalOf(tags);
@@ -84,7 +90,7 @@ export class DelayCard {
     return this.#segments.length;
   }
 
-  /** Puts the card on air. A card that is already on air just goes on. */
+  /** Shows the card to viewers. A card that is already on air just goes on. */
   start(now: number): void {
     if (this.#isOnAir || !this.isInstalled) return;
     this.#isOnAir = true;
@@ -96,7 +102,7 @@ export class DelayCard {
     if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
   }
 
-  /** Takes the card off the air. Waiting clips are dropped, since they count down to a moment that has passed. */
+  /** Takes the card off air. Drops all clips that still wait, because they count down to a moment that has passed. */
   leaveAir(): void {
     this.#isOnAir = false;
     this.#showsCountdown = false;
@@ -110,12 +116,12 @@ export class DelayCard {
     return this.pending < MAX_PENDING_CARD ? '' : 'append-queue-full';
   }
 
-  /** Drops the parts of a countdown whose time has passed, because the part after them is already due. */
+  /** Drops the parts of a countdown that are too late, because the next part is already due. */
   #dropPassed(): void {
     while ((this.#segments[1]?.leftSec ?? -1) >= this.#resumeInSec()) this.#segments.shift();
   }
 
-  /** Chooses the clip for the next round. Without a new clip, the present clip plays again. */
+  /** Chooses the clip that plays next. If no other clip is waiting, the current clip plays again. */
   #chooseNext(now: number): void {
     this.#dropPassed();
     const segment = this.#segments.shift();

@@ -4,11 +4,14 @@ import { MemoryDelaySpool } from './delay-spool-memory.ts';
 import type { FlvTag } from '../flv.ts';
 import { body, frame, keyframe, sound, tag } from '../testing/tags.ts';
 
-/** Each picture carries a number that tells where it comes from: one of these clips, or a second of the program. */
+/**
+ * The numbers that mark the pictures of three test clips. Every picture of the program is marked with its second
+ * instead.
+ */
 const CARD = 200;
 const COUNTDOWN = 201;
 const SEGMENT = 202;
-/** A clip of one second with ten pictures. */
+/** Creates a clip of one second with ten pictures. */
 const clip = (mark: number): FlvTag[] =>
   secondsFrom(0, 10).map((at) => tag('video', at === 9 ? 967 : at * 100, picture(at === 0, mark)));
 
@@ -30,7 +33,7 @@ let now: number;
 let aired: Aired[];
 let emptied: number;
 let pipe: DelayPipe;
-/** ms since the program began, and the number that its next pictures carry. */
+/** How long the program has been running, in milliseconds. */
 let programTime: number;
 let mark: number;
 
@@ -61,8 +64,8 @@ function read([first = 0, type = 0, value = 0]: Uint8Array): Pick<Aired, 'mark' 
 }
 
 /**
- * Runs the program and the pipe: ten pictures a second, and a key frame every `groupMs`. Each picture carries the
- * second of the program that it belongs to.
+ * Runs the program and its delay for some seconds, with ten pictures a second. Each picture is marked with the second
+ * of the program to which it belongs.
  */
 function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   for (let step = 0; step < seconds * 10; step++, programTime += 100, now += 100) {
@@ -72,7 +75,7 @@ function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   }
 }
 
-/** The marks that viewers saw, without repeats. */
+/** Returns the marks of the pictures that viewers saw, without repetitions. */
 function seen(): (number | string)[] {
   const marks = aired.splice(0).map((picture) => picture.mark);
   return marks.filter((value, at) => value !== marks[at - 1]);
@@ -135,7 +138,8 @@ describe('a delay of 10 s', () => {
     expect(Math.min(...steps)).toBeGreaterThan(0);
     expect(Math.max(...steps)).toBeLessThanOrEqual(200);
     const drift = aired.map(({ at, timestamp }) => timestamp - at);
-    expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000); // every splice drops the time of one picture
+    // Each change between the card and the program drops the time of one picture.
+    expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000);
   });
 
   test('is raised while viewers see the card, and the program goes on from the key frame at which it stopped', () => {
@@ -171,7 +175,8 @@ describe('a delay of 10 s', () => {
     run(9);
     const { phase, activeSec } = pipe.state();
     expect(phase).toBe('live');
-    expect(activeSec).toBeGreaterThanOrEqual(8); // less by a group of pictures at most
+    // The delay may be up to two seconds shorter, because viewers jump to a key frame.
+    expect(activeSec).toBeGreaterThanOrEqual(8);
     expect(activeSec).toBeLessThanOrEqual(10);
   });
 
@@ -244,7 +249,8 @@ describe('a delay of 10 s', () => {
     run(1);
     expect(emptied).toBe(1);
     run(2);
-    expect(seen()).toEqual([...secondsFrom(11, 10), 'header A', 32]); // then the program passes through again
+    // At the end, viewers get the program without a delay again.
+    expect(seen()).toEqual([...secondsFrom(11, 10), 'header A', 32]);
     pipe.setTarget(10);
     run(5);
     pipe.cutNow();
@@ -282,7 +288,7 @@ test.each([
       expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
       expect(activeSec).toBeGreaterThanOrEqual(to / 2);
       expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
-      // Viewers who are already late enough need no card.
+      // Viewers who are already late enough don't have to see the card.
       pipe.setTarget(Math.max(to, activeSec - 1));
       watch(16);
       expect(seen()).not.toContain(CARD);
@@ -368,7 +374,7 @@ describe('the card', () => {
     ['the countdown that comes with it', 30],
     ['a countdown that was handed in', 90],
   ])('plays %s from the point that shows the seconds that are left', (_, targetSec) => {
-    // Each picture carries the seconds that are left at its start.
+    // Each picture of the countdown is marked with the number of seconds that are left.
     const countdown = secondsFrom(0, 60).map((at) => tag('video', at * 1000, picture(at % 2 === 0, 60 - at)));
     pipe = build({ countdownTags: targetSec === 30 ? countdown : [] });
     pipe.setTarget(targetSec);
@@ -382,7 +388,7 @@ describe('the card', () => {
   test('that plays for long makes a countdown skip the parts whose time has passed', () => {
     pipe = build({ cardTags: secondsFrom(0, 75).map((at) => tag('video', at * 1000, picture(at === 0, CARD))) });
     pipe.setTarget(100);
-    // Each part of the countdown is handed in while the part before it is due.
+    // Adds each part of the countdown shortly before viewers have to see it.
     for (let leftSec = 90; leftSec > 0; leftSec -= 10) {
       const part = secondsFrom(0, 10).map((at) => tag('video', at * 1000, picture(at % 2 === 0, leftSec - at)));
       expect(pipe.appendCardTags(part, { countdown: true, leftSec })).toMatchObject({ ok: true });
@@ -397,8 +403,8 @@ test('after a lost chunk viewers go on at once with the next key frame that is l
   class LossySpool extends MemoryDelaySpool {
     override readInto(ms: number): FlvTag[] {
       const tags = super.readInto(ms);
-      // The spool loses the time from 4.5 s to 6.5 s. Key frames come every 2 s, so the loss begins and ends between
-      // two of them.
+      // Loses the program from 4.5 to 6.5 seconds. Key frames come every 2 seconds, so the loss begins and ends between
+      // two key frames.
       return tags.filter(({ timestamp }) => timestamp < 4500 || timestamp >= 6500);
     }
   }

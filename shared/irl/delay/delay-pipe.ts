@@ -1,6 +1,6 @@
 /**
- * Sends the program to its viewers some time late. While a delay builds, viewers see a card, then the held program at
- * the pace of the clock. If anything fails, the program goes on without a delay.
+ * Delays the program for its viewers. While the delay fills up, viewers see a card, and then the delayed program. If
+ * anything fails, the program goes on without a delay.
  */
 import {
   COUNTDOWN_LEAD_SEC,
@@ -20,53 +20,56 @@ import { DELAY_MAX_SEC } from '../switcher-mode.ts';
 export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendReply, type DelayReply };
 
 export const PHASE = {
-  /** There is no delay: tags pass through. */
+  /** No delay is set, so viewers get the program at once. */
   OFF: 'off',
-  /** The card is on air. */
+  /** Viewers see the card while the delay fills up. */
   BUILDING: 'building',
-  /** The delayed program is on air. */
+  /** Viewers see the delayed program. */
   LIVE: 'live',
-  /** The rest of the delayed program is on air, and nothing new is taken. */
+  /** Viewers see the rest of the delayed program. Nothing new is added to the delay. */
   DRAINING: 'draining',
-  /** The streamer's pages know this phase too. This pipe never reports it, since it cuts within one call. */
+  /**
+   * The delay is being dropped. The streamer's pages know this phase, but the app never reports it, because dropping a
+   * delay takes only a moment.
+   */
   CUTTING: 'cutting',
 } as const;
 
 export type DelayPhase = (typeof PHASE)[keyof typeof PHASE];
 
-/** The present state of the delay, as the streamer's pages show it. */
+/** The current state of the stream delay, as the streamer's pages show it. */
 export interface DelayState {
-  /** How late the viewers see the program. */
+  /** How late viewers see the program at the moment, in seconds. */
   readonly activeSec: number;
   readonly targetSec: number;
   readonly phase: DelayPhase;
-  /** Seconds until the delayed program takes over from the card. */
+  /** How many seconds viewers have to wait until the delayed program replaces the card. */
   readonly resumeInSec: number;
   readonly host: 'desktop' | 'pod' | 'none';
   readonly maxSec: number;
   readonly bufferedBytes: number;
-  /** The seconds of the delay that a dropout of the source has used up. */
+  /** How many seconds of the delay were used up while a source was gone. */
   readonly absorbedSec: number;
   readonly countdownOnAir: boolean;
-  /** Why the delay can't be used; empty if it can. */
+  /** The reason why the program can't be delayed. Empty if it can. */
   readonly unavailableReason: string;
 }
 
-/** The answer to a request for another delay. */
+/** The answer to a request that changes the length of the delay. */
 export interface DelayVerdict extends DelayReply {
-  /** The accepted target; after a refusal, the target that is still in force. */
+  /** The accepted length of the delay, in seconds. After a refusal, the length that is still in force. */
   readonly targetSec: number;
-  /** Whether more than the longest delay was asked for. */
+  /** Whether the request asked for more than the longest possible delay. */
   readonly clamped: boolean;
-  /** A text for the streamer, if the reason alone doesn't tell what to do. */
+  /** An explanation for the streamer, if the reason alone doesn't tell what to do. */
   readonly message?: string;
 }
 
-/** The answer while there is no program that could be delayed. */
+/** The answer to every request while there is no program that could be delayed. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
 /**
- * Whether the delay was refused because there is no program, or because the program is about to end. Such a delay is
- * meant for the next program.
+ * Tells whether a delay was refused because there is no program, or because the program is about to end. Such a delay
+ * is meant for the next program.
  */
 export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_STUDIO.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {
@@ -87,14 +90,17 @@ export interface DelayPipeOptions {
   readonly spool: DelaySpool;
   readonly cardTags?: readonly FlvTag[];
   readonly countdownTags?: readonly FlvTag[];
-  /** Wall clock in ms. */
+  /** Returns the current time in milliseconds. */
   readonly now?: () => number;
-  /** The time from one call of `tick` to the next, in ms. */
+  /** The time between two calls of `tick`, in milliseconds. */
   readonly frameMs?: number;
   readonly maxSec?: number;
-  /** A step in the program's time stamps that is larger than this is a gap, and doesn't count as held program. */
+  /**
+   * The largest normal step between two timestamps of the program, in milliseconds. A larger step is a gap, which
+   * doesn't count as delayed program.
+   */
   readonly gapMs?: number;
-  /** Called when a drain or a cut is done. */
+  /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
   readonly onEmpty?: () => void;
   readonly host?: DelayState['host'];
   readonly unavailableReason?: string;
@@ -102,12 +108,15 @@ export interface DelayPipeOptions {
 
 const DEFAULT_GAP_MS = 1000;
 /**
- * If the delay is short by less than this, it's because of a jump to a key frame, and not because a source dropped
- * out.
+ * How many seconds a delay may be too short because viewers jumped to a key frame. If more is missing, a source must
+ * have been gone.
  */
 export const ABSORB_MIN_SEC = 3;
 
-/** If nobody has called `tick` for longer than this, the PC has slept or could not keep up. */
+/**
+ * The longest normal pause between two calls of `tick`, in milliseconds. After a longer pause, the PC has slept or
+ * could not keep up.
+ */
 const OVERDUE_MS = 1000;
 
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
@@ -122,8 +131,8 @@ export class DelayPipe {
   readonly #held: HeldProgram;
   #phase: DelayPhase = PHASE.OFF;
   /**
-   * "armed" waits for a key frame from which to hold the program, "filling" holds it, and "returning" waits for a key
-   * frame from which the program goes on without a delay.
+   * What happens to the incoming program: "armed" waits for a key frame to begin the delay, "filling" stores the
+   * program, and "returning" waits for a key frame from which viewers get the program without a delay.
    */
   #build: 'armed' | 'filling' | 'returning' = 'filling';
   #isStopped = false;
@@ -132,12 +141,15 @@ export class DelayPipe {
   #targetMs = 0;
   #unavailableReason: string;
   #headers: SequenceHeaders = {};
-  /** How far the held program has been played. */
+  /** The timestamp up to which viewers have seen the delayed program. */
   #position = 0;
-  /** The replay was at `position` at the wall clock time `at`. */
+  /** Connects the delayed program with the clock: viewers saw the timestamp `position` at the clock time `at`. */
   #pace = { position: 0, at: 0 };
   #steppedAt = 0;
-  /** Set after the target was raised: at this key frame the card takes over from the held program. */
+  /**
+   * The timestamp of the key frame at which the card replaces the delayed program, because the streamer has asked for a
+   * longer delay.
+   */
   #holdAt: number | undefined;
 
   constructor(options: DelayPipeOptions) {
@@ -157,15 +169,15 @@ export class DelayPipe {
     this.#rememberHeader(tag);
     this.#rate.add(tag);
     if (this.#isHeldBack) return;
-    // After the PC has slept, the held tags that are due are sent before the new tag is added. Otherwise the new tag
-    // could count as due as well, and viewers would get it without a delay.
+    // After the PC has slept, everything that is due is sent before new data is added. Otherwise viewers could get the
+    // new data without a delay.
     if (this.#phase === PHASE.LIVE && this.#now() - this.#steppedAt > OVERDUE_MS) this.tick();
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
   }
 
-  /** One step of the playout: sends everything that is due, however late this call comes. */
+  /** Sends everything that is due, even if this function is called late. */
   tick(): void {
     const now = this.#now();
     this.#steppedAt = now;
@@ -174,8 +186,8 @@ export class DelayPipe {
   }
 
   /**
-   * Sets, raises, lowers or (with 0) removes the delay. With a lower delay viewers miss a part of the program, so it
-   * has to be confirmed.
+   * Sets, changes or (with 0) removes the delay. A shorter delay has to be confirmed, because viewers miss a part of
+   * the program.
    */
   setTarget(sec: number, { jumpCutConfirmed = false }: { jumpCutConfirmed?: boolean } = {}): DelayVerdict {
     const asked = Math.max(0, Math.round(sec) || 0);
@@ -185,7 +197,7 @@ export class DelayPipe {
     return { ok: reason === '', targetSec, clamped: wanted !== asked, reason };
   }
 
-  /** Takes no more tags, plays out the held program, then calls `onEmpty`. */
+  /** Lets viewers see the rest of the delayed program, adds nothing new, and then calls `onEmpty`. */
   drain(): DelayReply {
     if (this.#isStopped) return STOPPED;
     if (this.#phase === PHASE.OFF) this.#finish();
@@ -193,7 +205,7 @@ export class DelayPipe {
     return DONE;
   }
 
-  /** Drops the held program, then calls `onEmpty`. */
+  /** Drops the delayed program and then calls `onEmpty`. */
   cutNow(): DelayReply {
     if (this.#isStopped) return STOPPED;
     this.#finish();
@@ -208,31 +220,31 @@ export class DelayPipe {
     return this.#card.install({ countdown });
   }
 
-  /** Queues a clip that takes the card's place at the end of its round. */
+  /** Adds a clip that replaces the card when the card's current repetition has ended. */
   appendCardTags(tags: readonly FlvTag[], options: AppendOptions = {}): AppendReply {
     if (this.#isStopped) return { ...STOPPED, pending: 0 };
     if (this.#phase === PHASE.DRAINING) return { ok: false, reason: 'draining', pending: 0 };
     return this.#card.append(tags, options);
   }
 
-  /** While this is on, the program's tags are dropped. Afterwards the program goes on from a key frame. */
+  /** Drops the incoming program while `isHeldBack` is true. Afterwards the program goes on from a key frame. */
   holdBack(isHeldBack: boolean): void {
     if (isHeldBack === this.#isHeldBack) return;
     this.#isHeldBack = isHeldBack;
     if (this.#phase === PHASE.OFF) this.#build = 'returning';
   }
 
-  /** The bitrate of the incoming program; undefined before it has been measured. */
+  /** The bitrate of the incoming program in kbit/s. Undefined until the bitrate has been measured. */
   get programKbps(): number | undefined {
     return this.#rate.kbps;
   }
 
-  /** The program's frame rate; undefined if its encoder doesn't say. */
+  /** The program's pictures per second. Undefined if the program's encoder doesn't tell them. */
   get programFps(): number | undefined {
     return this.#headers.video && frameRateIn(this.#headers.video);
   }
 
-  /** Whether viewers see the card or the delayed program, and not the program as it comes in. */
+  /** Tells whether viewers see the card or the delayed program, and not the program as it arrives. */
   isActive(): boolean {
     return this.#phase !== PHASE.OFF;
   }
@@ -257,7 +269,7 @@ export class DelayPipe {
     };
   }
 
-  /** Ends the pipe for good. */
+  /** Ends the delay for good. No function of this object has an effect afterwards. */
   stop(): void {
     this.#isStopped = true;
     this.#phase = PHASE.OFF;
@@ -284,7 +296,7 @@ export class DelayPipe {
     if (failure) this.#degrade(failure);
   }
 
-  /** Sends the program's key frame. From this frame on, viewers get the program without a delay. */
+  /** Sends a key frame of the program. From this frame on, viewers get the program without a delay. */
   #passOn({ kind, payload, timestamp }: FlvTag): void {
     this.#clear();
     this.#card.leaveAir();
@@ -292,7 +304,7 @@ export class DelayPipe {
     this.#program.send(kind, payload, timestamp);
   }
 
-  /** Returns the reason for a refusal, or an empty text. */
+  /** Changes the length of the delay. Returns the reason for a refusal, or an empty text if the change is accepted. */
   #changeTarget(targetMs: number, isConfirmed: boolean): string {
     if (this.#isStopped) return 'stopped';
     if (this.#phase === PHASE.DRAINING) return 'draining';
@@ -307,7 +319,8 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // Viewers may already be late enough, if an earlier jump found no key frame that was nearer to its target.
+    // Viewers may already be late enough, because an earlier change of the delay could not jump closer to the wanted
+    // length.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
@@ -316,7 +329,10 @@ export class DelayPipe {
     return '';
   }
 
-  /** The replay goes on up to a key frame and later resumes from there, so that viewers miss nothing. */
+  /**
+   * Shows viewers the delayed program up to the next key frame, and then the card. The program later goes on from this
+   * key frame, so that viewers miss nothing.
+   */
   #holdAtNextKeyframe(now: number): void {
     const playhead = this.#playhead(now);
     this.#holdAt = this.#held.keyframeFrom(playhead + 1)?.at;
@@ -324,8 +340,8 @@ export class DelayPipe {
   }
 
   /**
-   * Skips the part of the held program that is beyond the new target. If less than the target is held, the card stays
-   * on air until enough is held.
+   * Shortens the delay: viewers skip a part of the delayed program. If too little of the program is stored, viewers see
+   * the card until there is enough.
    */
   #lower(targetMs: number, now: number): void {
     const isLive = this.#phase === PHASE.LIVE;
@@ -333,8 +349,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // Viewers are less late than the new target, so there is nothing to skip. An earlier raise, which still waits for
-      // its key frame, goes on up to the new target, or ends if that is near.
+      // Viewers are already less late than wanted, so nothing is skipped. An earlier request for a longer delay goes on
+      // up to the new length, or ends if that length is nearly reached.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -347,8 +363,8 @@ export class DelayPipe {
   }
 
   /**
-   * The key frame to jump to: the first one after the target, or the one before it if the first would leave viewers
-   * less than half of the delay.
+   * Returns the key frame to which viewers jump: the first after the wanted position. If that would leave less than
+   * half of the delay, returns the last key frame before the wanted position.
    */
   #landingFor(targetMs: number, position: number): HeldKeyframe | undefined {
     const { end } = this.#held;
@@ -358,14 +374,14 @@ export class DelayPipe {
     return previous && previous.at >= position ? previous : undefined;
   }
 
-  /** Ends a delay that has failed. The held program is lost. */
+  /** Ends a delay that has failed. The delayed part of the program is lost. */
   #degrade(reason: string): void {
     this.#unavailableReason = reason;
     if (this.#card.isInstalled) this.#beginBuild('returning', this.#now());
     else this.#endDelay();
   }
 
-  /** Shows the card with nothing held, until the program's next key frame. */
+  /** Drops everything that was stored, and shows the card until the program's next key frame. */
   #beginBuild(build: 'armed' | 'returning', now: number): void {
     this.#clear();
     this.#phase = PHASE.BUILDING;
@@ -373,7 +389,7 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /** Shows the card until the whole delay is held from this position on. */
+  /** Shows the card until enough of the program is stored for the whole delay, counted from this position. */
   #buildFrom(position: number, now: number): void {
     this.#position = position;
     this.#holdAt = undefined;
@@ -381,7 +397,10 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /** Switches from the card to the held program, once `depthMs` of the program are held from a key frame on. */
+  /**
+   * Replaces the card by the delayed program, if `depthMs` milliseconds of the program are stored from a key frame on.
+   * Returns false if less is stored.
+   */
   #resume(now: number, depthMs: number): boolean {
     const keyframe = this.#build === 'filling' ? this.#held.keyframeFrom(this.#position) : undefined;
     if (!keyframe || this.#held.end - keyframe.at < depthMs) return false;
@@ -403,14 +422,14 @@ export class DelayPipe {
     if (this.#phase === PHASE.BUILDING) {
       const keyframe = this.#held.keyframeFrom(this.#position);
       if (keyframe) this.#playFrom(keyframe, now);
-      else this.#held.clear(); // Nothing is held that a decoder could show.
+      else this.#held.clear(); // Nothing is stored that a player could show.
       this.#card.leaveAir();
     }
     this.#holdAt = undefined;
     this.#phase = PHASE.DRAINING;
   }
 
-  /** Sends the held tags that are due. */
+  /** Sends the part of the delayed program that is due. */
   #release(now: number): void {
     const playhead = this.#playhead(now);
     const holdAt = this.#holdAt !== undefined && playhead >= this.#holdAt ? this.#holdAt : undefined;
@@ -422,7 +441,9 @@ export class DelayPipe {
     else if (this.#held.bytes === 0) this.#ranDry(now);
   }
 
-  /** Part of the held program is lost. Goes on at once with the next key frame that is still there. */
+  /**
+   * Called when a part of the delayed program is lost. Viewers go on at once with the next key frame that still exists.
+   */
   #goOnAfterLoss(now: number): void {
     for (let keyframe; (keyframe = this.#held.keyframeFrom(this.#position));) {
       const { at, headers } = keyframe;
@@ -448,7 +469,7 @@ export class DelayPipe {
     else this.#degrade('no-card');
   }
 
-  /** Calls `onEmpty` last, since `onEmpty` may call the pipe. */
+  /** Ends the delay and then calls `onEmpty`. That call comes last, because `onEmpty` may set a new delay. */
   #finish(): void {
     this.#endDelay();
     this.#card.leaveAir();
@@ -460,8 +481,8 @@ export class DelayPipe {
   }
 
   /**
-   * Ends the delay. Viewers get the program again from its next key frame on, with new headers: the source may have
-   * changed in the part that was dropped.
+   * Ends the delay. Viewers get the program again from its next key frame on, with new headers, because the source may
+   * have changed in the part that was dropped.
    */
   #endDelay(): void {
     const build = this.#phase === PHASE.OFF ? this.#build : 'returning';

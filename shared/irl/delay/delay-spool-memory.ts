@@ -1,8 +1,8 @@
-/** Holds a short delay in memory. */
+/** Stores the program for a short stream delay in memory. */
 import { readRecord, type DelaySpool } from './delay-spool.ts';
 import type { FlvTag } from '../flv.ts';
 
-/** About three minutes of a program at 6 Mbit/s. */
+/** How much memory a delay may take: enough for about three minutes of a program at 6 Mbit/s. */
 export const DEFAULT_MAX_BYTES = 128 * 1024 * 1024;
 
 export class MemoryDelaySpool implements DelaySpool {

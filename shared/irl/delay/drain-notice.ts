@@ -1,8 +1,8 @@
-/** The notice that the streamer sees while a stopped broadcast still plays out its delay. */
+/** The notice that the streamer sees after a Stop, while delayed viewers still watch the rest of the broadcast. */
 export interface DrainNotice {
   readonly active: true;
   readonly secondsLeft: number;
-  /** Wall clock in ms. */
+  /** When the streamer pressed Stop, in milliseconds since 1970. */
   readonly startedAt: number;
   readonly message: string;
 }

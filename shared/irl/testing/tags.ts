@@ -1,4 +1,4 @@
-/** Small FLV tags for tests: real H.264 headers of any picture size, key frames, frames and sound. */
+/** Creates small pieces of video and sound for tests, with real H.264 headers for any size of the picture. */
 import type { FlvTag } from '../flv.ts';
 
 export const KEYFRAME = [0x17, 1];
@@ -6,7 +6,7 @@ export const FRAME = [0x27, 1];
 export const SOUND = [0xaf, 1];
 export const SOUND_HEADER = Uint8Array.of(0xaf, 0, 0x11, 0x90);
 
-/** A tag body of `length` bytes that starts as given. */
+/** Returns `length` bytes that begin with `start`. */
 export function body(start: readonly number[], length = 40): Uint8Array {
   const bytes = new Uint8Array(length);
   bytes.set(start);
@@ -21,13 +21,13 @@ export function tag(kind: FlvTag['kind'], timestamp: number, payload: Uint8Array
   return { kind, timestamp, payload };
 }
 
-/** The sequence header of an encoder that sends pictures of this size. */
+/** Returns the header that an encoder sends for pictures of this size. */
 export function videoHeader(width: number, height: number): Uint8Array {
   const sps = bytesOf(`01100111 ${spsBits(width, height)}`);
   return Uint8Array.of(0x17, 0, 0, 0, 0, 1, 66, 0, 31, 0xff, 0xe1, 0, sps.length, ...sps);
 }
 
-/** A baseline sequence parameter set without its NAL header. */
+/** Writes the part of an H.264 header that tells the size of the picture, as a text of zeros and ones. */
 function spsBits(width: number, height: number): string {
   const blocks = [width, height].map((side) => Math.ceil(side / 16));
   const crop = [width, height].map((side, at) => ((blocks[at] ?? 0) * 16 - side) / 2);
@@ -37,7 +37,7 @@ function spsBits(width: number, height: number): string {
   return `01000010 00000000 00011111 1 1 ${golomb(2)} ${golomb(1)} 0 ${size} 1 1 ${golomb(right)} 1 ${golomb(bottom)} 0 1`;
 }
 
-/** The unsigned Exp-Golomb code that the headers of H.264 are written in. */
+/** Writes a number in the code that H.264 headers use (Exp-Golomb), as a text of zeros and ones. */
 export function golomb(value: number): string {
   const binary = (value + 1).toString(2);
   return '0'.repeat(binary.length - 1) + binary;

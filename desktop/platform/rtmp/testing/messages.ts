@@ -1,4 +1,4 @@
-/** Short audio and video messages for tests, each recognisable by its last byte. */
+/** Creates short messages of sound and picture for tests. The last byte tells them apart. */
 import { MediaMessage } from '../media.ts';
 
 export const avcHeader = Buffer.of(0x17, 0, 0, 0, 0, 1);
