@@ -1,18 +1,24 @@
-/** Reads files that hold one JSON object, and keeps a damaged file aside instead of losing it. */
+/** Reads files that contain a JSON object. A damaged file is renamed, so that its content isn't lost. */
 import { isRecord, parseJson } from './outside-data.ts';
 
-/** The functions of Node's `fs` that are needed here. */
+/** The functions of Node's module `fs` that this file uses. */
 interface Files {
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
   readonly renameSync: (from: string, to: string) => void;
 }
 
-/** Only a missing file counts as empty: a file that is locked for a moment still has its content. */
+/**
+ * Tells whether an error means that the file doesn't exist. With any other error, the file may still have content that
+ * must not be overwritten.
+ */
 export function isMissing(error: unknown): boolean {
   return isRecord(error) && error.code === 'ENOENT';
 }
 
-/** An empty object if the file doesn't exist, undefined if it's damaged. Throws while the file can't be read. */
+/**
+ * Reads a file with a JSON object. Returns an empty object if the file doesn't exist, and undefined if it is damaged.
+ * Throws if the file can't be read now.
+ */
 export function readJsonObject(fs: Files, path: string): Readonly<Record<string, unknown>> | undefined {
   let text: string;
   try {
@@ -25,7 +31,7 @@ export function readJsonObject(fs: Files, path: string): Readonly<Record<string,
   return isRecord(value) ? value : undefined;
 }
 
-/** Renames a damaged file, so that its content can still be looked at. Returns the new path. */
+/** Renames a damaged file, so that people can still look at its content. Returns the new path. */
 export function keepAside(fs: Files, path: string): string {
   const kept = `${path}.damaged-${Date.now()}`;
   fs.renameSync(path, kept);

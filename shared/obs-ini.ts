@@ -1,13 +1,17 @@
-/** Reads the INI files of OBS, and sets single keys in them without disturbing anything else. */
+/**
+ * Reads OBS's settings files, which have the INI format, and changes single settings in them without touching the
+ * others.
+ */
 
-/** Sections by name, each with its keys. */
+/** The content of a settings file: the names of its sections, such as "Video", each with its settings. */
 export type Ini = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 export function readIni(text: string): Ini {
   const sections = new Map<string, Map<string, string>>();
   let section: Map<string, string> | undefined;
   for (const untrimmed of asObsReads(text).split('\n')) {
-    const line = untrimmed.trim(); // Also removes a byte-order mark.
+    // `trim` also removes the invisible character (byte-order mark) at the beginning of some files.
+    const line = untrimmed.trim();
     const header = /^\[(.+)\]$/.exec(line)?.[1];
     const equals = line.indexOf('=');
     if (header !== undefined) {
@@ -21,14 +25,14 @@ export function readIni(text: string): Ini {
 }
 
 /**
- * A crash of the PC can leave zero bytes in a file that was just saved. OBS reads the file only up to the first of
- * them.
+ * Cuts a text at its first zero byte, as OBS does. If the PC crashes after a file was saved, the file may contain zero
+ * bytes.
  */
 const asObsReads = (text: string) => text.replace(/\0[^]*/, '');
 
 /**
- * When a section or a key stands in the file twice, some versions of OBS read the first and some the last. So the value
- * is set in each section of that name and in each line of that key.
+ * Changes a setting in the text of a settings file. If the file has the setting or its section twice, all of them are
+ * changed, because some versions of OBS read the first and others the last.
  */
 export function patchIniKey(text: string, section: string, key: string, value: string): string {
   const header = `[${section}]`;
@@ -58,15 +62,21 @@ export function withoutIniSection(text: string, section: string): string {
     .join('');
 }
 
-/** Splits the file before each section header. The first block may have no header. */
+/**
+ * Splits a settings file into its sections. If the file begins without a section's name, the first part is the text
+ * before it.
+ */
 const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
 
-/** OBS accepts blanks or a byte-order mark before a section header. */
+/**
+ * Tells whether a part of the file is the given section. OBS allows blanks and a byte-order mark before a section's
+ * name.
+ */
 const isOfSection = (block: string, section: string) => block.trimStart().startsWith(`[${section}]`);
 
 /**
- * Sets a key in a file of the studio's OBS. OBS may have saved a section twice there and reads only one of the two, so
- * sections with the same name are merged; of a repeated key, the last value stays.
+ * Changes a setting in a file of the studio's OBS. OBS may have written a section twice although it reads only one of
+ * them, so both are combined. If a setting exists twice, the last value is kept.
  */
 export function setManagedIniKey(text: string, section: string, key: string, value: string | number | boolean): string {
   const mark = text.startsWith('\uFEFF') ? '\uFEFF' : '';
@@ -90,7 +100,7 @@ export function setManagedIniKey(text: string, section: string, key: string, val
   return `${mark}${[...preamble, ...blocks].join('\n')}\n`;
 }
 
-/** Replaces the line that has the same key, or adds the line at the end. */
+/** Replaces the line with the same setting. If there is no such line, adds the line at the end. */
 function putLine(lines: string[], line: string): void {
   const equals = line.indexOf('=');
   const start = equals > 0 ? line.slice(0, equals + 1) : undefined;

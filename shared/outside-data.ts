@@ -1,10 +1,10 @@
-/** Checks and reads values that came from outside (the service, a peer, a stored file). */
+/** Checks values that came from outside the app, for example from the service or a file. They can have any type. */
 
 export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** The value if it's a record, else an empty record. `listOf` does the same for lists. */
+/** Returns the value if it is a record, else an empty record. `listOf` does the same for lists. */
 export function recordOf(value: unknown): Readonly<Record<string, unknown>> {
   return isRecord(value) ? value : {};
 }
@@ -13,46 +13,58 @@ export function listOf(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
-/** The value when it is text that isn't empty. */
+/** Returns the value if it is a text with at least one character, else undefined. */
 export function filledText(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined;
 }
 
-/** Text that has more in it than blanks. */
+/** Tells whether the value is a text that contains more than blanks. */
 export function isWritten(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }
 
-/** The service sends ids as numbers or as text; the app uses them as text. */
+/**
+ * Returns an id as text, because the service sends some ids as numbers. Returns undefined if the value is neither a
+ * number nor a text.
+ */
 export function idText(id: unknown): string | undefined {
   return typeof id === 'number' ? String(id) : filledText(id);
 }
 
-/** A whole number above 0. */
+/** Tells whether the value is a whole number above 0. */
 export function isCount(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value > 0;
 }
 
-/** A TCP port, given as a number and not as text. */
+/**
+ * Tells whether the value is the number of a port on which a program can listen. A text with such a number doesn't
+ * count.
+ */
 export function isBindablePort(value: unknown): value is number {
   return isCount(value) && value <= 65_535;
 }
 
-/** The value as a finite number. Text counts only if all of it is a number. */
+/**
+ * Returns the value as a number. A text counts only if it contains nothing but a number. Returns undefined for
+ * everything else.
+ */
 export function finiteNumber(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
 }
 
-/** The value as text, for a name or a message. `String()` alone throws on an object such as {"toString": 1}. */
+/**
+ * Turns any value into text, for a name or a message. `String()` would throw an error for some objects, such as
+ * {"toString": 1}.
+ */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   return typeof value === 'number' || typeof value === 'boolean' || value == null ? String(value) : '[object]';
 }
 
 /**
- * The value as text; a list becomes the texts of its members, joined by commas. It stops after `maxLength` characters,
- * so that a huge list costs little.
+ * Turns any value into text. The members of a list are joined with commas. Stops after `maxLength` characters, so that
+ * a huge list takes no time.
  */
 export function joinedText(value: unknown, maxLength: number): string {
   const open = [[value].values()];
@@ -77,13 +89,13 @@ function memberText(member: unknown): string {
   return isRecord(member) ? '[an object]' : asText(member);
 }
 
-/** Whether the value's lists and records are nested more than `levels` deep. */
+/** Tells whether a value contains lists or records within each other on more than `levels` levels. */
 export function isDeeperThan(levels: number, value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
 }
 
-/** Undefined if the text isn't JSON. */
+/** Parses a JSON text. Returns undefined if the text isn't valid. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -92,7 +104,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** The scheme may be in any letter case. */
+/** Tells whether the value is an address that begins with "https://", in upper or lower case. */
 export function isHttpsUrl(value: unknown): value is string {
   return typeof value === 'string' && /^https:\/\//i.test(value);
 }

@@ -1,5 +1,6 @@
 /**
- * Completes a stored overlay theme: a value that is missing, or not safe to put into a style sheet, gets its default.
+ * Reads the colours, fonts and animations of the service's overlays. A value that is missing, or that could do harm in
+ * a style sheet, is replaced by its default.
  */
 import { filledText, parseJson, recordOf } from './outside-data.ts';
 
@@ -28,7 +29,7 @@ export interface OverlayPresentation {
   readonly animationIn: (typeof ANIMATIONS)[number];
   readonly animationOut: (typeof ANIMATIONS)[number];
   readonly soundUrl: string | null;
-  /** 0 keeps the overlay on screen for as long as it is needed. */
+  /** How long the overlay is visible, in milliseconds. 0 means that it stays visible as long as it is needed. */
   readonly durationMs: number;
   readonly layout: (typeof LAYOUTS)[number];
 }
@@ -40,7 +41,10 @@ export interface OverlayTheme {
   readonly name: string;
 }
 
-/** Legible over any picture: no background, and text that is neither pure white nor black. */
+/**
+ * The default colours and fonts. They can be read on any picture: without a background, and with text that is neither
+ * pure white nor pure black.
+ */
 export const DEFAULT_TOKENS: OverlayTokens = {
   bg: 'transparent',
   text: '#f7f3ef',
@@ -71,7 +75,7 @@ export const DEFAULT_PRESENTATION: Readonly<Record<OverlayKind, OverlayPresentat
   tts: { animationIn: 'none', animationOut: 'none', soundUrl: null, durationMs: 0, layout: 'top' },
 };
 
-/** Takes a theme as the service stores it: tokens and presentation may be JSON text or plain objects. */
+/** Reads the design of the overlays as the service has stored it. Its parts may be JSON texts or objects. */
 export function resolveTheme(theme?: unknown): OverlayTheme {
   const row = recordOf(theme);
   const stored = payloadOf(row.presentation_json ?? row.presentation);
@@ -121,7 +125,9 @@ export function resolvePresentation(base: OverlayPresentation, presentation: unk
   };
 }
 
-/** An empty record if the payload can't be read, so that the defaults apply. */
+/**
+ * Returns the stored values as a record. Returns an empty record if they can't be read, so that the defaults are used.
+ */
 function payloadOf(payload: unknown): Readonly<Record<string, unknown>> {
   return recordOf(typeof payload === 'string' ? parseJson(payload) : payload);
 }
@@ -134,15 +140,22 @@ function colorOrClear(value: unknown, fallback: string): string {
   return value === 'transparent' ? value : color(value, fallback);
 }
 
-/** The font list goes into a style sheet, so it must not hold anything that ends a declaration. */
+/**
+ * Returns a list of fonts for a style sheet. Refuses characters such as ";", with which somebody could add other
+ * styles.
+ */
 function fontList(value: unknown, fallback: string): string {
   return typeof value === 'string' && /^[\w .,'"-]{1,80}$/.test(value) ? value : fallback;
 }
 
-/** A number outside of 0 to `max` gets the fallback, not the nearest limit. Blanks, false and null count as 0. */
+/**
+ * Turns a value into a whole number between 0 and `max`. Any other number is replaced by `fallback`. Blanks, false and
+ * null count as 0.
+ */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
   const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));
-  return whole >= 0 && whole <= max ? whole + 0 : fallback; // "+ 0" turns -0 into 0.
+  // Adding 0 turns -0, a special number of JavaScript, into an ordinary 0.
+  return whole >= 0 && whole <= max ? whole + 0 : fallback;
 }
 
 function oneOf<T>(choices: readonly T[], value: unknown, fallback: T): T {

@@ -1,6 +1,6 @@
 /**
- * The size, sound and OBS name of a new source, for each of the service's overlays. A change of these tables doesn't
- * change the sources that are already in OBS.
+ * Decides which size, sound and name the service's overlays get when they are added to OBS. Overlays that are already
+ * in OBS stay as they are.
  */
 import { asText, finiteNumber } from './outside-data.ts';
 import { REFERENCE_FRAME } from './scene-schema/scene.ts';
@@ -11,8 +11,8 @@ export interface Box {
 }
 
 /**
- * The frame that a source is made for: the scene or the OBS canvas. A missing width counts as 1920, a missing height as
- * 1080.
+ * The size of the picture to which an overlay is added. If the width is missing, 1920 is used, and 1080 for a missing
+ * height.
  */
 export type FrameSize = { readonly w?: unknown; readonly h?: unknown } | null | undefined;
 
@@ -39,10 +39,10 @@ export const WIDGET_TYPE_LABELS = {
 } as const;
 export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
 
-/** Stands for the frame's whole width or height, since every box is cut to its frame. */
+/** Used for a width or height that fills the whole picture. Every size is later limited to the size of the picture. */
 const ALL = Infinity;
 
-/** Sizes of new sources, and the resolutions at which the widgets' pages render. */
+/** The sizes that widgets get in OBS, in pixels. Their pages are drawn at the same sizes. */
 export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
   'emote-wall': { w: ALL, h: ALL },
   'end-credits': { w: ALL, h: ALL },
@@ -65,11 +65,15 @@ export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
 export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
 
 /**
- * Widgets whose page was laid out for an older source size. Text in older sources keeps its size because of this table.
+ * The widgets whose pages were designed for another size than the one above. The text of widgets that streamers already
+ * use would otherwise change its size.
  */
 export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
 
-/** Lists scale their text by the width alone: a shorter box shows fewer rows, not smaller text. */
+/**
+ * The widgets that show a list. Their text grows with the width of the source only. In a lower source, they show fewer
+ * rows instead of smaller text.
+ */
 export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'chat-box': 'w',
   'event-list': 'w',
@@ -77,7 +81,7 @@ export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'stream-labels': 'w',
 };
 
-/** Widgets whose sound must be routed into OBS: otherwise the streamer hears it, but the viewers don't. */
+/** The widgets whose sound OBS must send to the viewers. Otherwise, only the streamer would hear it. */
 export const WIDGET_SOURCE_AUDIO: ReadonlySet<unknown> = new Set<WidgetType>(['song-player']);
 export const OVERLAY_KIND_AUDIO: ReadonlySet<unknown> = new Set(['alert', 'tts']);
 
@@ -85,8 +89,8 @@ export const OVERLAY_SOURCE_NAMES = { alert: 'Vesk Alerts', tts: 'Vesk TTS' } as
 export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
 
 /**
- * The style that OBS gives a new browser source. Overlays always get it, since any other style changes how their page
- * scales.
+ * The style sheet that OBS gives to every new web page source. Overlays always use it, because their pages would have a
+ * wrong size with another.
  */
 export const DEFAULT_BROWSER_CSS = 'body { background-color: rgba(0, 0, 0, 0); margin: 0px auto; overflow: hidden; }';
 
@@ -95,15 +99,18 @@ export function widgetSourceDims(type: unknown, frame?: FrameSize): Box {
 }
 
 /**
- * The size that the widget's page was laid out for. The page scales its text by how much the source's size differs from
- * it.
+ * Returns the size for which a widget's page was designed. If the source in OBS has another size, the page makes its
+ * text larger or smaller.
  */
 export function widgetDesignFrame(type: unknown, frame?: FrameSize): Box {
   const listed = lookUp(WIDGET_DESIGN_FRAMES, type);
   return listed ? fitInto(frame, listed) : widgetSourceDims(type, frame);
 }
 
-/** "min": the page scales its text by the smaller of two ratios, that of the widths and that of the heights. */
+/**
+ * Tells whether a widget's text grows with the width of its source only ("w"), or only if both width and height grow
+ * ("min").
+ */
 export function widgetScaleAxis(type: unknown): 'w' | 'min' {
   return lookUp(WIDGET_SCALE_AXES, type) ?? 'min';
 }
@@ -121,15 +128,15 @@ export function widgetTypeLabel(type: unknown): string {
 }
 
 /**
- * The OBS input name of an overlay. It has the widget's id and not the name that the streamer gave the widget, so that
- * the source is still found after a renaming.
+ * Returns the name of an overlay's source in OBS. It contains the widget's number and not the streamer's own name for
+ * the widget, so that the source is still found after the widget was renamed.
  */
 export function overlaySourceName(kind: unknown, widgetId?: unknown, type?: unknown): string {
   if (kind === 'alert' || kind === 'tts') return OVERLAY_SOURCE_NAMES[kind];
   return `${OVERLAY_SOURCE_WIDGET_PREFIX}${widgetTypeLabel(type)} (${asText(finiteNumber(widgetId) ?? 'x')})`;
 }
 
-/** Only the table's own keys count: "constructor" is no widget. */
+/** Returns the entry for a key. Names that every JavaScript object has, such as "constructor", don't count as keys. */
 function lookUp<Row>(table: Readonly<Record<string, Row>>, key: unknown): Row | undefined {
   return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined;
 }

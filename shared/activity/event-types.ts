@@ -1,4 +1,7 @@
-/** The events in the service's list of a channel's activities. The service reads the same list. */
+/**
+ * The kinds of events that the service shows in the list of what has happened on a channel. The service uses this list
+ * itself, so both always agree.
+ */
 
 export const ACTIVITY_EVENT_TYPES = Object.freeze([
   'chat:action:delete',

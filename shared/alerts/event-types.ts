@@ -1,4 +1,7 @@
-/** The events that can raise an alert on stream. The service reads the same list. */
+/**
+ * The kinds of events for which the service can show an alert to viewers. The service uses this list itself, so both
+ * always agree.
+ */
 import { asText } from '../outside-data.ts';
 
 export const ALERT_EVENT_TYPES = Object.freeze([

@@ -59,7 +59,8 @@ test('with more mixes than OBS has tracks, the six tracks still have the right b
     cells,
   );
   expect(destAudioPlans.get('bus15')).toEqual({ trackIndex: 6, reencode: false, codec: 'copy' });
-  // Bus 10 is missing on track 2 only. Bus 49 is on every track: OBS has no track left for the mix without bus 49.
+  // OBS has only six audio tracks, and track 2 is the mix without source 10. No track is left for the mix without
+  // source 49, so source 49 is on all tracks.
   const [first, ...others] = obsTrackAssignmentsToInputTracks(many, obsTrackAssignments);
   expect(first?.inputAudioTracks).toEqual({ 1: true, 2: false, 3: true, 4: true, 5: true, 6: true });
   expect(others.at(-1)?.inputAudioTracks).toEqual({ 1: true, 2: true, 3: true, 4: true, 5: true, 6: true });

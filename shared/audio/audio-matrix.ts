@@ -1,19 +1,24 @@
 /**
- * Turns the streamer's audio matrix (which audio bus is heard in which output) into OBS audio tracks: the tracks that
- * each bus feeds, and the track that each output takes.
+ * The streamer chooses which sounds each destination and the recording get. This file turns these choices into OBS's
+ * audio tracks: which sound is on which track, and who gets which track.
  */
 import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 
-/** OBS numbers its audio tracks from 1 to 6. */
+/** The number of audio tracks that OBS has. OBS counts them from 1. */
 export const MAX_TRACKS = 6;
-/** The recording's name as an output. Every other output is named `DEST_PREFIX` and a destination's id. */
+/**
+ * The name that the streamer's choices use for the recording. A destination's name is `DEST_PREFIX` followed by its id.
+ */
 export const VOD = 'vod';
 export const DEST_PREFIX = 'dest:';
 
-/** A bus is one OBS audio input, under that input's name. A plain text is both id and name. */
+/** A source of sound in OBS, such as the microphone. `name` is its name in OBS. A plain text is both id and name. */
 export type AudioBus = string | { readonly id: string; readonly name?: string };
 
-/** Every bus is in every output until a cell with `included: false` takes it out. */
+/**
+ * Tells whether a sound is heard in an output, which is a destination or the recording. Without such a cell, the sound
+ * is heard.
+ */
 export interface AudioMatrixCell {
   readonly busId: string;
   readonly outputRef: string;
@@ -26,36 +31,38 @@ export interface AudioMatrixConfig {
   readonly destinations: readonly { readonly id: string | number }[];
 }
 
-/** The audio track that one output gets from the program. */
+/** Tells which audio track of the program a destination gets. */
 export interface AudioPlan {
-  /** Counts from 0, as ffmpeg's "0:a:N" does (OBS track minus 1); 0 is the full mix. */
+  /** The number of the track, counted from 0 as in ffmpeg. Track 0 has all sounds. */
   readonly trackIndex: number;
   readonly reencode: boolean;
   readonly codec: string;
 }
 
 export interface CompiledAudioMatrix {
-  /** For each bus the OBS tracks it feeds: bit n-1 stands for track n. */
+  /**
+   * The OBS tracks on which each sound is heard. The number's lowest bit stands for track 1, the next bit for track 2.
+   */
   readonly obsTrackAssignments: ReadonlyMap<string, number>;
   readonly destAudioPlans: ReadonlyMap<string, AudioPlan>;
 }
 
-/** The tracks of one OBS input: its name, and for each of "1" to "6" whether it feeds that track. */
+/** Tells on which of OBS's tracks, "1" to "6", the sound of a source is heard. */
 export interface TrackAssignment {
   readonly name: string;
   readonly inputAudioTracks: Readonly<Record<string, boolean>>;
 }
 
-/** The OBS tracks for a recording with a mix of its own, while the stream keeps the full mix. */
+/** The audio tracks in OBS if the recording gets other sounds than the stream. The stream then still has all sounds. */
 export interface ObsTrackRouting {
   readonly inputTracks: readonly TrackAssignment[];
-  /** The tracks that the recording captures, as bits. */
+  /** The tracks that OBS records. The number's lowest bit stands for track 1. */
   readonly recTracksMask: number;
   readonly streamTrack: 1;
   readonly applies: boolean;
 }
 
-/** Reads the matrix from the service's answer; null if it has no buses. */
+/** Reads the streamer's choices from the service's answer. Returns null if the answer contains no sounds. */
 export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
   const matrix = recordOf(answer);
   const buses = readBuses(matrix.buses);
@@ -85,17 +92,20 @@ function readCells(cells: unknown): AudioMatrixCell[] {
     });
 }
 
-/** A set of buses: bit i stands for bus i of the layout. */
+/** A set of sounds that are mixed together. Each bit stands for a sound. */
 type Mix = bigint;
 
 interface TrackLayout {
   readonly busIds: readonly string[];
   readonly mixOf: ReadonlyMap<string, Mix>;
-  /** The different mixes; the first one, the full mix, is on track 1. */
+  /** All different mixes that are needed. The first mix has all sounds and is OBS's track 1. */
   readonly tracks: readonly Mix[];
 }
 
-/** Sorts buses and outputs, so that a mix keeps its track when the service sends them in another order. */
+/**
+ * Decides which mix is on which audio track. The sounds and outputs are sorted, so that each mix keeps its track if the
+ * service sends them in another order.
+ */
 function layOutTracks(buses: unknown, outputs: unknown, cells: unknown): TrackLayout {
   const busIds = [...new Set(readBuses(buses).map(({ id }) => id))].sort();
   const fullMix: Mix = (1n << BigInt(busIds.length)) - 1n;
@@ -117,7 +127,10 @@ function tracksOfBuses({ busIds, tracks }: TrackLayout): Map<string, number> {
   return new Map(busIds.map((id, index) => [id, tracksOf(1n << BigInt(index))]));
 }
 
-/** Shifts wrap round after 32 bits: without the check, track 33 would count as track 1. */
+/**
+ * Returns the bit that stands for an audio track. JavaScript would give track 33 the bit of track 1, so tracks above 32
+ * get no bit.
+ */
 export function trackBit(track: number): number {
   return track <= 32 ? 1 << (track - 1) : 0;
 }
@@ -132,7 +145,10 @@ export function compileAudioMatrix(buses: unknown, outputs: unknown, cells: unkn
   return { obsTrackAssignments: tracksOfBuses(layout), destAudioPlans };
 }
 
-/** A bus that feeds no track is left out, so that its OBS input stays as it is. */
+/**
+ * Returns the tracks for each source of sound in OBS. A source that is on no track is left out, and OBS keeps its old
+ * setting.
+ */
 export function obsTrackAssignmentsToInputTracks(
   buses: unknown,
   obsTrackAssignments: ReadonlyMap<string, number>,
@@ -153,7 +169,8 @@ export function compileObsVodSplit(buses: unknown, outputs: unknown, cells: unkn
   if (layout.busIds.length === 0 || vodMix === undefined) {
     return { inputTracks: [], recTracksMask: 0, streamTrack: 1, applies: false };
   }
-  // An empty mix would make the recording silent, so the recording gets the full mix instead.
+  // If the streamer has removed all sounds from the recording, it gets all sounds, because a silent recording would be
+  // useless.
   const recTrack = vodMix === 0n ? 1 : layout.tracks.indexOf(vodMix) + 1;
   return {
     inputTracks: obsTrackAssignmentsToInputTracks(buses, tracksOfBuses(layout)),

@@ -1,6 +1,6 @@
 /**
- * The simple audio split: the streamer names one music source, which the live stream keeps and the
- * recording leaves out. Nothing changes but the OBS tracks that each input feeds.
+ * Keeps the streamer's music out of the recording, while viewers still hear it live. For that, the music is put on
+ * another audio track of OBS than all other sounds.
  */
 import { filledText, isRecord, listOf } from '../outside-data.ts';
 import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audio-matrix.ts';
@@ -8,12 +8,15 @@ import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audi
 export { MAX_TRACKS };
 
 export const STREAM_TRACK = 1;
-/** The track that the recording captures while the split applies. */
+/** The audio track that OBS records if the recording gets no music. */
 export const REC_TRACK = 2;
 
 export interface RecordingTrackPlan {
   readonly splitEnabled: boolean;
-  /** True if the split is on and OBS has the named music source. Otherwise nothing in OBS is changed. */
+  /**
+   * Whether the recording gets no music. False if the streamer hasn't asked for it, or if OBS doesn't have the named
+   * source of music.
+   */
   readonly applies: boolean;
   readonly streamTrack: number;
   readonly recTrack: number;
@@ -24,7 +27,7 @@ export interface RecordingTrackPlan {
 export interface RecordingTrackWish {
   readonly musicSourceName?: unknown;
   readonly splitEnabled?: unknown;
-  /** OBS's audio inputs: records with a `name`, or bare names. */
+  /** All sources of sound in OBS: a list of names, or of records with a `name`. */
   readonly sources?: unknown;
 }
 

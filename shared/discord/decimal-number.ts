@@ -1,8 +1,13 @@
-/** Reads numbers that the service stores in any form, the same way in every program that shares these rules. */
+/**
+ * Reads numbers that the service may have stored as text or in another form. All programs of the service read them in
+ * the same way.
+ */
 
 const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
-/** Reads numbers, decimal text, booleans, null and empty text (the last two are 0). NaN for anything else. */
+/**
+ * Turns a number, a text, true or false into a number. Null and an empty text give 0, and everything else gives NaN.
+ */
 export function decimalNumber(value: unknown): number {
   if (typeof value === 'number') return value;
   if (value === null || value === false || value === '') return 0;

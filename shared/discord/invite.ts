@@ -1,14 +1,14 @@
 /**
- * The address with which a streamer invites the service's bot to a Discord server. Every program must build the same
- * address.
+ * Builds the address with which a streamer adds the service's bot to a Discord server. All programs of the service must
+ * build the same address.
  */
 import { asText, recordOf } from '../outside-data.ts';
 
 const AUTHORIZE_URL = 'https://discord.com/oauth2/authorize';
 
 /**
- * Discord's permission bits. They are written as powers, since a shift wraps above bit 31 and would ask for another
- * right.
+ * What the bot may do on a Discord server. The numbers are Discord's own. They are written as powers of 2, because
+ * JavaScript's `<<` gives wrong results for the last of them.
  */
 export const PERMISSIONS = Object.freeze({
   VIEW_CHANNEL: 2 ** 10,
@@ -26,15 +26,18 @@ export const INVITE_PERMISSIONS = Object.values(PERMISSIONS).reduce((sum, bit) =
 export const INVITE_SCOPES = Object.freeze(['bot', 'applications.commands'] as const);
 
 export interface InviteOptions {
-  /** The bot's Discord application. */
+  /** The number under which Discord knows the service's bot. */
   readonly clientId?: unknown;
-  /** The server that is picked in advance. */
+  /** The Discord server that is already chosen when the page opens. */
   readonly guildId?: unknown;
-  /** Keeps the streamer from picking another server. */
+  /** Whether the streamer can't choose another Discord server on the page. */
   readonly disableGuildSelect?: unknown;
 }
 
-/** Empty if there is no client id, since there is then no bot to invite. */
+/**
+ * Returns the address of Discord's page for adding the bot. Returns an empty text without a `clientId`, because Discord
+ * then doesn't know which bot is meant.
+ */
 export function inviteUrl(options?: InviteOptions): string {
   const { clientId, guildId, disableGuildSelect } = recordOf(options);
   const client = clientId ? asText(clientId).trim() : '';
@@ -49,7 +52,7 @@ export function inviteUrl(options?: InviteOptions): string {
   return `${AUTHORIZE_URL}?${parameters.join('&')}`;
 }
 
-/** Half a surrogate pair has no encoding and would throw. */
+/** Encodes a text for use in an address. Replaces halves of an emoji, for which JavaScript would throw an error. */
 function encoded(text: string): string {
   return encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\ufffd'));
 }

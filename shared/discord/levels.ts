@@ -1,19 +1,22 @@
 /**
- * The chat levels that the Discord bot keeps for viewers: what a message earns and what a level needs. Every program
- * must show the same levels, so these functions accept any value and never throw.
+ * Computes the levels that viewers reach by writing in the chat. The Discord bot and all other programs of the service
+ * must show the same levels.
  */
 import { asText, recordOf } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
 export const XP_PER_MESSAGE = 10;
-/** The least time between two awards to one viewer. */
+/** The shortest time after which a viewer can earn points (XP) with another message. */
 export const XP_COOLDOWN_MS = 60_000;
 export const XP_MIN_CHARS = 3;
 export const XP_DAILY_CAP = 600;
 export const DEFAULT_PREFIX = '!';
 export const MAX_LEVEL = 1000;
 
-/** `days` is how long a viewer needs who earns the daily cap every day. */
+/**
+ * The points (XP) that some levels need. `days` tells how long it takes a viewer who earns as much as possible every
+ * day.
+ */
 export const MILESTONES = Object.freeze(
   [
     { level: 1, xp: 100, days: 0.2 },
@@ -24,13 +27,13 @@ export const MILESTONES = Object.freeze(
   ].map((milestone) => Object.freeze(milestone)),
 );
 
-/** The XP that a viewer must have earned in total to reach the level. */
+/** Returns how many points (XP) a viewer needs in total to reach a level. */
 export function xpForLevel(n: unknown): number {
   const level = levelNumber(n);
   return 50 * level * (level + 1);
 }
 
-/** The XP that the level takes on top of the level before it. */
+/** Returns how many points (XP) a viewer needs to get from the previous level to this level. */
 export function costOfLevel(n: unknown): number {
   return 100 * levelNumber(n);
 }
@@ -39,7 +42,8 @@ export function levelForXp(xp: unknown): number {
   const total = Math.floor(decimalNumber(xp));
   if (!Number.isFinite(total) || total < xpForLevel(1)) return 0;
   let level = Math.min(MAX_LEVEL, Math.floor((Math.sqrt(1 + total / 12.5) - 1) / 2));
-  // The square root may be rounded to the wrong side, so the exact thresholds decide.
+  // The formula above can be wrong by one level because of rounding, so the result is compared with the points that
+  // each level needs.
   while (xpForLevel(level) > total) level -= 1;
   while (level < MAX_LEVEL && xpForLevel(level + 1) <= total) level += 1;
   return level;
@@ -49,7 +53,9 @@ export interface LevelProgress {
   readonly level: number;
   readonly xp: number;
   readonly intoLevel: number;
-  /** 0 at the highest level, as is `toNext`. */
+  /**
+   * How many points (XP) lie between this level and the next. Both `levelSpan` and `toNext` are 0 at the highest level.
+   */
   readonly levelSpan: number;
   readonly toNext: number;
   readonly nextLevelAt: number;
@@ -76,7 +82,10 @@ export interface Qualification {
   readonly reason: '' | 'empty' | 'too_short' | 'command';
 }
 
-/** Whether a message can earn XP at all. The caller checks the cooldown and the daily cap. */
+/**
+ * Tells whether a viewer can earn points (XP) with a message. The caller must check the daily limit and the pause
+ * between two messages.
+ */
 export function qualifies(message?: { readonly text?: unknown; readonly prefix?: unknown }): Qualification {
   const { text, prefix } = recordOf(message);
   const written = asText(text ?? '').trim();
@@ -86,7 +95,7 @@ export function qualifies(message?: { readonly text?: unknown; readonly prefix?:
   return { ok: true, reason: '' };
 }
 
-/** The level as a whole number up to `MAX_LEVEL`; 0 if the value isn't a number. */
+/** Turns a value into a level between 0 and `MAX_LEVEL`. Returns 0 if the value isn't a number. */
 function levelNumber(value: unknown): number {
   const level = Math.floor(decimalNumber(value));
   return Number.isFinite(level) ? Math.min(MAX_LEVEL, Math.max(0, level)) : 0;

@@ -1,6 +1,6 @@
 /**
- * The switches that say what the service shows in one Discord server. Everything is off until a streamer turns it on,
- * so a missing, damaged or unknown value counts as off.
+ * Reads which news the service may show on a streamer's Discord server. Everything is off until the streamer turns it
+ * on, and unreadable settings also count as off.
  */
 import { isAlertEventType } from '../alerts/event-types.ts';
 import { asText, isRecord, listOf, parseJson } from '../outside-data.ts';
@@ -16,7 +16,7 @@ export interface DiscordProjections {
   levelUpAnnounce: boolean;
   clips: (typeof CLIP_GATES)[number];
   schedule: boolean;
-  /** Alert event types. */
+  /** The kinds of alerts that are also shown on the Discord server. */
   events: readonly string[];
 }
 
@@ -39,7 +39,7 @@ export const PROJECTION_KEYS = Object.freeze(Object.keys(PROJECTION_DEFAULTS) as
 export const MAX_EVENT_TYPES = 32;
 export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
 
-/** All switches, from their stored JSON text or from the parsed object. */
+/** Returns all settings of a Discord server. `json` is the stored text or the object that was read from it. */
 export function resolveProjections(json: unknown): DiscordProjections {
   const stored = typeof json === 'string' ? parseJson(json) : json;
   const raw = isRecord(stored) ? stored : {};
@@ -47,9 +47,9 @@ export function resolveProjections(json: unknown): DiscordProjections {
 }
 
 export interface ProjectionPatch {
-  /** The switches that the patch changes. */
+  /** The settings that change, with their new values. */
   readonly value: Partial<DiscordProjections>;
-  /** Keys of the patch that name no switch. */
+  /** The names in the request that belong to no setting. */
   readonly dropped: readonly string[];
 }
 
@@ -60,7 +60,7 @@ export function normalizeProjectionPatch(patch: unknown): ProjectionPatch {
   return { value: Object.fromEntries(known), dropped };
 }
 
-/** Takes the switches as an object, or as their stored JSON text. */
+/** Tells whether a setting is on. `projections` are all settings, as an object or as the stored text. */
 export function projectionIsOn(projections: unknown, key: unknown): boolean {
   if (!isProjectionKey(key)) return false;
   const switches = isRecord(projections) ? projections : resolveProjections(projections);
@@ -82,7 +82,7 @@ function ownValue(from: object, key: ProjectionKey): unknown {
   return Object.hasOwn(from, key) ? Reflect.get(from, key) : undefined;
 }
 
-/** A value that doesn't fit the switch counts as off. */
+/** Returns a valid value for a setting. A value that isn't allowed counts as off. */
 function coerce(key: ProjectionKey, value: unknown): DiscordProjections[ProjectionKey] {
   if (key === 'clips') {
     const gate = asText(value ?? '');

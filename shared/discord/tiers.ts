@@ -1,11 +1,14 @@
 /**
- * The support ladder of a Discord server: a viewer's subscriptions on all platforms add up to a score, and the score
- * decides the rung. One platform alone never reaches the upper rungs.
+ * Ranks the supporters on a streamer's Discord server. A viewer's subscriptions on Twitch, Kick and YouTube give
+ * points, and the sum decides the rank. The upper ranks need subscriptions on several platforms.
  */
 import { asText, isRecord } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
-/** Each YouTube channel names its own levels, so they count by their position and aren't listed here. */
+/**
+ * The points that each kind of subscription gives. YouTube isn't listed, because each channel names its own levels
+ * there, and their position gives the points.
+ */
 export const TIER_ORDINAL: Readonly<Record<string, Readonly<Record<string, number>>>> = Object.freeze({
   twitch: Object.freeze({ prime: 1, 1000: 1, 2000: 2, 3000: 3 }),
   kick: Object.freeze({ subscribed: 1 }),
@@ -24,14 +27,14 @@ export const CUMULATIVE_LADDER = Object.freeze(
   ].map((step) => Object.freeze(step)),
 );
 
-/** Suggested names. A rung is identified by its number. */
+/** The suggested names for the ranks. Programs must use a rank's number, because the streamer can change its name. */
 export const RUNG_NAMES = Object.freeze(['Supporter', 'Supporter II', 'Supporter III', 'Champion', 'Legend'] as const);
 
-/** A viewer has only the highest rung they reached, or also every rung below it. */
+/** Whether a supporter gets only their highest rank on the Discord server, or also all ranks below it. */
 export const CUMULATIVE_MODES = Object.freeze(['highest', 'stacked'] as const);
 export const CUMULATIVE_MODE_DEFAULT = 'highest';
 
-/** `level` counts from 1. A member whose level can't be read counts as a member of level 1. */
+/** Returns the points for a YouTube membership. The lowest level is 1, and an unreadable level counts as 1. */
 export function youtubeOrdinal(level: unknown): number {
   return Math.min(MAX_PLATFORM_ORDINAL, Math.max(1, wholeNumber(level)));
 }
@@ -44,11 +47,14 @@ export function ordinalFor(platform: unknown, tier: unknown): number {
   const token = folded(tier);
   if (token === '') return name === 'kick' ? 1 : 0;
   if (name === 'twitch' && /^[123]$/.test(token)) return Number(token);
-  // An unknown tier counts as the lowest one.
+  // An unknown kind of subscription counts as the cheapest.
   return (Object.hasOwn(tiers, token) && tiers[token]) || 1;
 }
 
-/** Takes a record with a state or a tier for each platform, or a list of states that name their platform. */
+/**
+ * Adds up a viewer's points for their subscriptions. `subStates` has an entry for each platform, or is a list whose
+ * entries name their platform.
+ */
 export function supportScore(subStates: unknown): number {
   const states: readonly (readonly [platform: unknown, state: unknown])[] = Array.isArray(subStates)
     ? subStates.map((row: unknown) => [isRecord(row) ? row.platform : '', row])
@@ -61,7 +67,7 @@ export function supportScore(subStates: unknown): number {
   return [...best.values()].reduce((sum, ordinal) => sum + ordinal, 0);
 }
 
-/** The highest rung that the score reaches; 0 if it reaches none. */
+/** Returns the highest rank for a number of points, or 0 if the points are too few for any rank. */
 export function rungFor(score: unknown): number {
   const reached = wholeNumber(score);
   return CUMULATIVE_LADDER.findLast(({ minScore }) => minScore <= reached)?.rung ?? 0;

@@ -1,6 +1,6 @@
 /**
- * Converts rectangles between a real canvas and the reference frame in which scenes are laid out. Each axis is scaled
- * by itself.
+ * Converts positions and sizes between a canvas of OBS and the size of 1920×1080, in which the service stores scenes.
+ * Width and height are converted separately.
  */
 import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 
@@ -14,7 +14,10 @@ export interface Rect extends Size {
   readonly y: number;
 }
 
-/** From a canvas into the reference frame. A canvas side of 0 counts as the reference frame's side. */
+/**
+ * Converts a rectangle on an OBS canvas to the size in which the service stores scenes. If the canvas has no width or
+ * height, that side isn't changed.
+ */
 export function scaleIn(rect: Rect, canvas: Size): Rect {
   return scale(
     rect,
@@ -23,7 +26,7 @@ export function scaleIn(rect: Rect, canvas: Size): Rect {
   );
 }
 
-/** From the reference frame onto a canvas. */
+/** Converts a rectangle of a stored scene to the size of an OBS canvas. */
 export function scaleOut(rect: Rect, canvas: Size): Rect {
   return scale(
     rect,
@@ -36,7 +39,7 @@ function scale({ x, y, w, h }: Rect, sx: number, sy: number): Rect {
   return { x: toWhole(x * sx), y: toWhole(y * sy), w: toWhole(w * sx), h: toWhole(h * sy) };
 }
 
-/** The nearest whole number; 0 in place of -0 and of numbers that JSON can't hold. */
+/** Rounds a number. Returns 0 for -0 and for infinite numbers, which JSON can't store. */
 function toWhole(value: number): number {
   const whole = Math.round(value);
   return Number.isFinite(whole) && whole !== 0 ? whole : 0;

@@ -1,13 +1,19 @@
-/** OBS refuses a whole scene collection, and closes its websocket, over a single value that it can't read. */
+/**
+ * Removes values that OBS can't read. A single wrong value makes OBS ignore a whole file with scenes, or close the
+ * connection over which the app controls it.
+ */
 
-/** The largest JavaScript number that fits into OBS's 64-bit whole numbers. */
+/** The largest number that both JavaScript and OBS can store. OBS uses 64 bits for whole numbers. */
 const LARGEST = 2 ** 63 - 1024;
-/** The most levels of nesting. OBS reads 2048, and its own settings have only a few. */
+/** How deeply data may be nested. OBS can read 2048 levels, but its own settings only have a few. */
 const DEEPEST = 100;
 
-/** A copy without NUL, halves of emoji, numbers beyond 64 bits and endless nesting. All else stays as it is. */
+/**
+ * Returns a copy of the data that OBS can read. It replaces NUL characters and halves of emoji, and limits huge numbers
+ * and very deep nesting.
+ */
 export function forObs<Data>(data: Data): Data {
-  return readable(data, 0) as Data; // The copy has the same types.
+  return readable(data, 0) as Data; // TypeScript can't see that the copy has the same type as the original.
 }
 
 function readable(value: unknown, depth: number): unknown {

@@ -1,4 +1,4 @@
-/** The parts that every import of a scene from another program shares. */
+/** Creates the sources of a scene that is imported from OBS or another program. */
 import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import {
   REFERENCE_FRAME,
@@ -13,7 +13,10 @@ import {
 import type { Rect } from './canvas-scaling.ts';
 import { slug } from './slug.ts';
 
-/** Replaces all cameras of the imported scene: it fills the frame, below everything else. */
+/**
+ * The camera of an imported scene. It fills the whole picture behind all other sources, and replaces all cameras of the
+ * original scene.
+ */
 export const FULL_FRAME_CAMERA: CameraSource = {
   id: 'camera',
   type: 'camera',
@@ -26,7 +29,7 @@ export const FULL_FRAME_CAMERA: CameraSource = {
 
 export const IMPORTED_AUDIO: Scene['audio'] = { micLevel: 1, overlayLevel: 1 };
 
-/** Tells the streamer why an image was not imported. */
+/** The message to the streamer if an image was not imported. */
 export const IMAGE_WITHOUT_SIZE = 'image needs explicit size (re-add in Vesk)';
 
 export type PageContent =
@@ -34,7 +37,7 @@ export type PageContent =
 
 export type ImportedContent = PageContent | Pick<ObsNativeSource, 'type' | 'obsKind' | 'nativeSettings'>;
 
-/** An item's place in the reference frame, and its name in the other program. */
+/** The position and size of an imported source, and the name that it had in the other program. */
 export interface ImportedPlace extends Rect {
   readonly name: string;
   readonly z: number;
@@ -42,19 +45,22 @@ export interface ImportedPlace extends Rect {
 }
 
 /**
- * The content of a browser source. The service draws texts and images as web pages; such a page becomes a text or an
- * image again.
+ * Finds out what a browser source shows. If the page only draws a text or an image for the service, the result is that
+ * text or image.
  */
 export function pageContent(url: string): PageContent {
   const text = parseTextOverlayUrl(url);
-  // A scene with a blank text would be refused as a whole.
+  // The service would refuse the whole scene because of an empty text.
   if (text && text.text.trim() !== '') return { type: 'text', ...text };
   const image = parseImageOverlayUrl(url);
   if (image) return { type: 'image', url: image.url };
   return { type: 'browser', url };
 }
 
-/** Makes a source with a new id, which is added to `usedIds`. `obsName` stays the same from import to import. */
+/**
+ * Creates a source of a scene with a new id, and adds the id to `usedIds`. `obsName` is the original name, by which the
+ * source is recognised when it is imported again.
+ */
 export function importedSource(place: ImportedPlace, content: ImportedContent, usedIds: Set<string>): SceneSource {
   const { name, x, y, w, h, z, visible } = place;
   const source = { id: slug(name, usedIds), obsName: name, type: content.type, x, y, w, h, z, visible };

@@ -1,32 +1,35 @@
 /**
- * The steps that build one OBS scene. The same list is sent to a running OBS over obs-websocket and written to disk as
- * a scene collection, so that both give the same scene.
+ * Defines the steps with which the app creates a scene in OBS. The app sends the steps to a running OBS, or writes
+ * their result to OBS's files before OBS starts.
  */
 
 export type ObsSceneOp = EnsureSceneOp | CreateInputOp | TransformOp | OrderOp;
 
-/** Creates the scene if it is missing. The transforms and orders that follow apply to it. */
+/** Creates a scene in OBS if it doesn't exist. The following steps change this scene. */
 export interface EnsureSceneOp {
   readonly op: 'ensureScene';
   readonly scene: string;
 }
 
-/** Makes sure that OBS has the input with this kind and these settings, and an enabled item of it in the scene. */
+/** Creates a source in OBS if it doesn't exist, and adds it to the scene. */
 export interface CreateInputOp {
   readonly op: 'createInput';
   readonly scene: string;
   readonly inputName: string;
-  /** OBS input kind, such as "browser_source". */
+  /** OBS's name for the kind of source, such as "browser_source". */
   readonly kind: string;
   readonly settings: Readonly<Record<string, unknown>>;
   /**
-   * The overlay's id in the scene. By this id, later builds leave out an overlay that hung OBS. Undefined for the
-   * camera.
+   * The overlay's id in the stored scene. If an overlay has made OBS hang, the app leaves it out of the scene later by
+   * this id. Undefined for the camera.
    */
   readonly sourceId?: string;
 }
 
-/** The item's top-left corner, and the box into which the item is fitted without distortion, in whole canvas pixels. */
+/**
+ * Moves a source to a position, and fits it into a box without changing its proportions. All values are in pixels of
+ * the canvas.
+ */
 export interface TransformOp {
   readonly op: 'transform';
   readonly inputName: string;
@@ -36,7 +39,7 @@ export interface TransformOp {
   readonly h: number;
 }
 
-/** The item's place in the stack; 0 is the bottom. */
+/** Decides which sources cover others: the source with `index` 0 is behind all others. */
 export interface OrderOp {
   readonly op: 'order';
   readonly inputName: string;

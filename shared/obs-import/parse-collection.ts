@@ -1,6 +1,6 @@
 /**
- * Reads a scene collection of OBS into a flat list of scenes and items. Each item says what it becomes in a scene of
- * the app, or why it can't be imported.
+ * Reads the scenes from a file of OBS. For each source in a scene, tells what it becomes in a scene of the service, or
+ * why it can't be imported.
  */
 import { filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { Rect, Size } from './canvas-scaling.ts';
@@ -12,41 +12,51 @@ export interface ParsedObsCollection {
 
 export interface ParsedObsScene {
   readonly name: string;
-  /** Whether this is the collection's current program scene. */
+  /** Whether OBS shows this scene now. */
   readonly isActive: boolean;
-  /** The first item is at the bottom of the stack. */
+  /** The sources in the scene. The first source is behind all others. */
   readonly items: readonly ParsedObsItem[];
 }
 
-/** `obs-native` is any other input of a running OBS. It's kept as it is, so that it can be created again. */
+/**
+ * Tells what a source in OBS becomes in a scene of the service. `obs-native` means that the source is stored exactly as
+ * OBS describes it, so that it can be created again.
+ */
 export type ObsItemClassification = 'browser' | 'image' | 'camera-replaced' | 'obs-native' | 'unsupported';
 
 export interface ParsedObsItem {
   readonly sourceName: string;
-  /** OBS input kind; "scene" for a nested scene, "unknown" when the collection has no such source. */
+  /**
+   * OBS's name for the kind of source. "scene" stands for a scene within a scene, and "unknown" for a source that is
+   * missing in the file.
+   */
   readonly kind: string;
   readonly classification: ObsItemClassification;
-  /** Tells the streamer why an unsupported item can't be imported. */
+  /** A message that tells the streamer why the source can't be imported. */
   readonly reason?: string;
-  /** Only browser sources have a URL. */
+  /** The address of the page. Only browser sources have one. */
   readonly url?: string;
-  /** Only image sources have a file. */
+  /** The path of the image file. Only image sources have one. */
   readonly file?: string;
-  /** The size of a browser item's page, or the native size of an `obs-native` item. */
+  /**
+   * The original size of the source in pixels: of the page for a browser source, and of the captured picture for a
+   * source of the kind `obs-native`.
+   */
   readonly browserSize?: Size;
   readonly pos: Point;
   readonly bounds: Point;
   /**
-   * OBS's number for the kind of bounds. With 0 the item has no bounds, and its size is its native size times `scale`.
+   * OBS's number for the way in which the source is fitted into a box. 0 means that there is no box, and the source has
+   * its original size multiplied by `scale`.
    */
   readonly boundsType: number;
-  /** Neither factor is ever 0. */
+  /** How much wider and higher the source is shown than its original size. The values are never 0. */
   readonly scale: Point;
   readonly align: number;
-  /** In degrees, clockwise. Only items of a running OBS have it. */
+  /** How far the source is turned clockwise, in degrees. Only known if the scene was read from a running OBS. */
   readonly rotation?: number;
   readonly visible: boolean;
-  /** The kind and the settings of the input. Only `obs-native` items have them. */
+  /** OBS's name for the kind of source. Only sources of the kind `obs-native` have `obsKind` and `nativeSettings`. */
   readonly obsKind?: string;
   readonly nativeSettings?: ObsData;
 }
@@ -58,7 +68,7 @@ interface Point {
   readonly y: number;
 }
 
-/** Input kinds that count as the streamer's camera. */
+/** The kinds of OBS sources that show the streamer, such as a webcam. */
 export const CAMERA_KINDS: ReadonlySet<string> = new Set([
   'dshow_input',
   'av_capture_input',
@@ -83,8 +93,8 @@ const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * Throws if `json` is no scene collection. Odd values inside a collection become defaults, or reasons why an item can't
- * be imported.
+ * Reads the text of an OBS file. Throws if it contains no scenes of OBS. Wrong values inside the file get defaults, or
+ * become the reason why a source can't be imported.
  */
 export function parseObsCollection(json: unknown): ParsedObsCollection {
   if (!isRecord(json) || !Array.isArray(json.sources)) {
@@ -107,8 +117,8 @@ export function parseObsCollection(json: unknown): ParsedObsCollection {
 const isScene = (entry: ObsData) => entry.id === 'scene';
 
 /**
- * The source for each name. If several have the same name, an input wins over a scene, and a later input over an
- * earlier one.
+ * Finds sources by their names. If a source and a scene have the same name, the source wins. Of several sources with
+ * the same name, the last wins.
  */
 function sourcesByName(entries: readonly ObsData[]): ReadonlyMap<unknown, ObsData> {
   const scenesFirst = [...entries.filter(isScene), ...entries.filter((entry) => !isScene(entry))];
@@ -138,7 +148,7 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
   const { url, width, height, file, local_file: localFile } = recordOf(settings);
   if (kind === 'browser_source') {
     if (!isHttpsUrl(url)) return { ...unsupported('browser source URL must be https'), url: filledText(url) ?? '' };
-    // OBS doesn't save a setting that has its default value.
+    // OBS leaves out settings that have their default value, and the default size of a page is 800×600.
     const browserSize = { w: finiteNumber(width) || 800, h: finiteNumber(height) || 600 };
     return { kind, classification: 'browser', url, browserSize };
   }
@@ -149,7 +159,7 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
       : { ...unsupported('image source has no file'), file: '' };
   }
   if (CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
-  // OBS saves "color_source" with the versioned id "color_source_v3".
+  // OBS calls these sources "color_source", but adds a version to the name in another field: "color_source_v3".
   const reason = UNSUPPORTED_REASON.get(kind) ?? UNSUPPORTED_REASON.get(filledText(versionedId) ?? '');
   return unsupported(reason ?? `${kind} isn’t supported`);
 }
@@ -159,14 +169,20 @@ function pointOf(value: unknown): Point {
   return { x: finiteNumber(x) || 0, y: finiteNumber(y) || 0 };
 }
 
-/** The item's size on its canvas: its bounds, or else its native size times its scale, which is negative once mirrored. */
+/**
+ * Returns the size at which OBS shows a source: the size of its box, or its original size multiplied by `scale`.
+ * `scale` is negative if the source is mirrored.
+ */
 export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: Size = { w: 0, h: 0 }): Size {
   return boundsType > 0
     ? { w: bounds.x, h: bounds.y }
     : { w: Math.abs(scale.x) * native.w, h: Math.abs(scale.y) * native.h };
 }
 
-/** Where the item is on its canvas. A mirrored item without bounds lies on the other side of its position. */
+/**
+ * Returns the rectangle in which OBS shows a source. If a source without a box is mirrored, it lies to the other side
+ * of its position.
+ */
 export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {
     if (boundsType > 0 || side > 0) return 0;

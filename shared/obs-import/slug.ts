@@ -1,10 +1,10 @@
 /**
- * The last number that each name got, for each set of used ids. It saves a search from the start: a hostile collection
- * holds one source thousands of times.
+ * Remembers the last number that was added to each name. Without it, a file that contains the same source thousands of
+ * times would take very long to import.
  */
 const lastNumbers = new WeakMap<Set<string>, Map<string, number>>();
 
-/** Makes a source id from `name` that `used` doesn't hold yet, and adds it to `used`. */
+/** Turns a name into an id that isn't in `used` yet, and adds the id to `used`. */
 export function slug(name: string, used: Set<string>): string {
   const base =
     name

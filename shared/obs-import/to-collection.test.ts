@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ObsSceneOp } from './obs-scene-op.ts';
 import { buildCollection } from './to-collection.ts';
 
-/** The steps with which every scene builds one input. */
+/** Returns the three steps that create a source in OBS, move it to its place, and decide what it covers. */
 function input(inputName: string, index: number, [x, y, w, h]: [number, number, number, number], kind = 'any') {
   return [
     { op: 'createInput', scene: 'ignored', inputName, kind, settings: { of: inputName } },

@@ -1,37 +1,40 @@
 /**
- * Writes scenes as an OBS scene collection, so that OBS builds them itself while it starts: a just-started OBS may
- * silently drop changes that reach it over its websocket.
+ * Writes scenes in the format of OBS's own files, so that OBS has the scenes as soon as it starts. An OBS that has just
+ * started may ignore changes that the app sends to it.
  */
 import { forObs } from './for-obs.ts';
 import type { ObsSceneOp, TransformOp } from './obs-scene-op.ts';
 
-/** OBS's fixed identity of its main canvas. */
+/** The id that OBS itself gives to its main canvas on every PC. */
 export const MAIN_CANVAS_UUID = '6c69626f-6273-4c00-9d88-c5136d61696e';
-/** Name and flags under which the vertical-canvas plugin registers its own canvas. */
+/** The name and the settings that the OBS plugin for vertical pictures gives to its canvas. */
 export const AITUM_CANVAS_NAME = 'Aitum Vertical';
 export const AITUM_CANVAS_FLAGS = 14;
 
 export interface CollectionInput {
   readonly scenes?: readonly SceneOps[];
-  /** The main canvas. */
+  /** The size of OBS's main canvas in pixels. */
   readonly video?: { readonly width?: number; readonly height?: number };
-  /** The scene to open as program; the first scene if absent. */
+  /** The name of the scene that OBS shows after its start. If it is left out, OBS shows the first scene. */
   readonly activeObsName?: string | undefined;
   readonly collectionName?: string | undefined;
   readonly vertical?: VerticalCanvas | undefined;
 }
 
-/** One scene's name in OBS, and the steps that build it in the pixels of its canvas. */
+/** A scene's name in OBS, and the steps that create the scene. */
 export interface SceneOps {
   readonly obsName: string;
   readonly ops: readonly ObsSceneOp[];
-  /** The names of inputs that are in the scene without being shown. */
+  /** The names of sources that belong to the scene but aren't visible. */
   readonly hidden?: ReadonlySet<string>;
 }
 
 export interface VerticalCanvas {
   readonly scenes: readonly SceneOps[];
-  /** The same at every launch, since the plugin would otherwise leave an orphaned canvas behind each time. */
+  /**
+   * The id of the vertical canvas. It must be the same each time OBS starts, because the plugin would otherwise add
+   * another canvas each time.
+   */
   readonly canvasUuid?: string | undefined;
   readonly canvasName?: string | undefined;
 }
@@ -59,7 +62,7 @@ interface SceneEntry {
   readonly canvas_uuid?: string;
 }
 
-/** OBS's number for "fit inside the bounds, keep the aspect". */
+/** OBS's number for a source that fills its box as far as possible without changing its proportions. */
 const BOUNDS_SCALE_INNER = 2;
 const ALIGN_TOP_LEFT = 5;
 
@@ -75,7 +78,7 @@ export function buildCollection({
   if (isMultiCanvas && !vertical?.canvasUuid) {
     throw new Error('buildCollection: vertical.canvasUuid is required when vertical scenes are provided');
   }
-  // Both canvases share the inputs. Each input is declared once, as the first scene that has it creates it.
+  // Both canvases use the same sources, so each source is written to the file only once.
   const inputs = new Map<string, InputEntry>();
   const mainEntries = _sceneSourcesFrom(scenes, inputs, isMultiCanvas ? { canvasUuid: MAIN_CANVAS_UUID } : {});
   const verticalEntries = _sceneSourcesFrom(verticalScenes, inputs, {
@@ -87,7 +90,7 @@ export function buildCollection({
     name: collectionName || 'VeskStream',
     resolution: { x: video?.width || 1920, y: video?.height || 1080 },
     current_program_scene: activeScene,
-    // Without `current_scene`, OBS opens the first scene, and has no program scene at all for a moment.
+    // If `current_scene` is missing, OBS first shows nothing at all and then the first scene.
     current_scene: activeScene,
     scene_order: scenes.map(({ obsName }) => ({ name: obsName })),
     sources: [...inputs.values(), ...mainEntries, ...verticalEntries],
@@ -111,7 +114,7 @@ interface CanvasBinding {
   readonly canvasActive?: boolean;
 }
 
-/** Makes the entries of the scenes, and adds inputs that are still missing to `inputsByName`. */
+/** Returns the scenes in the format of OBS's files. Adds the sources that they need to `inputsByName`. */
 function _sceneSourcesFrom(
   list: readonly SceneOps[],
   inputsByName: Map<string, InputEntry>,
@@ -131,7 +134,7 @@ function _sceneSourcesFrom(
   });
 }
 
-/** One item for each input that the scene creates or only places, the bottom of the stack first. */
+/** Returns what the scene shows, in the format of OBS's files. The first item is behind all others. */
 function itemsOf(ops: readonly ObsSceneOp[], hidden?: ReadonlySet<string>): object[] {
   const created = new Set<string>();
   const transforms = new Map<string, TransformOp>();
@@ -150,7 +153,8 @@ function itemsOf(ops: readonly ObsSceneOp[], hidden?: ReadonlySet<string>): obje
 
 function sceneItem(name: string, transform: TransformOp | undefined): object {
   const { x, y, w, h } = transform ?? { x: 0, y: 0, w: 0, h: 0 };
-  // OBS makes an item with an empty box vanish; without a box it shows the source at its own size.
+  // A source in a box without width or height would be invisible. Without any box, OBS shows the source in its original
+  // size.
   const hasBox = w >= 1 && h >= 1;
   return {
     name,
@@ -158,7 +162,7 @@ function sceneItem(name: string, transform: TransformOp | undefined): object {
     pos: { x, y },
     bounds: hasBox ? { x: w, y: h } : { x: 0, y: 0 },
     bounds_type: hasBox ? BOUNDS_SCALE_INNER : 0,
-    // Without `bounds_align`, OBS centres the source in its box.
+    // If `bounds_align` is missing, OBS puts the source into the middle of its box.
     bounds_align: ALIGN_TOP_LEFT,
     scale: { x: 1, y: 1 },
     align: ALIGN_TOP_LEFT,

@@ -1,4 +1,4 @@
-/** Turns items that were read from OBS into a scene of the app, laid out in the reference frame. */
+/** Turns sources that were read from OBS into a scene in the form that the service stores. */
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
 import { scaleIn, type Size } from './canvas-scaling.ts';
 import {
@@ -11,17 +11,20 @@ import {
 import { itemBox, itemSize, type ParsedObsItem } from './parse-collection.ts';
 
 export interface ObsSelection {
-  /** The items from the bottom of the stack to the top. */
+  /** The chosen sources of OBS. The first source is behind all others. */
   readonly selectedItems: readonly ParsedObsItem[];
-  /** The canvas of the collection that the items come from. */
+  /** The size of the OBS canvas for which the sources were arranged. */
   readonly baseCanvas: Size;
-  /** Native pixel size of each image, by source name. An image without a size is left out. */
+  /** The width and height of each image, by the name of its source. An image without a size is left out. */
   readonly imageSizes?: ReadonlyMap<string, Size>;
-  /** When false, the scene has a camera only if one of the items is a camera. */
+  /** Whether the scene gets a camera even if none of the chosen sources is a camera. */
   readonly seedCameraWhenAbsent?: boolean;
 }
 
-/** The size in canvas pixels of a capture that hasn't drawn anything yet. Without a size, nobody could edit it. */
+/**
+ * The size that a captured window or game gets as long as OBS hasn't shown it yet. Without a size, the streamer could
+ * not move or resize it.
+ */
 export const UNDRAWN_CAPTURE: Size = { w: 960, h: 540 };
 
 export function toVeskScene({
@@ -45,7 +48,10 @@ export function toVeskScene({
   return { version: 1, sources, audio: IMPORTED_AUDIO };
 }
 
-/** The content of the source that the item becomes; undefined if it becomes no source of its own. */
+/**
+ * Returns what the service stores about a source of OBS. Returns undefined for cameras and for sources that the service
+ * can't store.
+ */
 export function contentOf(
   item: Pick<ParsedObsItem, 'classification' | 'kind' | 'url' | 'file' | 'obsKind' | 'nativeSettings'>,
 ): ImportedContent | undefined {
@@ -62,7 +68,7 @@ export function contentOf(
   }
 }
 
-/** The item's size in canvas pixels; undefined for an image whose file couldn't be read. */
+/** Returns the size at which OBS shows a source, or undefined for an image whose file could not be read. */
 function sizeOf(item: ParsedObsItem, imageSizes: ReadonlyMap<string, Size>): Size | undefined {
   if (item.classification === 'image') {
     const native = imageSizes.get(item.sourceName);

@@ -1,4 +1,4 @@
-/** Imports scene collections of other programs, and exports scenes to them. */
+/** Imports scenes from files of OBS and Streamlabs, and exports the service's scenes to such files. */
 import { isRecord, listOf, recordOf } from '../outside-data.ts';
 import { buildObs, parseObs } from './obs.ts';
 import { buildStreamlabs, parseStreamlabs } from './streamlabs.ts';
@@ -10,7 +10,10 @@ export const ADAPTERS = {
 
 export type CollectionFormat = keyof typeof ADAPTERS;
 
-/** Null if the value is a collection of neither program. An OBS file needs at least one scene. */
+/**
+ * Finds out which program has written a file with scenes. Returns null if it was neither OBS nor Streamlabs. A file of
+ * OBS is recognised only if it has a scene.
+ */
 export function detectFormat(json: unknown): CollectionFormat | null {
   const { sources, scenes } = recordOf(json);
   if (listOf(sources).some((source) => recordOf(source).id === 'scene')) return 'obs';

@@ -1,29 +1,38 @@
-/** Turns single items of other programs' scenes into sources of the app, and back. */
+/** Converts single sources between the service's scenes and the scenes of other programs, such as OBS. */
 import type { Rect } from '../obs-import/canvas-scaling.ts';
 import { importedSource, pageContent, type ImportedPlace, type PageContent } from '../obs-import/imported-source.ts';
 import { textOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import type { SceneSource } from '../scene-schema/scene.ts';
 
 export interface ImportOptions {
-  /** The address at which the service's own asset storage begins. Every address in it is an image. */
+  /**
+   * The beginning of all addresses at which the service stores images. A page with such an address is imported as an
+   * image.
+   */
   readonly assetsUrl?: string | undefined;
 }
 
 export interface ExportOptions {
-  /** The service's public base address, under which its text page is found. */
+  /** The address of the service's website. Its page for texts is used to show a text in the other program. */
   readonly baseUrl?: string | undefined;
 }
 
-/** An item that was read from another program, with its place already in the reference frame. */
+/**
+ * A source that was read from another program. Its position and size are already converted to those of the service's
+ * scenes.
+ */
 export interface ForeignItem extends ImportedPlace {
-  /** "browser" or "image"; any other kind gives no source. */
+  /** The kind of source. Only "browser" and "image" can be imported. */
   readonly kind: string;
   readonly url?: string | undefined;
   readonly file?: string | undefined;
 }
 
 export interface ExportItem extends Rect {
-  /** A placeholder is an empty source, which the streamer sets up after the import into the other program. */
+  /**
+   * What is written to the file. A "placeholder" is an empty source, for which the streamer later chooses a camera in
+   * the other program.
+   */
   readonly kind: 'placeholder' | 'browser' | 'unsupported';
   readonly name: string;
   readonly url?: string;
@@ -63,7 +72,10 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
   }
 }
 
-/** Cutting the text may leave half an emoji, which would make OBS refuse the whole file. */
+/**
+ * Returns the beginning of a text as a name. Half an emoji at the end is removed, because OBS would refuse the whole
+ * file.
+ */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';
 }

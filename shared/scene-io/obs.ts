@@ -1,4 +1,4 @@
-/** Imports and exports scene collections of OBS Studio. */
+/** Imports scenes from files of OBS, and exports the service's scenes to such files. */
 import { forObs } from '../obs-import/for-obs.ts';
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from '../obs-import/imported-source.ts';
@@ -10,7 +10,9 @@ import { exportItems, uniqueName, type SceneCollection } from './scene-export.ts
 import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';
 
 export interface ImportedObsScene extends ImportedScene {
-  /** The items in `dropped`, each with its OBS input kind. */
+  /**
+   * The sources that could not be imported, each with OBS's name for its kind. The list `dropped` has the same sources.
+   */
   readonly unsupported: readonly UnsupportedItem[];
 }
 
@@ -18,7 +20,7 @@ interface UnsupportedItem extends ItemReport {
   readonly kind: string;
 }
 
-/** Throws when `json` is no scene collection at all. */
+/** Reads the scenes from the text of an OBS file. Throws if the file contains no scenes of OBS. */
 export function parseObs(json: unknown, options: ImportOptions = {}): ImportResult<ImportedObsScene> {
   const { baseCanvas, scenes } = parseObsCollection(json);
   return {
@@ -37,7 +39,7 @@ function importScene(
   const unsupported: UnsupportedItem[] = [];
   for (const item of items) {
     if (item.classification === 'camera-replaced') continue;
-    // An image without bounds has the size of its file, which can't be read here.
+    // An image without a box is as large as its file, and the import can't read that file.
     const hasSize = item.boundsType > 0 || item.browserSize;
     if (item.classification === 'unsupported' || !hasSize) {
       const reason = item.reason ?? IMAGE_WITHOUT_SIZE;
@@ -57,7 +59,7 @@ function importScene(
 
 export function buildObs(collection: SceneCollection, options: ExportOptions = {}) {
   const { name, scenes } = forObs(collection);
-  // Scenes and inputs share one set of names in OBS: an input with a scene's name would show that scene.
+  // Scenes and sources need different names in OBS. A source with the name of a scene would show that scene.
   const takenNames = new Set<string>();
   const sceneNames = scenes.map((scene) => uniqueName(scene.name, takenNames));
   const itemLists = scenes.map(({ scene }) => exportItems(scene, takenNames, options));
@@ -87,9 +89,9 @@ function sceneItemOf({ name, x, y, w, h, visible }: ExportItem): object {
     name,
     pos: { x, y },
     bounds: { x: w, y: h },
-    bounds_type: 2, // fitted inside the bounds without distortion
+    bounds_type: 2, // The number 2 tells OBS to fit the source into its box without changing its proportions.
     visible,
     scale: { x: 1, y: 1 },
-    align: 5, // top left
+    align: 5, // The number 5 tells OBS that the position is that of the top left corner.
   };
 }

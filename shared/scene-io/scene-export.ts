@@ -1,4 +1,4 @@
-/** Lists a scene's items for an export to any program. The canvas always has the reference frame's size. */
+/** Lists the sources of a scene for a file that another program can read. The picture in that program is 1920×1080. */
 import { scaleOut } from '../obs-import/canvas-scaling.ts';
 import { REFERENCE_FRAME, type Scene } from '../scene-schema/scene.ts';
 import { sourceToExportItem, type ExportItem, type ExportOptions } from './map.ts';
@@ -9,8 +9,8 @@ export interface SceneCollection {
 }
 
 /**
- * The scene's items, the bottom of the stack first. Each name is added to `takenNames`, which makes the names unique in
- * the whole export.
+ * Returns the sources of a scene. The first source is behind all others. Every source gets a name of its own, which is
+ * added to `takenNames`.
  */
 export function exportItems(scene: Scene, takenNames: Set<string>, options: ExportOptions): ExportItem[] {
   return scene.sources
@@ -22,7 +22,7 @@ export function exportItems(scene: Scene, takenNames: Set<string>, options: Expo
     .filter(({ kind }) => kind !== 'unsupported');
 }
 
-/** The name, followed by the first free number if it is taken. The result is added to `taken`. */
+/** Returns the name, or the name with a number if the name is already in `taken`. Adds the result to `taken`. */
 export function uniqueName(name: string, taken: Set<string>): string {
   let unique = name;
   for (let count = 2; taken.has(unique); count++) unique = `${name} ${count}`;

@@ -1,4 +1,4 @@
-/** The result of an import, and the scene that an import fills item by item. */
+/** Collects what was read from another program's file: the scenes, and messages about sources that need attention. */
 import { scaleIn, type Size } from '../obs-import/canvas-scaling.ts';
 import { FULL_FRAME_CAMERA, IMPORTED_AUDIO } from '../obs-import/imported-source.ts';
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
@@ -6,19 +6,19 @@ import { itemToSource, type ForeignItem, type ImportOptions } from './map.ts';
 
 export interface ImportResult<SceneResult extends ImportedScene = ImportedScene> {
   readonly collectionName: string;
-  /** The canvas of the collection that was read. */
+  /** The size of the picture in the other program, in pixels. */
   readonly baseCanvas: Size;
   readonly scenes: readonly SceneResult[];
 }
 
 export interface ImportedScene {
   readonly name: string;
-  /** Whether this is the collection's current scene. */
+  /** Whether the other program showed this scene when the file was saved. */
   readonly isActive: boolean;
   readonly scene: Scene;
-  /** Items that were imported but need attention. */
+  /** The sources that were imported but still need the streamer's attention. */
   readonly warnings: readonly ItemReport[];
-  /** Items that couldn't be imported. */
+  /** The sources that could not be imported, each with the reason. */
   readonly dropped: readonly ItemReport[];
 }
 
@@ -28,7 +28,7 @@ export interface ItemReport {
 }
 
 export interface SceneImport extends Pick<ImportedScene, 'scene' | 'warnings'> {
-  /** Adds an item on top of the others. Its place is given in pixels of the other program's canvas. */
+  /** Adds a source in front of all others. Its position and size are given in pixels of the other program's picture. */
   readonly add: (item: Omit<ForeignItem, 'z'>) => void;
 }
 

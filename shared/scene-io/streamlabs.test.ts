@@ -17,7 +17,7 @@ test('a scene of Streamlabs is imported with a report of the items that are left
     { sceneNodeType: 'folder', sourceId: 'gone' },
     { sourceId: 'w' },
     { sourceId: 'b', x: 96, y: 54, scaleX: 0.5, scaleY: 0.5, visible: false },
-    { sourceId: 'i', x: 480, scaleX: -0.25, scaleY: 0.25 }, // Mirrored.
+    { sourceId: 'i', x: 480, scaleX: -0.25, scaleY: 0.25 }, // The negative `scaleX` mirrors the image.
     ...['p', 'e', 't', 'g', 'gone'].map((sourceId) => ({ sourceId })),
   ];
   const file = {

@@ -1,4 +1,4 @@
-/** Imports and exports scene collections of Streamlabs Desktop. */
+/** Imports scenes from files of Streamlabs Desktop, and exports the service's scenes to such files. */
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { slug } from '../obs-import/slug.ts';
 import { asText, filledText, finiteNumber, isHttpsUrl, listOf, recordOf } from '../outside-data.ts';
@@ -59,8 +59,8 @@ function importScene(
 }
 
 /**
- * Where an item begins in one direction, and how long it is there. A mirrored item lies on the other side of its
- * position.
+ * Returns where a source begins and how long it is, either from left to right or from top to bottom. A mirrored source
+ * lies to the other side of its position.
  */
 function sideOf(position: unknown, scale: unknown, native: number): readonly [start: number, length: number] {
   const start = finiteNumber(position) || 0;
@@ -71,13 +71,13 @@ function sideOf(position: unknown, scale: unknown, native: number): readonly [st
 type Content = Size &
   ({ readonly kind: 'browser'; readonly url: string } | { readonly kind: 'image'; readonly file: string });
 
-/** The source's content and native size, or the reason why it can't be imported. */
+/** Returns what a source shows and its original size, or the reason why it can't be imported. */
 function contentOf(source: Data): Content | { readonly reason: string } {
   const type = asText(source.type);
   const { url, file, width, height } = recordOf(source.settings);
   if (TEXT_TYPES.has(type)) return { reason: 'text_gdiplus not portable; re-add as Vesk text overlay' };
   if (type === 'browser_source') {
-    // The service refuses a whole scene for one page without https or one image without a file.
+    // The service would refuse the whole scene because of a page without https or an image without a file.
     if (!isHttpsUrl(url)) return { reason: 'browser source URL must be https' };
     return { kind: 'browser', url, w: finiteNumber(width) || 1920, h: finiteNumber(height) || 1080 };
   }

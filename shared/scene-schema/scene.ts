@@ -84,8 +84,8 @@ interface SourceBase {
 }
 
 /**
- * A source that shows the streamer: with a camera of the PC, or with the picture of the streamer's phone if no camera
- * is named.
+ * A source that shows the streamer: with a camera of the PC, or, if no camera is named, with the picture that the
+ * streamer's phone or PC sends to the service.
  */
 export interface CameraSource extends SourceBase {
   readonly type: 'camera';
@@ -93,7 +93,10 @@ export interface CameraSource extends SourceBase {
   readonly deviceId?: string;
 }
 
-/** A source that always shows the picture of the streamer's phone, even if the PC has a camera. */
+/**
+ * A source that always shows the picture that the streamer's phone or PC sends to the service, even if the PC has a
+ * camera.
+ */
 export interface StudioInputSource extends SourceBase {
   readonly type: 'studio-input';
 }

@@ -1,4 +1,4 @@
-/** Spoils a JSON document at random places, as a truncated write, an older program or a careless peer would. */
+/** Damages data at random places, to test that the app can cope with damaged files and wrong answers. */
 import type { Random } from './random.ts';
 
 const WRONG_VALUES = [
@@ -16,14 +16,14 @@ const WRONG_VALUES = [
   { toString: 1, valueOf: 1 },
 ] as const;
 
-/** A copy of the document in which up to three values are missing or replaced. */
+/** Returns a copy of the document in which one to three values are missing or wrong. */
 export function spoilJson(document: unknown, random: Random): unknown {
   const holder: { document?: unknown } = { document: structuredClone(document) };
   for (let changes = random.int(1, 3); changes > 0; changes--) spoilOnePlace(holder, random);
   return holder.document;
 }
 
-/** Walks down from `value` and changes a value somewhere on the way. */
+/** Damages a value somewhere inside a record or list. */
 function spoilOnePlace(value: object, random: Random): void {
   const keys = Object.keys(value);
   const key = keys[random.int(0, keys.length - 1)];

@@ -1,6 +1,6 @@
 /**
- * Makes valid scenes at random, with the names and values that have tripped programs before: keys of Object.prototype,
- * digits only, other scripts, lone surrogates, equal ids, hidden, tiny and off-screen boxes.
+ * Creates random valid scenes for tests. They contain names and values that often cause errors, such as "__proto__",
+ * names of digits only, halves of emoji, equal ids, and sources outside the picture.
  */
 import {
   SCENE_CANVAS_IDS,

@@ -1,7 +1,10 @@
-/** Random values that repeat: the same seed gives the same run, so a failing case can be run again alone. */
+/**
+ * Creates random values for tests. The same start value (seed) always gives the same values, so that a failed test can
+ * be repeated.
+ */
 
 export interface Random {
-  /** A whole number from `low` to `high`, both included. */
+  /** Returns a random whole number from `low` to `high`. Both limits are possible results. */
   int(low: number, high: number): number;
   chance(probability: number): boolean;
   pick<T>(choices: readonly [T, ...T[]]): T;
@@ -10,7 +13,7 @@ export interface Random {
 
 export function seededRandom(seed: number): Random {
   let state = seed >>> 0;
-  /** At least 0 and below 1 (mulberry32). */
+  /** Returns a random number from 0 up to, but not including, 1. The method is known as mulberry32. */
   function next(): number {
     state = (state + 0x6d2b79f5) >>> 0;
     let mixed = Math.imul(state ^ (state >>> 15), state | 1);
