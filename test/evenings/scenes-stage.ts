@@ -139,6 +139,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         video: CANVAS,
         isVertical: false,
         goesOn,
+        lastShow,
       });
       if (isOnDisk) openAsLeft(OBS_FOLDER, lastShow, !prepared.isAway);
       await sleep(OPENING_MS);
@@ -186,6 +187,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       setTimeout(() => scenes.ending(), 10);
       setTimeout(() => {
         obs?.quit();
+        if (!hasDied) lastShow.saved();
         scenes.ended();
       }, ENDING_MS);
     },

@@ -63,16 +63,19 @@ test.each<[string, Parameters<typeof leave>[0], string]>([
     { SceneItemRemoved: item('Pause', 1), CurrentSceneCollectionChanging: {} },
     'Pause 12, Faces 12',
   ],
-])("after an item was %s, the next OBS shows the right items of the streamer's own scenes", (_what, events, shown) => {
-  const show = leave(events);
-  const { sources, groups, ...opened } = asLeft(collection, show, true);
-  const shownIn = ({ name, settings }: Saved) => {
-    const items = itemsOf({ settings }).filter(({ visible }) => visible);
-    return `${String(name)} ${items.map(({ id }) => id).join('')}`;
-  };
-  expect([sources, groups].flat().map(recordOf).map(shownIn).join(', ')).toBe(shown);
-  expect(opened).toMatchObject({ current_scene: 'Pause', current_program_scene: 'Pause' });
-});
+])(
+  "after an item was %s, the next OBS shows the right items of the streamer's own collection",
+  (_what, events, shown) => {
+    const show = leave(events);
+    const { sources, groups, ...opened } = asLeft(collection, show, false);
+    const shownIn = ({ name, settings }: Saved) => {
+      const items = itemsOf({ settings }).filter(({ visible }) => visible);
+      return `${String(name)} ${items.map(({ id }) => id).join('')}`;
+    };
+    expect([sources, groups].flat().map(recordOf).map(shownIn).join(', ')).toBe(shown);
+    expect(opened).toMatchObject({ current_scene: 'Pause', current_program_scene: 'Pause' });
+  },
+);
 
 test('a scene that still fades in counts as on program, but OBS never opens a scene that its collection lacks', async () => {
   const show = leave({ SceneTransitionStarted: {} }, { now: 'Credits' });

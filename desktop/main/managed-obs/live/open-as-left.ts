@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
 import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import { readActiveCollection, saveCollection, type SavedCollection } from '../profile/active-collection.ts';
-import { isManagedSceneName } from '../scene-name.ts';
+import type { LastCollection } from '../profile/last-collection.ts';
 import type { LastShow } from './last-show.ts';
 
 /**
@@ -53,29 +53,37 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /**
+ * Hides in the app's own collection what the streamer has hidden or removed in OBS since OBS saved it. Call this before
+ * the service's scenes are added: the streamer may have shown their sources again on another device.
+ */
+export function hiddenAsLeft(last: LastCollection, { putAway }: Pick<LastShow, 'putAway'>): LastCollection {
+  const isHidden = (holder: Saved, { id }: Saved) => putAway.isHidden(holder.name, id);
+  return { ...last, sources: new Map([...last.sources].map(([name, source]) => [name, withHidden(source, isHidden)])) };
+}
+
+function withHidden(holder: Saved, isHidden: (holder: Saved, item: Saved) => boolean): Saved {
+  const settings = recordOf(holder.settings);
+  if (!Array.isArray(settings.items)) return holder;
+  const items = settings.items.map(recordOf);
+  const left = items.map((item) => (isHidden(holder, item) ? { ...item, visible: false } : item));
+  return { ...holder, settings: { ...settings, items: left } };
+}
+
+/**
  * Returns the scene collection as the streamer left it. `isOurs` is true for the app's own collection, in which the app
- * has written the service's scenes anew with all edits.
+ * has hidden everything already with `hiddenAsLeft`.
  */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);
   const { putAway } = show;
-  const withItems = (holder: Saved) => {
-    const settings = recordOf(holder.settings);
-    if (!Array.isArray(settings.items)) return holder;
-    const hasOldIds = !(isOurs && isManagedSceneName(holder.name));
-    const isAway = ({ id, name }: Saved) =>
-      (hasOldIds && putAway.isHidden(holder.name, id)) ||
-      (program !== undefined &&
-        program === holder.name &&
-        putAway.isPrepared(program, former.get(String(name)) ?? String(name)));
-    const items = settings.items.map(recordOf).map((item) => (isAway(item) ? { ...item, visible: false } : item));
-    return { ...holder, settings: { ...settings, items } };
-  };
+  const isHidden = (holder: Saved, { id, name }: Saved) =>
+    (!isOurs && putAway.isHidden(holder.name, id)) ||
+    (program !== undefined &&
+      program === holder.name &&
+      putAway.isPrepared(program, former.get(String(name)) ?? String(name)));
   const { sources, groups } = collection;
-  const holders = {
-    sources: listOf(sources).map(recordOf).map(withItems),
-    groups: listOf(groups).map(recordOf).map(withItems),
-  };
+  const left = (holders: unknown) => listOf(holders).map((holder) => withHidden(recordOf(holder), isHidden));
+  const holders = { sources: left(sources), groups: left(groups) };
   const isThere = program !== undefined && sceneNames(collection).includes(program);
   return { ...collection, ...holders, ...(isThere && { current_scene: program, current_program_scene: program }) };
 }
