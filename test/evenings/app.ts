@@ -1,4 +1,7 @@
-/** The app on a simulated PC: the real features that a broadcast passes through, connected as in the app itself. */
+/**
+ * Starts the parts of the real app that take part in a broadcast, on a simulated PC. They are connected as in the app
+ * itself.
+ */
 import { readConfig } from '#platform/os/config.ts';
 import { readFlags } from '#platform/os/flags.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
@@ -20,7 +23,10 @@ export type App = ReturnType<typeof startApp>;
 
 const API = 'http://service';
 
-/** Without `obs` the app runs no studio of its own: the test starts and ends the studio's picture. */
+/**
+ * Starts the app on a simulated PC. With `obs`, the app runs that simulated OBS as its hidden studio. Without it, the
+ * test itself starts and ends the studio's picture.
+ */
 export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, obs?: PaperStudio) {
   const main = pc.startProcess();
   const quit = new AbortController();
@@ -152,7 +158,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     streaming,
     /** Tells the app that somebody has signed in on this PC. */
     signedIn: () => main.enter(account.signedIn),
-    /** Calls the handler of `channel`, as a page does. */
+    /** Calls a function of the app, as a page would. */
     ask: <Channel extends keyof typeof handlers>(
       channel: Channel,
       argument: Parameters<(typeof handlers)[Channel]>[0],

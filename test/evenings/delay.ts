@@ -1,40 +1,43 @@
-/**
- * The delay that the streamer has set in this run of the app, and how late viewers may and must see a picture with it.
- */
+/** Remembers the stream delay that the streamer has set. Calculates how late viewers may and must see each picture. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
 
-/** The longest delay that an evening sets. */
+/** The longest delay that is set on a simulated evening, in ms. */
 const LONGEST_MS = 43_000;
-/** The program may be later than the set delay by one group of pictures, which lasts up to this long. */
+/**
+ * How much later than the set delay viewers may get the program, in ms. It is the longest time between two key frames.
+ */
 const GROUP_MS = 4000;
-/** A switch between two sources that both send may shorten the delay by up to this much. */
+/** By how much the delay may shrink when the app switches between two sources that both send, in ms. */
 const SWITCHING_MS = 10_000;
 /**
- * Dropouts may use up nearly all of a delay. Only a picture that reaches viewers sooner than this was not delayed at
- * all.
+ * The shortest time in which a delayed picture may reach viewers, in ms. When a source fails for a while, the app uses
+ * up the delay to fill the gap, so it may be almost gone.
  */
 const LIVE_MS = 10;
 
 export class Delay {
-  /** Whether viewers still see after a Stop what the delay holds. */
+  /** Whether viewers still see the delayed part of the broadcast after a Stop. */
   playsOut = true;
-  /** The delay in force. Undefined while a change is under way. */
+  /** The delay that viewers have now, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** Pictures recorded after `since` have the delay in force, unless a dropout after `steadyFrom` has shortened it. */
+  /**
+   * Pictures that were recorded after `since` have the present delay. If a source failed after `steadyFrom`, the delay
+   * may be shorter.
+   */
   #since = 0;
   #steadyFrom = 0;
   /**
-   * The delay that the app reports, and when the app last raised it: only a raise makes up for what dropouts took off.
+   * The delay that the app reports, and when the app last made it longer. Only that restores a delay that has shrunk.
    */
   #targetSec = 0;
   #raisedAt = 0;
-  /** Whether the delay was drained: the rest of this broadcast may then reach viewers without a delay. */
+  /** Whether the delay was left to run out. The rest of the broadcast may then reach viewers without a delay. */
   #isDrained = false;
   #isUsed = false;
   /**
-   * The delay that the streamer has asked for. Undefined if that is unsure, as after two changes at the same moment.
+   * The delay that the streamer wants. Undefined if nobody can tell, for example after two changes at the same moment.
    */
   #wantedSec: number | undefined;
 
@@ -46,24 +49,26 @@ export class Delay {
     this.#isUsed = true;
   }
 
-  /** Whether this delay is in force already. Setting it once more doesn't restore what dropouts took off. */
+  /** Whether viewers have this delay already. To set the same delay again doesn't restore a delay that has shrunk. */
   isSetTo(sec: number): boolean {
     return this.#ms === sec * 1000;
   }
 
-  /** Gives the app more time for a change: the PC has slept, or a source sends no picture that could be delayed. */
+  /**
+   * Gives the app more time for a change, because the PC has slept or no source sends a picture that could be delayed.
+   */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
 
-  /** The media process has died, and may not have heard of the latest change. */
+  /** Notes that the media process has crashed. The new media process may not know the latest change of the delay. */
   mayBeLost(): void {
     this.#wantedSec = undefined;
   }
 
   /**
-   * Adopts the delay that the app reports, once the app has had time to hear of a change. Returns false if the streamer
-   * had asked for another delay.
+   * Takes over the delay that the app reports, if the app has had time to learn of the last change. Returns false if
+   * the streamer wanted another delay.
    */
   look(heardAt: number | undefined, targetSec: number): boolean {
     if (targetSec > this.#targetSec) this.#raisedAt = steadyNow();
@@ -81,7 +86,9 @@ export class Delay {
     this.programEnds();
   }
 
-  /** When a broadcast or its source ends while the delay still builds up, viewers see at once what the delay holds. */
+  /**
+   * Notes that a broadcast or its source has ended. If the delay was still filling up, viewers see its content at once.
+   */
   programEnds(): void {
     this.#since = this.#steadyFrom = steadyNow();
   }
@@ -91,14 +98,14 @@ export class Delay {
   }
 
   /**
-   * The least delay with which viewers may see a picture, if every source has sent without a break since `steadySince`.
+   * Returns the shortest delay with which viewers may see a picture. No source must have failed since `steadySince`.
    */
   leastMs(recordedAt: number, steadySince: number): number {
     if (!this.#ms || this.#isDrained || recordedAt <= this.#since + HANG_MS) return 0;
     return steadySince < this.#steadyFrom ? this.#ms - SWITCHING_MS : LIVE_MS;
   }
 
-  /** The longest delay with which viewers may see a picture. */
+  /** The longest delay with which viewers may see a picture, in ms. */
   get mostMs(): number {
     return this.#isUsed ? LONGEST_MS + GROUP_MS : 0;
   }

@@ -1,4 +1,7 @@
-/** Plays one evening: thirty events in a random order, then a while in which all is well. */
+/**
+ * Plays a simulated evening of a streamer: thirty random events, and then some quiet minutes in which everything must
+ * work.
+ */
 import { vi } from 'vitest';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -21,7 +24,7 @@ const QUIT_MS = 5000;
 
 export type Evening = (random: Random, clock: PaperClock, tell: Tell) => Promise<void>;
 
-/** Returns the story of the evening if a rule was broken, and undefined otherwise. */
+/** Plays an evening. Returns the story of the evening if the app broke a rule, and undefined if all went well. */
 export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);
   const story: string[] = [];

@@ -1,6 +1,6 @@
 /**
- * Everything that can happen on an evening. Each event has a weight, and returns false when it is impossible at the
- * moment.
+ * Lists everything that can happen on a simulated evening. Each event has a weight that says how often it is chosen,
+ * and returns false if it is impossible at the moment.
  */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
@@ -12,9 +12,9 @@ import { GRACE_SEC, HANG_MS, PLATFORMS, RELAYS, SIZES, type Stage } from './stag
 import { STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
 import { RETRY_MS, type Watch } from './watch.ts';
 
-/** Time until the app has heard of a new setting and has begun its broadcast anew. */
+/** How long the app needs to read a changed setting from the service and to start its broadcast again, in ms. */
 const CHANGE_MS = 10_000;
-/** Time until the app notices that a relay takes no data, and has moved to another relay. */
+/** How long the app needs to notice that a relay takes no data, and to switch to another relay, in ms. */
 const FAILOVER_MS = 25_000;
 
 export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): Events {
@@ -78,7 +78,7 @@ export function clockEvents(
     if (!streamer.canSleep) return false;
     clock.sleep(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
-    // While the PC slept, a server may have closed the connection of an ffmpeg.
+    // Ends some of the ffmpegs, because a server may have closed their connections while the PC slept.
     for (const ffmpeg of pc.ffmpegs) {
       if (!random.pick([true, false])) continue;
       ffmpeg.end({ code: 1 });
@@ -95,7 +95,10 @@ export function clockEvents(
   };
 }
 
-/** Half of the evenings have no delay events, because a delay hides for how long viewers see nothing. */
+/**
+ * Returns the events that change the stream delay. Half of the evenings have none, because with a delay the test can't
+ * tell exactly for how long viewers see nothing.
+ */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};
   const change = (act: () => unknown) => () => {
@@ -151,7 +154,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // If the server had this trouble before, viewers have no new reason to see nothing.
+    // Accepts a gap for viewers only if the server didn't have the same trouble before.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {
@@ -168,7 +171,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'the service ends the broadcast': [
       1,
       () => {
-        // The app notices that the relay is turned off only if it has read that the relay was on.
+        // The app ends the broadcast only if it had read before that the relay was on.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
         streamer.mayEnd({ byItself: latest.enabled !== true });
         setRelay(STOPPED_BY_SERVICE);

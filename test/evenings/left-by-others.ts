@@ -1,4 +1,4 @@
-/** After another account has taken over this PC: says if its broadcast shows anything of the account before. */
+/** Checks, after another account has taken over this PC, that its viewers see nothing of the previous account. */
 import { accountOf } from './paper-account.ts';
 import type { SignIns } from './sign-ins.ts';
 import type { StudioJudge } from './studio-judge.ts';
@@ -11,7 +11,7 @@ export function leftByOthers(stage: StudioStage, signIns: SignIns, judge: Studio
   for (const { origin, account } of onAir) {
     if (account !== owner) return `${origin} is shown to the viewers of ${account}, not of ${owner}`;
     if (origin === 'the studio' && !signIns.isNew(ownObs)) return 'the studio of the last account is on air';
-    // This OBS has sent since the last account's broadcast, and nobody has pressed Go Live for it.
+    // This OBS has been sending since the previous account's broadcast. It may go on air only after another Go Live.
     if (origin === 'OBS' && judge.isOver && !signIns.isNew(obs)) return 'an OBS of the last account is on air';
   }
   const isOthers = ({ isPull, input }: { isPull: boolean; input: string }) => isPull && accountOf(input) !== owner;

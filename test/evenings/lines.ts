@@ -1,6 +1,6 @@
 /**
- * Slows down the connections to platforms and relays, and checks that a destination is reported as late if it is, and
- * only then.
+ * Slows down the connections to platforms and relays. Checks that the app tells the streamer when a platform gets the
+ * broadcast too late, and only then.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -10,12 +10,15 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** A destination must be reported as late if it is `LATE_MS` behind, but not if it is less than `IN_TIME_MS` behind. */
+/**
+ * The app must report a platform that gets the broadcast more than `LATE_MS` late, and must not report a platform that
+ * gets it less than `IN_TIME_MS` late.
+ */
 const LATE_MS = 12_000;
 const IN_TIME_MS = 5000;
-/** Time until a late destination is reported, even if both processes hang meanwhile. */
+/** How long the app may take to report a late platform, even if both of its processes hang in the meantime. */
 const TOLD_MS = 4000 + 2 * HANG_MS;
-/** A late destination must have been in time for this long before it no longer counts as late. */
+/** For how long a platform must get the broadcast in time before the app takes its report back. */
 const PROVEN_MS = 11_000;
 
 export function lineEvents(random: Random, { serverOf }: Stage): Events {
@@ -28,7 +31,7 @@ export function lineEvents(random: Random, { serverOf }: Stage): Events {
 
 export class LineWatch {
   #told: StatusEvent['destinations'] = [];
-  /** For how long each ffmpeg has been late, or in time. */
+  /** For how long the output of each ffmpeg has been late or in time. */
   readonly #behind = new WeakMap<PaperFfmpeg, { readonly lateMs: number; readonly inTimeMs: number }>();
 
   #lookedAt = steadyNow();
@@ -53,7 +56,7 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // If an ffmpeg started just before the PC slept, the app can't know that the stream is late now, and need not
+    // If an ffmpeg started just before the PC slept, the app can't know that its output is late now, and need not
     // report it.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;

@@ -1,6 +1,6 @@
 /**
- * The clock of an evening. It jumps from timer to timer and lets all promises settle in between; an ordinary fake clock
- * takes a real millisecond for each of the thousands of timers.
+ * Simulates the clock and the timers of an evening. It jumps from one timer to the next, so that hours pass within
+ * seconds. vitest's own fake timers would be much slower.
  */
 import { vi } from 'vitest';
 import { steadyNow } from '#platform/os/steady-clock.ts';
@@ -50,19 +50,22 @@ class Timer {
 type Run = (...args: unknown[]) => void;
 
 export class PaperClock {
-  /** The timer that is due next comes first. */
+  /** The timers that are running. The timer that ends next comes first. */
   #timers: Timer[] = [];
   #isStopped = false;
   #sleptMs = 0;
 
-  /** `wrap` gets each callback when its timer is set, and returns the function to run in its place. */
+  /**
+   * Starts the simulated clock. `wrap` is called with the callback of each new timer, and returns the function that
+   * runs in its place.
+   */
   constructor(now: number, wrap: (run: () => void) => () => void) {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
     const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
       const turn = () => {
-        // The timer may have been cleared while it was due in a process that stood still.
+        // Does nothing if the timer was cleared in the meantime. That can happen if its simulated process was hanging.
         if (created.isCleared) return;
-        // The next run of a repeated timer counts from this run, however late this run is.
+        // Starts a repeated timer again before its callback runs. The next pause begins now, however late this run is.
         if (isRepeated) created.refresh();
         run(...args);
       };
@@ -89,7 +92,7 @@ export class PaperClock {
     return this.#timers.length;
   }
 
-  /** The present time in ms, less all the time that the PC has slept. */
+  /** The simulated time in ms, without the time in which the PC was asleep. */
   get awakeNow(): number {
     return steadyNow() - this.#sleptMs;
   }
@@ -108,20 +111,20 @@ export class PaperClock {
       vi.advanceTimersByTime(Math.max(0, next.at - steadyNow()));
       this.#remove(next);
       next.run();
-      // A tick comes only once all promises have settled, and much sooner than another turn of the event loop.
+      // Waits until all promises have settled. `nextTick` does that much faster than a full turn of Node's event loop.
       await new Promise<void>((resolve) => process.nextTick(resolve));
     }
     vi.advanceTimersByTime(until - steadyNow());
     await new Promise((resolve) => nextTurn(resolve));
   }
 
-  /** Lets time pass without running any timer. All timers that came due meanwhile run late. */
+  /** Simulates that the PC sleeps: time passes, but no timer runs. Timers that end during the sleep run afterwards. */
   sleep(ms: number): void {
     this.#sleptMs += ms;
     vi.advanceTimersByTime(ms);
   }
 
-  /** Puts back only the wall clock: `performance.now` goes on as before. */
+  /** Sets the PC's clock back. `performance.now` isn't affected, as on a real PC. */
   putBack(ms: number): void {
     vi.setSystemTime(Date.now() - ms);
   }

@@ -1,4 +1,4 @@
-/** A stand-in for the stream delay: it knows how late viewers are, but holds no pictures. */
+/** Simulates the stream delay. It only counts how late viewers get the broadcast, and stores no pictures. */
 import type { DelayReply } from '#shared/irl/delay/delay-pipe.ts';
 import { StreamDelay } from '../../desktop/media/delay/delay-control.ts';
 import type { DelayHost } from '../../desktop/media/delay/delay-host.ts';

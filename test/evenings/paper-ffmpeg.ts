@@ -1,6 +1,6 @@
 /**
- * A stand-in for ffmpeg: it reads a live stream, and sends it on when its output is an address. The evening decides
- * when it fails, is slow or gets stuck.
+ * Simulates an ffmpeg that reads a live stream and sends it on to another address. The test decides when it crashes, is
+ * slow or hangs.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
@@ -9,16 +9,16 @@ import { outside, thisProcess } from './paper-process.ts';
 import type { PaperServer, Publisher } from './paper-server.ts';
 
 export interface FfmpegWorld {
-  /** The server at this host and port; undefined if nobody listens there. */
+  /** Returns the simulated server with this host and port. Returns undefined if there is none. */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** How long an ffmpeg takes until it reads, and how long to end once it was told to. */
+  /** How long an ffmpeg needs until it begins to read, and also to end after it was told to, in ms. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }
 
 const PROGRESS_MS = 1000;
-/** A pull gives up after this long without a byte. */
+/** How long an ffmpeg that fetches the phone's picture waits for data, in ms. Then it gives up. */
 const READ_LIMIT_MS = 5000;
 
 export class PaperFfmpeg implements Ffmpeg {
@@ -34,7 +34,10 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
-  /** Timestamps of the stream in ms: where this ffmpeg joined it, the newest received and the newest sent. */
+  /**
+   * Times of the stream in ms: when this ffmpeg began to read it, the newest received picture, and the newest sent
+   * picture.
+   */
   #joinedMs: number | undefined;
   #newestMs = 0;
   #sentMs = 0;
@@ -58,7 +61,7 @@ export class PaperFfmpeg implements Ffmpeg {
     }
   }
 
-  /** How far the output is behind the input. 0 until something was sent. */
+  /** How far the output is behind the input, in ms. 0 if nothing was sent yet. */
   get lagMs(): number {
     return this.#bytes > 0 ? this.#newestMs - this.#sentMs : 0;
   }
@@ -75,7 +78,7 @@ export class PaperFfmpeg implements Ffmpeg {
     this.#endIn(1, { signal: 'SIGKILL' });
   }
 
-  /** Ends at once, in the given way. */
+  /** Ends this ffmpeg at once, with the given exit code or signal. */
   end(how: Partial<FfmpegExit>): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
@@ -100,7 +103,8 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
-    // The ingest has died with the process that owns this ffmpeg, and the next process doesn't serve it.
+    // Ends if the process that started this ffmpeg has ended. The server from which it reads has ended together with
+    // that process.
     if (!this.owner.isAlive) return this.end({ code: 1 });
     const [host, path] = splitAddress(this.input);
     const from = this.world.serverAt(host);
@@ -163,7 +167,7 @@ export class PaperFfmpeg implements Ffmpeg {
   }
 }
 
-/** Host with port, and the path of the stream. */
+/** Splits an RTMP address into the host with its port, and the path. */
 function splitAddress(url: string): [host: string, path: string] {
   const [, host = '', path = ''] = /^rtmp:\/\/([^/]+)(\/.*)$/.exec(url) ?? [];
   return [host, path];

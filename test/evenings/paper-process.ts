@@ -1,6 +1,6 @@
 /**
- * A simulated process: several run inside the real one, each with timers of its own. It can hang for a while, and
- * nothing that it began happens after its death.
+ * Simulates a process of the app. All simulated processes run inside the test's own process. A simulated process can
+ * hang for a while, and after its end nothing runs any more that it had started.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PaperPc } from './paper-pc.ts';
@@ -9,7 +9,7 @@ const current = new AsyncLocalStorage<PaperProcess | undefined>();
 
 export class PaperProcess {
   #isAlive = true;
-  /** The calls that wait until the process no longer hangs. Undefined while it doesn't hang. */
+  /** The calls that wait while the process hangs. Undefined if the process doesn't hang. */
   #waiting: (() => void)[] | undefined;
   readonly #atEnd: (() => void)[] = [];
 
@@ -22,7 +22,10 @@ export class PaperProcess {
     return this.#isAlive;
   }
 
-  /** Runs `act` in this process: now, or once the process no longer hangs; never after its end. */
+  /**
+   * Runs `act` as a part of this process. If the process hangs, `act` runs when it goes on. If the process has ended,
+   * `act` never runs.
+   */
   enter(act: () => void): void {
     if (!this.#isAlive) return;
     if (this.#waiting) this.#waiting.push(act);
@@ -39,7 +42,7 @@ export class PaperProcess {
     }, ms);
   }
 
-  /** `listener` runs outside of every process. */
+  /** Calls `listener` when this process ends. The listener itself runs outside of all simulated processes. */
   onEnd(listener: () => void): void {
     if (this.#isAlive) this.#atEnd.push(listener);
     else outside(listener);
@@ -58,12 +61,15 @@ export function thisProcess(): PaperProcess {
   return process;
 }
 
-/** Runs `act` in the world around the processes. */
+/** Runs `act` outside of all simulated processes. */
 export function outside(act: () => void): void {
-  current.run(undefined, act); // `current.exit` does the same, but takes long
+  current.run(undefined, act); // Uses `run`, because `current.exit` does the same but takes much longer.
 }
 
-/** Returns a function that runs `act` in the process that is current now, whichever process calls it. */
+/**
+ * Returns a function that always runs `act` in the simulated process that is active now, even if another process calls
+ * it.
+ */
 export function inThisProcess(act: () => void): () => void {
   const owner = current.getStore();
   return owner ? () => owner.enter(act) : act;

@@ -1,4 +1,7 @@
-/** A stand-in for the RTMP push client: it publishes as the real client does, but by plain calls. */
+/**
+ * Simulates the part of the app that sends a stream to an RTMP server. It behaves like the real one, but needs no
+ * network.
+ */
 import { LiveStream, type Reader } from '#platform/rtmp/live-stream.ts';
 import { MediaMessage, type MediaKind } from '#platform/rtmp/media.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
@@ -15,7 +18,7 @@ export class PaperPushClient implements ProgramPublisher {
   #publisher: Publisher | undefined;
   #reader: Reader | undefined;
   #connecting: NodeJS.Timeout | undefined;
-  /** The messages that came before the publish was accepted. */
+  /** The messages since the last key frame. They are sent as soon as the server has accepted the stream. */
   #held: MediaMessage[] = [];
 
   constructor(

@@ -1,6 +1,6 @@
 /**
- * A stand-in for the source switcher: it shows the first source that is there and may be shown, without looking at
- * pictures.
+ * Simulates the part of the app that switches between the sources. It shows the first source that is connected and
+ * allowed, and doesn't look at pictures.
  */
 import { every } from '#platform/os/every.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
@@ -21,7 +21,7 @@ export function createPaperSwitcher(
   host: Remote<HostCalls>,
   publish: (path: string, onClosed: () => void) => Publisher | undefined,
 ): SwitcherHost {
-  /** The sources that publish now: the id of the publish for each role, "A" or "B". */
+  /** The sources that are connected, by their role "A" or "B". The value is the id of the source's stream. */
   const sources = new Map<string, string>();
   let session: AbortController | undefined;
   let shown: string | null = null;

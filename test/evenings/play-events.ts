@@ -1,29 +1,29 @@
 /**
- * Plays events in a random order, with a pause after each. Each evening draws only a quarter of the events: a fault
- * that needs the same event three times hardly shows when all events take turns.
+ * Makes random events happen, with a pause after each. An evening uses only a quarter of all events, so that each of
+ * them happens several times. Some faults show only then.
  */
 import type { Random } from '#shared/testing/random.ts';
 
-/** Lets an event happen. Returns false when the event is impossible at the moment. */
+/** Makes an event happen. Returns false if the event is impossible at the moment. */
 type Happen = () => unknown;
-/** The events by name. An event with a weight happens that many times as often as an event without. */
+/** All events by name. An event with a weight is chosen that many times as often as an event without a weight. */
 export type Events = Readonly<Record<string, Happen | readonly [weight: number, happen: Happen]>>;
 
-/** Adds a line to the story of the evening, and returns the function that takes the line back. */
+/** Writes a line into the evening's story. Returns a function that removes the line. */
 export type Tell = (what: string) => () => void;
 
 const SHARE = 1 / 4;
-/** After so many impossible events in a row, only time passes. */
+/** How many impossible events may be drawn in a row. After that, the test lets some time pass without an event. */
 const TRIES = 100;
 
-/** `always`: the events without which there would be nothing to see. Every evening draws them. */
+/** Chooses the events of an evening at random. The events in `always` are chosen in any case. */
 export function createEvents(random: Random, tell: Tell, events: Events, always: readonly string[] = []) {
   const drawn = Object.entries(events).flatMap(([name, event]) => {
     const isPlayed = random.chance(SHARE) || always.includes(name);
     return isPlayed ? Array<string>(typeof event === 'function' ? 1 : event[0]).fill(name) : [];
   });
 
-  /** Lets the named event happen, and returns whether that was possible. */
+  /** Makes an event happen. Returns false if the event was impossible. */
   const happens = (name: string): boolean => {
     const event = events[name];
     if (!event) throw new Error(`nothing is called "${name}"`);
@@ -33,7 +33,7 @@ export function createEvents(random: Random, tell: Tell, events: Events, always:
     return isPossible;
   };
 
-  /** `pass` lets some time go by after each event. */
+  /** Makes `count` random events happen one after the other. `pass` lets some time go by after each event. */
   const playEvents = async (count: number, pass: () => Promise<void>): Promise<void> => {
     for (let done = 0; done < count; done += 1) {
       for (let tries = 0; tries < TRIES; tries += 1) {

@@ -1,12 +1,15 @@
 /**
- * Plays whole evenings of the real app on a fake clock, in a simulated world. Each kind has its own test file, so that
- * the kinds run in parallel. `SEED=… EVENINGS=1` plays a failed evening again.
+ * Plays random evenings of a streamer with the real app in a simulated world, whose clock runs much faster. To repeat a
+ * failed evening, set the variable SEED to its number and EVENINGS to 1.
  */
 import { type Evening, playEvening } from './evening.ts';
 
 const SEED = Number(process.env.SEED ?? 1);
 
-/** Plays as many evenings as `usually` says, unless EVENINGS is set. Each evening has another seed. */
+/**
+ * Plays one random evening after the other. The variable EVENINGS sets how many; without it, the test plays `usually`
+ * evenings.
+ */
 export async function playMany(usually: number, evening?: Evening): Promise<void> {
   const evenings = Number(process.env.EVENINGS ?? usually);
   const failures: string[] = [];
@@ -15,7 +18,8 @@ export async function playMany(usually: number, evening?: Evening): Promise<void
     if (failure !== undefined) failures.push(failure);
   }
   const [first, ...others] = failures;
-  // One whole story is enough to read; the other evenings can be played again.
+  // Prints the whole story of the first failed evening only. The other failed evenings can be played again by their
+  // seeds.
   const list = others.map((story) => story.split('\n')[0]);
   if (first !== undefined) throw new Error([`${failures.length} of ${evenings} evenings`, ...list, first].join('\n'));
 }

@@ -4,7 +4,7 @@ import { playMany } from './play-many.ts';
 import { playPutAwayEvening } from './studio-evening.ts';
 
 test(
-  'whatever crashes on evenings without media data, nothing hidden or muted comes back',
+  'viewers neither see nor hear again what the streamer has hidden or muted, whatever crashes on evenings without media data',
   () => playMany(300, playPutAwayEvening),
   Infinity,
 );

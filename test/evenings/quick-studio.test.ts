@@ -4,7 +4,7 @@ import { playMany } from './play-many.ts';
 import { playQuickStudioEvening } from './studio-evening.ts';
 
 test(
-  'the studio is on air when it was asked for, and only then, on very many evenings without media data',
+  'viewers see the hidden OBS when the streamer has gone live, and only then, on many evenings without media data',
   () => playMany(300, playQuickStudioEvening),
   Infinity,
 );

@@ -5,15 +5,19 @@ import { playMany, playOne } from './play-many.ts';
 import { playQuietHours } from './quiet-hours.ts';
 
 test(
-  'viewers see only the broadcast that was asked for, with no broken picture and no needless gap',
+  'viewers see only what the streamer has asked for, without broken pictures or needless gaps',
   () => playMany(60),
   Infinity,
 );
 
 test(
-  'a broadcast goes on when its relays and the service fail together',
+  'a broadcast continues when its relays and the service fail at the same time',
   () => playMany(60, playOutageEvening),
   Infinity,
 );
 
-test('memory, timers and listeners do not grow in hours without an event', () => playOne(playQuietHours), 120_000);
+test(
+  'the app needs no more memory, timers and listeners after hours in which nothing happens',
+  () => playOne(playQuietHours),
+  120_000,
+);

@@ -1,6 +1,6 @@
 /**
- * The streamer's acts at the PC and on the phone, and what may and must be on air after them. Each act returns false
- * when it is impossible at the moment.
+ * Plays the role of the streamer at the PC and on the phone, and keeps track of what may be on air after each press.
+ * Each function returns false if the streamer can't do this at the moment.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -11,63 +11,66 @@ import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
 
-/** The longest time from a Stop until the last ffmpeg has ended, even if the main and the media process hang. */
+/** How long the broadcast may continue after a Stop, in ms, even if both processes of the app hang in the meantime. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
-/** The longest that the media process may take to hear of a Stop. */
+/** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * A studio that starts while the phone goes on with OBS's broadcast takes the phone's place, which ends the broadcast.
- * Until then viewers may see the studio for so long.
+ * How long viewers may see the hidden OBS unasked, in ms. That happens if it starts while the phone continues a
+ * broadcast of the streamer's OBS: it takes the phone's place, and then the broadcast ends.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
-/** An OBS that is back within this time goes on with its broadcast. */
+/** If OBS is away for less than this time, it continues its broadcast. */
 const OBS_BACK_MS = 20_000;
 
-/** The relay's status once the streamer has ended the broadcast at the service. */
+/** The relay's status at the service after the streamer has ended the broadcast there. */
 export const STOPPED_BY_SERVICE = {
   enabled: false,
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
 };
 
-/** Accepts that a request fails, because the media process may die before it answers. */
+/** Ignores that a request fails, because the media process may crash before it answers. */
 const CRASHED = () => {};
 
 export class Streamer {
   app: App | undefined;
   delay = new Delay();
-  /** "open": nobody can tell whether the broadcast goes on or ends. */
+  /** Whether the streamer has gone live. `open` means that nobody can tell whether the broadcast continues or ends. */
   goLive: 'ordered' | 'open' | 'none' = 'none';
-  /** When Go Live was last pressed, and when it last began a broadcast. */
+  /** When the streamer last pressed Go Live, and when a Go Live last began a new broadcast. */
   pressedAt = 0;
   beganAt = 0;
   /**
-   * When the app answered the latest Go Live. The app asks the service before it answers, and the sources may have left
-   * by then.
+   * When the app answered the latest Go Live. It asks the service before it answers, and the sources may have left by
+   * then.
    */
   heardAt = 0;
-  /** Whether the streamer wants the broadcast that OBS begins by itself, which never shows the studio. */
+  /**
+   * Whether the streamer wants the broadcast that begins when OBS starts to stream. The hidden OBS never takes part in
+   * it.
+   */
   #isObsAsked = false;
-  /** Whether Go Live has only taken back the Stop of OBS's own broadcast. */
+  /** Whether the last Go Live has only undone a Stop of the broadcast that OBS had begun. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** Whether OBS may stay on air by itself if the broadcast does end. */
+  /** Whether OBS may continue on air by itself if the broadcast of the Go Live ends. */
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
   /**
-   * Whether no Go Live has come since the last Stop. If OBS stays on air by itself when a Go Live ends, nobody has
-   * stopped the broadcast.
+   * Whether the streamer has pressed Stop, and not gone live since. False if a Go Live has ended by itself and OBS has
+   * continued on air.
    */
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
-  /** When OBS was last connected, and when it last sent a picture for a broadcast of its own. */
+  /** When OBS was last connected, and when it last sent a picture for a broadcast that it had begun. */
   #obsSeenAt = 0;
   #obsShownAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
-  /** The delay that was last set on the phone of each account. The service goes on reporting it. */
+  /** The delay that was last set on the phone of each account. The service keeps reporting it to the app. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
   /** When the PC last woke up from a long sleep. */
   #wokeAt = -Infinity;
@@ -82,12 +85,12 @@ export class Streamer {
     return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
-  /** Whether viewers may get the picture that this source makes now, if only after the delay. */
+  /** Returns whether viewers may get the picture that a source makes now, even if only after the delay. */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
 
-  /** The streamer has begun a broadcast, and nothing has happened that may end it. */
+  /** Whether the streamer has begun a broadcast, and nothing has happened since that may end it. */
   get isBroadcastDue(): boolean {
     const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;
     const isObsDue = this.goLive === 'none' && this.#isObsAsked && isObsNew;
@@ -99,7 +102,7 @@ export class Streamer {
     return this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio') || isTakeover;
   }
 
-  // The app
+  // These functions start and quit the app, and press its buttons.
 
   openApp(): boolean {
     const { pc, service, studio } = this.stage;
@@ -118,7 +121,10 @@ export class Streamer {
     return true;
   }
 
-  /** A Go Live ends with the app, but an OBS that streams on goes on air again with the next run of the app. */
+  /**
+   * Quits the app, which ends the broadcast. If OBS keeps streaming, it goes on air again when the app is started the
+   * next time.
+   */
   quitApp(): boolean {
     return this.#inApp((app) => {
       this.#isObsAsked = (this.#isObsAsked || this.goLive !== 'none') && this.stage.obs.isStreaming;
@@ -134,7 +140,7 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      // The last Go Live has already put the stopped OBS on air again, and this Go Live changes nothing.
+      // This Go Live changes nothing if the previous Go Live has already put OBS on air again.
       const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
       if (this.goLive === 'none') this.beganAt = steadyNow();
       this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
@@ -145,14 +151,16 @@ export class Streamer {
     });
   }
 
-  /** Presses Go Live as another account than the broadcast's owner. The app refuses once it knows who has signed in. */
+  /**
+   * Presses Go Live while another account is signed in. The app refuses as soon as it knows about the other account.
+   */
   #pressForOthers(): boolean {
     if (!this.isBroadcastDue) return false;
     if (!this.stage.service.isAccountKnown) this.goLive = 'open';
     return this.#inApp(({ ask }) => ask('golive.start', {}));
   }
 
-  /** "of the relay": this Stop also turns the relay off. */
+  /** Presses Stop. The Stop `of the relay` also turns the relay off. */
   pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
     const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
     const isOffered = state === 'live' || isGoLiveOrdered === true;
@@ -166,7 +174,7 @@ export class Streamer {
   }
 
   /**
-   * Presses "End for everyone" on another device. That reaches this PC only for a broadcast whose sources it merges
+   * Presses "End for everyone" on another device. This PC follows only if it merges the sources of the broadcast
    * itself.
    */
   endForEveryone(): boolean {
@@ -174,7 +182,7 @@ export class Streamer {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // If the relay merges the sources, or OBS is on air without the switcher, the broadcast of OBS goes on by itself.
+      // OBS continues by itself if a relay merges the sources, or if its picture is on air unchanged.
       this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
@@ -186,7 +194,7 @@ export class Streamer {
     return this.#inApp(({ ask }) => ask(how === 'on' ? 'irl.start' : 'irl.stop', undefined));
   }
 
-  // The delay
+  // These functions change the delay.
 
   setDelay(sec: number): boolean {
     return this.#inApp(({ ask }) => {
@@ -202,7 +210,7 @@ export class Streamer {
     });
   }
 
-  /** Lets the delay play out. The rest of the broadcast goes on without a delay. */
+  /** Lets the delay run out. The rest of the broadcast reaches viewers without a delay. */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {
       this.delay.change(undefined, 'drain');
@@ -212,7 +220,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // A delay that was set on the phone may reach the app after this, and turns the playing out on again.
+      // Expects that the delayed part is still shown after a Stop if the phone has set a delay. The app may read that
+      // delay only after this setting, and then undoes the setting.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -223,10 +232,10 @@ export class Streamer {
     return sec === 'cut' ? 0 : sec;
   }
 
-  /** Sets the delay on the phone. The app hears of it from the service. */
+  /** Sets the delay on the phone. The app learns of it from the service. */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
-    // The same delay, set once more on the phone, looks to the app as if nothing had happened.
+    // Notes whether the phone changes anything. If it sets the same delay again, the app notices nothing.
     const { owner } = this.stage.service;
     const isNews = this.#delayOnPhone[owner] !== sec;
     this.#delayOnPhone[owner] = sec;
@@ -237,7 +246,7 @@ export class Streamer {
     this.delay.playsOut = true;
   }
 
-  /** Sets a delay on the other account's phone, which concerns only the broadcasts of that account. */
+  /** Sets a delay on the phone of the other account. It must affect only broadcasts of that account. */
   askForOthersDelay(sec: number): boolean {
     const { accounts, owner } = this.stage.service;
     if (this.#isHandedOver) return false;
@@ -247,7 +256,7 @@ export class Streamer {
     return true;
   }
 
-  // The sources
+  // These functions start and end the sources.
 
   startObs(): boolean {
     const { obs } = this.stage;
@@ -259,7 +268,7 @@ export class Streamer {
     return true;
   }
 
-  /** The studio's OBS publishes, whether or not the phone is there whose picture it shows. */
+  /** Makes the app's hidden OBS send a picture, whether or not the phone is connected that appears in it. */
   beginStudio(): boolean {
     const { studio } = this.stage;
     if (studio.isStreaming) return false;
@@ -284,7 +293,7 @@ export class Streamer {
     });
   }
 
-  /** Every source is gone for longer than viewers wait. Then the phone is back. */
+  /** Ends all sources for longer than viewers see the card. After that time the phone connects again. */
   stayAway(ms: number): boolean {
     const { obs, phone, studio } = this.stage;
     if (![obs, phone, studio].some(({ feed }) => feed)) return false;
@@ -296,9 +305,7 @@ export class Streamer {
     return true;
   }
 
-  /**
-   * The phone connects at about the same moment as the streamer presses Go Live, in order to be live with the phone.
-   */
+  /** Connects the phone and presses Go Live at almost the same moment. */
   pressAsPhoneConnects(phoneMs: number, goLiveMs: number): boolean {
     if (!this.#isSomebodyThere || this.stage.phone.feed) return false;
     setTimeout(() => this.stage.phone.goLive(), phoneMs);
@@ -306,21 +313,24 @@ export class Streamer {
     return true;
   }
 
-  // The end of a broadcast
+  // The rest of this class decides when a broadcast has ended, and for which account the next broadcast is.
 
-  /** A long sleep of the PC ends the broadcast: nobody who wakes the PC wants to be on air with it. */
+  /**
+   * Notes that the PC has slept. A long sleep ends the broadcast, because nobody wants to be on air when the PC wakes
+   * up.
+   */
   slept(ms: number): void {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
     this.#followedAt += ms;
     this.delay.wait();
-    // A short sleep right after a long one counts as part of the long one.
+    // Treats a short sleep right after a long sleep as a part of the long one.
     const isStillWaking = steadyNow() - ms - this.#wokeAt <= HANG_MS;
     if (ms <= GRACE_SEC * 1000 && !isStillWaking) return;
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
-    // The end of the broadcast doesn't stop an OBS that isn't connected then: it goes on air once it connects.
+    // OBS goes on air by itself if it wasn't connected when the broadcast ended.
     this.#isObsAsked = isStreaming && !feed;
     this.#offAirBy = steadyNow() + OFF_AIR_MS;
   }
@@ -329,20 +339,21 @@ export class Streamer {
     return this.app !== undefined && !this.#hasQuit;
   }
 
-  // Who is signed in on this PC
-
-  /** The app may not have heard yet that OBS has just started again, and then takes the broadcast for ended. */
+  /**
+   * Accepts the end of a broadcast that OBS has just begun. The app may not know of it yet when the media process
+   * crashes.
+   */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
     if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
   }
 
-  /** Pictures that viewers saw before this time belong to an earlier broadcast. */
+  /** The time from which on pictures belong to the present broadcast. */
   get newFrom(): number {
     return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
   }
 
-  /** Nothing is on air any more, nor on its way there. */
+  /** Whether no broadcast is on air or about to begin. */
   get isOver(): boolean {
     return !this.isAsked && steadyNow() > this.#offAirBy;
   }
@@ -351,12 +362,14 @@ export class Streamer {
     return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAsked);
   }
 
-  /** Another account is signed in, and the owner's broadcast has ended or may be ending. */
+  /**
+   * Whether another account is signed in on this PC and may take over, because the broadcast has ended or is ending.
+   */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
 
-  /** Stops a broadcast that may or may not be over, because another account waits for its end. */
+  /** Stops the broadcast for another account that waits for its end. The broadcast may be over already. */
   endForOthers(): void {
     if (!this.isAsked) return;
     this.#inAnyApp(({ ask }) => {
@@ -365,13 +378,16 @@ export class Streamer {
     });
   }
 
-  /** Until the app knows who is signed in, a new broadcast can't use the destinations that the app has read before. */
+  /**
+   * Notes that a new broadcast can't use the platforms that the app knows, as long as the app doesn't know who is
+   * signed in.
+   */
   #beginAnew(): void {
     const { isAccountKnown, account } = this.stage.service;
     if (!isAccountKnown && !this.isBroadcastDue) account.forgetDestinations();
   }
 
-  /** From now on all belongs to the account that is signed in. An OBS that goes on sending waits for a Go Live. */
+  /** Gives the PC to the account that is signed in now. An OBS that keeps sending has to wait for the next Go Live. */
   changeHands(): void {
     const { service, phone, obs } = this.stage;
     service.changeHands(this.app !== undefined);
@@ -401,23 +417,27 @@ export class Streamer {
     this.#goOffAir();
   }
 
-  /** Notes a good reason to end the broadcast. The app may hear of that reason late, or never. */
+  /** Notes a reason for which the app may end the broadcast. The app may learn of it late or never. */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // The Go Live has undone an earlier Stop of OBS, so OBS may stay on air by itself when the card ends the broadcast.
+    // The card ends only the broadcast of the Go Live. OBS may continue on air by itself.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // If the broadcast ends without a Stop, OBS may still go on air by itself.
+    // OBS may go on air by itself after a broadcast that has ended without a Stop.
     this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 
-  /** The app hears of an "End for everyone" a little later, maybe after another Go Live. */
+  /**
+   * Whether the app may end the broadcast now. It learns of an "End for everyone" a little late, perhaps after another
+   * Go Live.
+   */
   get isEndExpected(): boolean {
     return this.#mayEnd || steadyNow() - this.#endedForEveryoneAt < HANG_MS;
   }
 
   /**
-   * The app has yet to read that the broadcast was ended at the service. A Go Live that is pressed now may end as well.
+   * Whether the broadcast was ended at the service, but the app hasn't read so yet. A Go Live that is pressed now may
+   * then end as well.
    */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
@@ -425,7 +445,10 @@ export class Streamer {
     return isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
   }
 
-  /** Notes when the app has ended the broadcast for a good reason. Returns false if the app has lost the delay. */
+  /**
+   * Notes if the app has ended the broadcast for a good reason. Returns false if viewers have another delay than the
+   * streamer has set.
+   */
   look(): boolean {
     const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
     const { obs, phone, studio } = this.stage;
@@ -433,8 +456,8 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // Once OBS has stayed away for longer than `OBS_BACK_MS`, its broadcast is over, and another account may take over.
-    // The same holds once viewers have seen the card in place of a connected OBS that sends no picture.
+    // The broadcast of OBS is over if OBS has been away for too long, or has sent no picture for as long as viewers see
+    // the card. Then another account may take over.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
     const isObsGone = steadyNow() > this.#obsSeenAt + OBS_BACK_MS || steadyNow() > this.#obsShownAt + GRACE_SEC * 1000;
@@ -442,7 +465,7 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // OBS's broadcast goes on by itself, with the delay that it has.
+      // OBS continues on air by itself, with the present delay.
       if (this.#isObsAskedSince && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;
@@ -456,7 +479,7 @@ export class Streamer {
       this.goLive = 'none';
       this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
     }
-    // A broadcast that OBS began can go on without OBS, but once it is over only OBS can begin another.
+    // A broadcast that OBS has begun can continue without OBS. After its end, only OBS can begin another.
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;
     if (this.#isObsAsked) this.#goOffAir();
@@ -466,7 +489,7 @@ export class Streamer {
   #goOffAir(): void {
     const { delay } = this;
     const playoutMs = delay.playsOut ? delay.mostMs : 0;
-    // Another Stop doesn't hurry a Stop that waits for the delay to play out.
+    // Pressing Stop again doesn't shorten the time in which viewers get the delayed part of the broadcast.
     this.#offAirBy = Math.max(this.#offAirBy, steadyNow() + OFF_AIR_MS + playoutMs);
     this.#recordedUntil = steadyNow() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }
@@ -476,7 +499,8 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    // While the owner's broadcast ends, nobody can tell for which account a press counts.
+    // Returns false while the broadcast of the previous account ends, because nobody can tell for which account a press
+    // counts.
     return !this.#isHandedOver && this.#inAnyApp(act);
   }
 

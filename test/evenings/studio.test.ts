@@ -8,7 +8,7 @@ import { playStudioEvening } from './studio-evening.ts';
 import { playTakenBackEvening } from './taken-back-evening.ts';
 
 test(
-  'the studio of the app is on air when the streamer has asked for it, and only then',
+  'viewers see the hidden OBS when the streamer has gone live, and only then',
   () => playMany(60, playStudioEvening),
   Infinity,
 );
@@ -29,22 +29,22 @@ test.each<[string, OtherWay]>([
     { goLiveOn: 'the page', isRelayOff: true, isServiceSlow: true },
   ],
   ['on the page, just after an "End for everyone",', { goLiveOn: 'the page', isLive: true, isEnded: true }],
-])('a Go Live %s shows the picture to viewers', (_where, way) => playOne(playOtherWayEvening(way)));
+])('viewers see the picture after a Go Live %s', (_where, way) => playOne(playOtherWayEvening(way)));
 
 test.each([
   ['once the studio is warm again', { isStudioWarm: true, pauseMs: 20_000 }],
   ['just after that broadcast', { isStudioWarm: true, pauseMs: 400 }],
   ['without a warm studio', { isStudioWarm: false, pauseMs: 20_000 }],
-])('a broadcast of an OBS in another size does not hold up the next Go Live %s', (_when, evening) =>
+])('after a broadcast in which OBS had another picture size, the next Go Live %s works at once', (_when, evening) =>
   playOne(playOtherSizeEvening(evening)),
 );
 
 test.each([
   ['while the studio starts', false],
   ['while it waits for the end of another launch', true],
-])('a Go Live that the phone takes back %s leaves nothing behind', (_when, isInLine) =>
+])('no broadcast or recording stays when the phone takes back a Go Live %s', (_when, isInLine) =>
   playOne(playTakenBackEvening({ isInLine })),
 );
 
-test('a Go Live shows the picture although the media process dies just after a night of sleep', () =>
+test('viewers see the picture after a Go Live even if the media process crashes soon after the PC has woken up', () =>
   playOne(playMorningEvening));

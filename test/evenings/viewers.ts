@@ -1,5 +1,6 @@
 /**
- * The viewers of a platform or a relay, with the last picture that they saw and the pictures that they could not play.
+ * Simulates the viewers of a platform or a relay. Notes the last picture that they saw, and every picture that they
+ * couldn't play.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
@@ -8,7 +9,7 @@ import type { PaperServer } from './paper-server.ts';
 import { numberOf, type Encoder, type Encoders, type Picture } from './sources.ts';
 
 export class Viewers {
-  /** The latest picture of one of the streamer's sources, not of a card. */
+  /** The latest picture from one of the streamer's sources, and when it arrived. Cards don't count. */
   latestLive: { readonly encoder: Encoder; readonly at: number } | undefined;
 
   constructor(
@@ -31,13 +32,13 @@ export class Viewers {
   }
 }
 
-/** Decodes one publish. */
+/** Plays a stream as a viewer's player would, and finds pictures that can't be decoded. */
 class Player {
   #header: Encoder | undefined;
   #shown: { readonly encoder: Encoder; readonly number: number } | undefined;
   #time = -1;
 
-  /** Returns the reason why the picture can't be shown, if there is one. */
+  /** Takes the next message of the stream. Returns the reason if its picture can't be shown. */
   show(message: MediaMessage, encoder: Encoder): string | undefined {
     const { timestamp, isKeyframe, payload } = message;
     const timeBefore = this.#time;

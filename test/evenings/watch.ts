@@ -1,4 +1,7 @@
-/** Checks what viewers see all evening: nothing unasked, no broken picture, and no gap longer than the app may take. */
+/**
+ * Checks all evening what viewers see: nothing that the streamer hasn't asked for, no broken picture, and no gap that
+ * is longer than the app needs.
+ */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -8,29 +11,37 @@ import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 import { HEARD_MS, type Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
 
-/** Time until a source that sends steadily is on air. */
+/** How long the app may take until a source that sends without a break is on air, in ms. */
 const SHOWN_AFTER_MS = 25_000;
-/**
- * The longest pause between two tries to read the destinations or to reach a platform, with the time of the try itself.
- */
+/** The longest time between two tries of the app to reach a platform or to read the list of platforms, in ms. */
 export const RETRY_MS = 65_000;
 
-/** Extra time when one relay takes no data: that relay still accepts connections, so the app tries it a second time. */
+/**
+ * How much longer viewers may wait if a relay accepts the connection but takes no data. The app tries such a relay
+ * twice.
+ */
 const RELAY_MS = 10_000;
 /**
- * Extra time when neither relay takes data: the app tries each for 16 s before this PC sends to the platforms itself.
+ * How much longer viewers may wait if neither relay takes data. The app tries each for 16 s before it sends to the
+ * platforms itself.
  */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
-/** Time in which sources of another size may still have to wait for a source that has sent its last picture. */
+/**
+ * For how long after a source's last picture the app may still expect the source back. Sources with a picture of
+ * another size have to wait until then.
+ */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
-/** Extra time until the app has noticed that a source is gone, and has ended the card. */
+/**
+ * How much longer viewers may see the card, until the app has noticed that the last source is gone and has ended the
+ * broadcast.
+ */
 const CARD_MS = 10_000;
-/** Time for the longest delay to play out and for the broadcast to end. */
+/** How long the app may take to send the delayed part of a broadcast and to end the broadcast, in ms. */
 const DRAINED_MS = 60_000;
 
-/** A source that the program can show, and since when. */
+/** A source that viewers could see now, and since when. */
 interface Showable {
   readonly feed: Feed;
   readonly since: number;
@@ -40,30 +51,30 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** For each platform, the time until which it may have a good reason to show nothing. */
+  /** For each platform, the time until which its viewers may rightly see nothing. */
   readonly #excusedUntil = new Map<string, number>();
-  /** The names of the sources that the program can show, and since when they have been the same. */
+  /** The names of the sources that viewers could see, and since when these are the same sources. */
   #names = '';
   #neededSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** When the program could last show a source, and when any source was last there. */
+  /** When there was last a source that viewers could see, and when there was last any source. */
   #showableAt = 0;
   #sourceAt = 0;
   /**
-   * Whether the app knew, while a source was there, how long to show the card. If it learns that only during the card,
-   * the default counts.
+   * Whether the app had already read how long to show the card when the last source left. If it reads that later, it
+   * uses its default.
    */
   #wasGraceKnown = false;
-  /** Whether viewers have seen a source since the last Go Live. */
+  /** Whether viewers have seen a picture since the last Go Live. */
   #hasBegun = false;
   /**
-   * Whether a relay carried the broadcast when the owner was last signed in. The owner may have ended it there since,
-   * so this PC must not send it to the platforms.
+   * Whether the broadcast went over a relay when its account was last signed in. The streamer may have ended it at the
+   * relay since then, so the PC must not send it to the platforms itself.
    */
   #isLeftToRelay = false;
-  /** Since when every source has sent without a break, and no source has come or gone. */
+  /** Since when all sources have been sending without a break, and no source has come or gone. */
   #steadySince = 0;
   #steadyFeeds = '';
 
@@ -95,19 +106,21 @@ export class Watch {
     this.#relays = RELAYS.map(watch);
   }
 
-  /** Whether all viewers see the streamer at the moment. */
+  /** Whether all viewers see one of the streamer's sources at the moment. */
   get isLit(): boolean {
     const isNow = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= 2 * FRAME_MS;
     return this.#platforms.every(isNow) || this.#relays.some(isNow);
   }
 
-  /** Viewers have seen the latest broadcast, and nothing has happened that may end it. */
+  /** Whether viewers have seen the latest broadcast, and nothing has happened since that may end it. */
   get hasBegun(): boolean {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
   }
 
-  /** Lets a platform show nothing for `ms`, or all platforms if `host` isn't a platform. */
+  /**
+   * Allows a platform to show nothing for the next `ms` milliseconds. Allows it for all platforms if `host` names none.
+   */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
     for (const name of excused) {
@@ -115,14 +128,17 @@ export class Watch {
     }
   }
 
-  /** The PC has slept: everything has to connect again, and a delay that was playing out needs more time. */
+  /**
+   * Notes that the PC has slept. All connections must be made again, and the app needs more time to send the delayed
+   * part of a broadcast.
+   */
   wake(): void {
-    this.#followAbsence(); // The sources may leave at this very moment.
+    this.#followAbsence(); // Notes first which sources were there, because they may leave at this very moment.
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
   }
 
-  /** Returns the first rule that is broken. */
+  /** Returns a description of the first rule that the app has broken, or undefined. */
   check(): string | undefined {
     if (this.#wrongs[0]) return this.#wrongs[0];
     const { stage, streamer } = this;
@@ -134,7 +150,7 @@ export class Watch {
     this.#steadyFeeds = feeds;
     const { pid = 0 } = stage.pc.media ?? {};
     if (pid !== this.#mediaPid) {
-      // Another media process begins the program and its delay anew.
+      // Gives the app more time, because the new media process has to start the program and its delay again.
       streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
@@ -151,7 +167,7 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // Over a narrow line, pictures may come at any time.
+      // Accepts any gap at a platform whose connection is slow.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -172,8 +188,8 @@ export class Watch {
   }
 
   /**
-   * Whether a platform gets the rest of a stopped broadcast from this PC, though viewers watched it through a relay
-   * until then.
+   * Returns whether the PC sends the rest of a stopped broadcast to a platform itself, although a relay did so before.
+   * That would be a fault.
    */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
     const { isStopped, stoppedAt } = this.streamer;
@@ -183,14 +199,14 @@ export class Watch {
   }
 
   /**
-   * The end of the card ends the broadcast and its Go Live: a source that connects later has to wait for another Go
-   * Live.
+   * Follows how long all sources have been gone. When the card has been shown long enough, the broadcast is over, and a
+   * source that comes back needs another Go Live.
    */
   #followAbsence(): void {
     const { streamer, stage } = this;
     const { pressedAt, heardAt } = streamer;
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
-    // Without an ffmpeg that pulls it, the phone's picture doesn't reach this PC.
+    // The phone's picture reaches the PC only through an ffmpeg.
     const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
     if (!isPhonePulled) this.#pullEndedAt = steadyNow();
     const isSending = (feed: Feed | undefined) =>
@@ -200,10 +216,10 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // A relay that merges the sources may have the phone's picture, and nobody on this PC knows of it.
+    // If a relay merges the sources, it may have the phone's picture without the PC knowing of it.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
-    // Until the app has heard of a Stop, viewers still see the stopped broadcast.
+    // Ignores what viewers see right after a Stop, because it still belongs to the stopped broadcast.
     const newFrom = Math.max(heardAt, streamer.stoppedAt + HEARD_MS);
     if (this.#sourceAt === steadyNow() || heardAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
@@ -214,12 +230,12 @@ export class Watch {
     if (this.#hasBegun && goneMs(this.#sourceAt, heardAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
   }
 
-  /** Whether the app has read how long viewers wait for a lost source. Until then its default counts. */
+  /** Whether the app has read how long viewers shall see the card. Until then the app uses its default. */
   get #isGraceKnown(): boolean {
     return this.stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
   }
 
-  /** The studio's broadcast has ended by itself, which it may do only when no source is left. */
+  /** Notes that the app has ended the broadcast of the hidden OBS by itself. It may do so only if no source is left. */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
     const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;
@@ -229,8 +245,8 @@ export class Watch {
   }
 
   /**
-   * The shortest delay with which viewers may get this picture. The last pictures of a source that has left may come
-   * without a delay.
+   * Returns the shortest delay with which viewers may get a picture. The last pictures of a source that has left may
+   * come without a delay.
    */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
@@ -244,14 +260,18 @@ export class Watch {
   }
 
   /**
-   * The phone's picture breaks off on its way to this PC, which may end the program just as the end of the phone does.
+   * Notes that the phone's picture has failed on its way to the PC. The broadcast may end then, as if the phone had
+   * stopped.
    */
   pullEnds(): void {
     this.#pullEndedAt = this.#steadySince = steadyNow();
     this.streamer.delay.programEnds();
   }
 
-  /** Whether the app can know the destinations: once read, they serve while the service has a bad day. */
+  /**
+   * Whether the app can know the list of platforms. Once it has read the list, it keeps using it while the service
+   * fails.
+   */
   #canReadDestinations(): boolean {
     const { mood, answers } = this.stage.service;
     const list = '/api/streaming/destinations';
@@ -273,7 +293,7 @@ export class Watch {
     });
   }
 
-  /** The sources that the program can show now, each with the feeds that it needs. */
+  /** Returns the sources that the app could show now, each with the streams that are needed for it. */
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
     const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
     const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
@@ -281,28 +301,29 @@ export class Watch {
     const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod') && !serverOf('pod').isStuck);
     if (isPodMissing) return {};
     const needed = { OBS: [obs.feed] };
-    // An OBS that is on air without the switcher stays there for as long as it is connected.
+    // An OBS that is on air by itself stays on air for as long as it is connected.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // The studio needs the phone whose picture it shows, if the phone was there since the last Go Live.
+    // The hidden OBS shows the phone's picture, if the phone has been connected since the last Go Live. It then needs
+    // both streams.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
   }
 
   /**
-   * How long a source may wait to be shown. In another size than the program's, it waits until no source in the
-   * program's size is expected any more.
+   * Returns how long a source may wait until viewers see it. If its picture has another size, it may have to wait until
+   * the app expects no other source back.
    */
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
-    // A program has a size even before viewers have seen it.
+    // Includes pictures that viewers haven't seen yet, because they also determine the size of the program.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const { serverOf, ffmpeg } = this.stage;
     const stuck = RELAYS.filter((name) => serverOf(name).isStuck);
     const areBothStuck = stuck.includes('relay-a') && stuck.includes('relay-b');
-    // Each ffmpeg has to start, and may wait for a keyframe.
+    // Adds the time in which each ffmpeg starts and waits for a key frame.
     const bothMs = BOTH_RELAYS_MS + 3 * (ffmpeg.takesMs + picturesPerGroup * FRAME_MS);
     const relayMs = areBothStuck ? bothMs : stuck.length > 0 ? RELAY_MS : 0;
     const graceSec = this.#isGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
