@@ -1,8 +1,8 @@
-/** Makes a scene the active one at the service, which remembers the choice, and in the running OBS, which shows it. */
+/** Makes a scene the active scene. The service remembers the streamer's choice, and the running OBS shows the scene. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
-/** OBS shows the scene after this long at the latest, even if the service hasn't answered. */
+/** How long the app waits for the service's answer before OBS shows the scene anyway. */
 const LONGEST_WAIT_MS = 1000;
 
 export type ActivateScene = ReturnType<typeof createActivateScene>;
@@ -12,8 +12,9 @@ export const soon = (telling: Promise<unknown>) => Promise.race([telling, sleep(
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
   /**
-   * Runs `show` unless another scene has been chosen meanwhile, and answers whether OBS shows the scene. `building`, a
-   * rebuild of the scene, gets up to LONGEST_WAIT_MS to finish first.
+   * Tells the service which scene the streamer has chosen and calls `show`, unless they have chosen another scene
+   * meanwhile. Resolves to true if OBS shows the scene. If `building` is a rebuild of the scene, the app waits for it,
+   * but only a second.
    */
   return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;

@@ -1,4 +1,6 @@
-/** Builds the service's scenes in the running OBS, after taking in what the streamer has edited there. */
+/**
+ * Builds the service's scenes in the running OBS. Before that, the app takes over what the streamer has edited in OBS.
+ */
 import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
@@ -24,7 +26,7 @@ export interface BuilderWorld extends Pick<WriteBack, 'takeInEdits'> {
   readonly service: Pick<ServiceScenes, 'withEdits' | 'latest'>;
   readonly inObs: ScenesInObs;
   readonly missed: MissedPresses;
-  /** The service's public address. */
+  /** The web address of the service. */
   readonly baseUrl: string;
   readonly reapplySound: (done: string) => Promise<void>;
 }
@@ -38,27 +40,27 @@ const NOTHING: ReadonlySet<string> = new Set();
 
 export function createBuilder(world: BuilderWorld) {
   const { handle, obs, service, inObs, missed, baseUrl, reapplySound, takeInEdits } = world;
-  /** Remembers what the scene in OBS was built from, so that later edits can be recognised. */
+  /** Remembers from what the app has built the scene in OBS, so that it recognises the streamer's later edits. */
   const record = (sceneId: number, scene: Scene) => {
     const itemIds = handle.itemIds(sceneId);
     if (itemIds) inObs.recordBuild(sceneId, scene, itemIds);
   };
 
   /**
-   * Scenes are built, and overlays shown or hidden, one at a time. Showing an overlay doesn't wait while the streamer's
-   * edits are read from OBS, since that takes long in a large scene.
+   * Runs builds of scenes, and changes of overlays, one at a time. Showing an overlay doesn't wait while the app reads
+   * the streamer's edits from OBS, since that takes long in a large scene.
    */
   const changing = createInTurn();
 
   /**
-   * Builds that were interrupted because OBS opened another scene collection. They run again once OBS has reopened the
-   * service's collection.
+   * The builds that were interrupted because OBS opened another scene collection. They run again once OBS has reopened
+   * the collection with the service's scenes.
    */
   const unfinished = new Map<number, () => Promise<void>>();
 
   /**
-   * `sceneNow` is called only when the build starts, so that it includes overlays that were just shown or hidden.
-   * `leftOut` has the ids of sources that aren't built.
+   * Builds a scene in OBS. `sceneNow` is called only when the build starts, so that the scene includes overlays that
+   * were just shown or hidden. Sources whose ids are in `leftOut` aren't built.
    */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     const signal = inObs.collection();
@@ -68,11 +70,12 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
-        // A scene that is edited only in OBS wasn't built here, so there is no build to remember.
+        // If a scene is edited only in OBS, the app hasn't built it, so there is no build to remember.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
-      // The build may have stopped halfway. Sources that OBS lacks now were not deleted by the streamer.
+      // The build may have stopped halfway. If OBS lacks a source now, that doesn't mean that the streamer has deleted
+      // it.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
       if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
@@ -80,7 +83,7 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * True if the scene is edited only in OBS, or if OBS has a scene of its name that wasn't built from the service's.
+   * Returns true if the scene is edited only in OBS, or if OBS has a scene of the same name that the app hasn't built.
    */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
@@ -88,7 +91,7 @@ export function createBuilder(world: BuilderWorld) {
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
 
-  /** Answers false if OBS has no item for the overlay. */
+  /** Shows or hides an overlay in OBS. Resolves to false if the scene in OBS doesn't contain the overlay. */
   const toggle = async ({ sceneId, sourceId, visible }: Overlay): Promise<boolean> => {
     const sceneItemId = inObs.itemOf(sceneId, sourceId);
     if (sceneItemId === undefined) return false;
@@ -98,13 +101,16 @@ export function createBuilder(world: BuilderWorld) {
     return answer !== undefined;
   };
 
-  /** OBS has no item for an overlay that was hidden during the build. To show the overlay, the scene is built again. */
+  /**
+   * Shows an overlay that the scene in OBS doesn't contain, because the overlay was hidden when the app built the
+   * scene. For that, the app builds the scene again.
+   */
   const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // A scene that is unknown or edited only in OBS isn't rebuilt: `handle.setOverlay` finds the item there, or throws
-    // the reason why it can't.
+    // If the app doesn't know the scene, or if the scene is edited only in OBS, the app doesn't rebuild it.
+    // `handle.setOverlay` finds the overlay in OBS, or throws the reason why it can't.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
@@ -115,7 +121,7 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // Other sources without an item were refused by OBS, or made it hang. This build leaves them out too.
+    // Leaves out the other sources that the scene in OBS lacks. OBS has refused them, or they made OBS hang.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -140,7 +146,8 @@ export function createBuilder(world: BuilderWorld) {
     for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
   };
   inObs.whenHome(() => {
-    // The builds come first: if a half-built scene were read, its missing sources would count as deleted.
+    // Finishes the interrupted builds first. If the app read a half-built scene, it would think that the streamer had
+    // deleted the missing sources.
     for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
     unfinished.clear();
     catchUp();
@@ -152,15 +159,16 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        // With `fromModel`, OBS lacks the scene: edits of its inputs can be read only from scenes that share them.
+        // With `fromModel`, OBS lacks the scene. The app can then find the streamer's edits only in other scenes that
+        // share its inputs.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
-        // A scene that is edited only in OBS is built only if it was deleted there.
+        // If a scene is edited only in OBS, the app builds it only after the streamer has deleted it in OBS.
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
     /**
-     * The streamer's own collection may have scenes from an earlier run. If the service still has the same scene, OBS's
-     * scene counts as built from it.
+     * Checks whether OBS still has a scene of the service from an earlier run. If the service's scene is still the
+     * same, the app treats the scene in OBS as built from it.
      */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {
@@ -168,7 +176,7 @@ export function createBuilder(world: BuilderWorld) {
         const scene = service.withEdits(row);
         const items = await obs.listSceneItems(sceneNameForId(row.id));
         const itemIds = new Map(items.map(({ name, id }) => [name, id]));
-        // Inputs that the streamer added in OBS keep the names that they got there.
+        // An input that the streamer has added in OBS keeps the name that it got there.
         const current = currentInputNames({ id: row.id, scene }, [...itemIds.keys()]);
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
         const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);

@@ -1,6 +1,6 @@
 /**
- * Finds the changes between two versions of a scene, field by field. They can be applied to a third version without
- * undoing what others have changed there.
+ * Finds the differences between two versions of a scene, field by field. The app can apply them to a third version
+ * without undoing what other devices have changed in that version.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { recordOf } from '#shared/outside-data.ts';
@@ -8,21 +8,30 @@ import { fromBelow } from '#shared/scene-schema/from-below.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { restack } from './restack.ts';
 
-/** The new values of the changed fields, by `keyOf`. The latest change comes last. */
+/**
+ * The new value of each field that has changed in a scene. The keys come from `keyOf`, and the latest change comes
+ * last.
+ */
 export type Changes = ReadonlyMap<string, unknown>;
 
 const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvasId'] as const;
 type Field =
   | (typeof PLACE)[number]
-  /** False if the source was taken out; the whole source if it was added. */
+  /**
+   * Whether the scene has the source. The value is false if the source was removed, and the whole source if it was
+   * added.
+   */
   | 'there'
-  /** All fields of the source that aren't listed in PLACE, except its id and `z`. */
+  /** What the source shows: all its fields except its id, its `z` and the fields in PLACE. */
   | 'shows'
-  /** The URL of a page. It's noted by itself, so that a new URL doesn't overwrite other changes of the page. */
+  /**
+   * The address of the web page that the source shows. It is a field of its own, so that a new address doesn't
+   * overwrite other changes of the source.
+   */
   | 'address'
-  /** The ids of all sources below the source. */
+  /** The ids of all sources that lie below the source in the scene. */
   | 'above'
-  /** The scene's `obsRaw` and `liveManaged`. */
+  /** The scene's own fields `obsRaw` and `liveManaged`. */
   | 'marks';
 
 export const keyOf = (field: Field, sourceId = '') => `${field} ${sourceId}`;
@@ -31,7 +40,10 @@ export const sourceIdIn = (key: string) => key.slice(key.indexOf(' ') + 1);
 export const visibility = (sourceId: string, visible: boolean): Changes =>
   new Map([[keyOf('visible', sourceId), visible]]);
 
-/** `takenOut`: sources that were removed before `from`, and that an undo may have brought back in `to`. */
+/**
+ * Finds the changes between two versions of a scene. `takenOut` contains sources that were removed before the version
+ * `from`, since an undo may have brought them back in the version `to`.
+ */
 export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneSource> = []): Changes {
   const changes = new Map<string, unknown>();
   const note = (key: string, before: unknown, after: unknown) => {
@@ -45,7 +57,8 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
     const { id, z } = source;
     if (!before.has(id)) {
       changes.set(keyOf('there', id), source);
-      // The service may still have the source as a hidden source, so its visibility is noted too.
+      // The service may still have the source as a hidden source, so the change also says whether the source is
+      // visible.
       changes.set(keyOf('visible', id), source.visible);
     }
     const old = before.get(id) ?? gone.get(id);
@@ -61,7 +74,7 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
   return changes;
 }
 
-/** Turns changes of one source's content into the same changes for another source that shows the same input. */
+/** Turns changes of what one source shows into the same changes for another source that shows the same input of OBS. */
 export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
   new Map(
     (['shows', 'address'] as const).flatMap((field) => {
@@ -70,7 +83,7 @@ export const contentChanges = (changes: Changes, sourceId?: string, otherId?: st
     }),
   );
 
-/** Applies `changes` to `scene`. Changes of sources that the scene no longer has are ignored. */
+/** Applies changes to a scene. Changes of sources that the scene no longer has are ignored. */
 export function withChanges(scene: Scene, changes: Changes): Scene {
   if (changes.size === 0) return scene;
   const there = byId(scene.sources);
@@ -93,7 +106,8 @@ function contentOf(source: SceneSource): object {
 }
 
 /**
- * The URL of a page. Other devices may change it even if the page was cropped in OBS and became a native OBS source.
+ * Returns the address of the web page that a source shows. If the streamer cropped the page in OBS, it became a native
+ * OBS source, and other devices may still change its address.
  */
 function addressOf(source: object): unknown {
   const { type, url, obsKind, nativeSettings } = recordOf(source);
@@ -128,10 +142,11 @@ function changed(source: SceneSource, changes: Changes): SceneSource {
   const address = changes.get(keyOf('address', id)) ?? addressOf(source);
   const content = address === undefined ? shown : withAddress(shown, address);
   const fields = Object.fromEntries(place.filter(([, value]) => value !== undefined));
-  return { id, z, ...fields, ...content } as SceneSource; // All fields come from scene sources.
+  // All fields come from sources of a scene, so the result is a source too.
+  return { id, z, ...fields, ...content } as SceneSource;
 }
 
-/** Puts each source that was moved in the stack right above the highest of the sources that should lie below it. */
+/** Puts each source that was moved up or down right above the highest source that should lie below it. */
 function inOrder(sources: readonly SceneSource[], changes: Changes, isNew: (id: string) => boolean) {
   const moved = [...changes].filter(([key]) => key.startsWith(keyOf('above')));
   const ids = fromBelow(sources).flatMap(({ id }) => (changes.has(keyOf('above', id)) ? [] : [id]));

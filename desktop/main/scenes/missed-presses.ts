@@ -1,6 +1,6 @@
 /**
- * Overlays that the streamer has shown or hidden on a page while OBS couldn't follow: OBS wasn't running, had another
- * scene collection open, or the scene was deleted there.
+ * Remembers the overlays that the streamer has shown or hidden on a page while OBS couldn't follow. OBS wasn't running,
+ * for example, or it had another scene collection open.
  */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { WithEdits } from '../managed-obs/index.ts';
@@ -22,8 +22,8 @@ export function createMissedPresses() {
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /**
-     * Call with the scenes with which the next studio starts. Each press takes over the overlay's visibility from
-     * there, since the streamer may have changed it on another device.
+     * Updates the remembered overlays from the scenes with which the next studio starts, since the streamer may have
+     * shown or hidden the overlays on another device.
      */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {

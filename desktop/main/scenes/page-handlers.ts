@@ -9,12 +9,12 @@ import type { MissedPresses } from './missed-presses.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
 export interface PageHandlersWorld {
-  /** The scenes of the running studio. Undefined if no studio runs. */
+  /** Returns the scenes of the running studio, or undefined if no studio runs. */
   readonly running: () => FollowedScenes | undefined;
   readonly ofAccount: () => ScenesOfAccount;
 }
 
-/** One account's scenes, as this PC knows them. They are kept while another account is signed in. */
+/** The scenes of one account, as this PC knows them. The app keeps them while another account is signed in. */
 export interface ScenesOfAccount {
   readonly service: ServiceScenes;
   readonly activateScene: ActivateScene;
@@ -37,7 +37,7 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // If the service is slow to answer, the scene is shown before it's rebuilt.
+      // OBS shows the scene after one second at the latest, even if the scene isn't rebuilt by then.
       if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),

@@ -17,8 +17,8 @@ const sceneOf = (...sources: SceneSource[]): Scene => {
 const ok = (data: unknown) => ({ ok: true, status: 200, data });
 
 /**
- * `trouble` can answer in place of the service. If it answers status 0 to a write, the service has stored the write,
- * and only the answer got lost.
+ * Makes a fake service with one scene. `trouble` can answer in its place. If it answers a write with status 0, the
+ * service has stored the scene, and only the answer got lost.
  */
 function serviceWith(first: Scene, trouble: (method: string, scene: Scene) => ReturnType<ApiFetch> | undefined) {
   const state = { scene: first, active: 0, orders: 0 };
@@ -51,7 +51,7 @@ test('a write whose answer got lost is repeated without undoing what the phone h
   scenes.note(1, move(5));
   const written = scenes.write(1);
   await vi.advanceTimersByTimeAsync(1000);
-  // The phone moves another source, and the streamer moves the first source back in OBS.
+  // The streamer moves another source on the phone, and moves the first source back in OBS.
   state.scene = sceneOf(page('a', { x: 5 }), page('b', { y: 3 }));
   scenes.note(1, move(0));
   await vi.advanceTimersByTimeAsync(5000);

@@ -1,4 +1,7 @@
-/** Keys that show a scene of the studio while a game has the keyboard. The app holds them only while a studio runs. */
+/**
+ * Shows a scene of the studio when the streamer presses its keys, even while a game has the keyboard. Other programs
+ * don't get these keys as long as a studio runs.
+ */
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -16,9 +19,9 @@ export interface HotkeysWorld {
 }
 
 export function createHotkeys({ desktop, preferences, runningObs, quitting }: HotkeysWorld) {
-  /** The scene of each key combination that this app holds. */
+  /** The keys that the app has registered with Windows, each with the name of the scene that they show. */
   const registered = new Map<string, string>();
-  /** The reason why a scene's keys could not be registered. */
+  /** The reason why a scene's keys could not be registered, by the scene's name. */
   const failures = new Map<string, string>();
   const stored = () => normalizeHotkeyMap(preferences.readPrefs().sceneHotkeys);
 
@@ -43,7 +46,7 @@ export function createHotkeys({ desktop, preferences, runningObs, quitting }: Ho
     failures.clear();
   };
 
-  /** Registers the stored keys while a studio runs, and releases all keys without a studio. */
+  /** Registers the stored keys with Windows while a studio runs, and releases all keys when no studio runs. */
   const apply = () => {
     release();
     if (!runningObs() || quitting.aborted) return;

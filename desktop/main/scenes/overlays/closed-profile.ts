@@ -1,4 +1,7 @@
-/** Lists the scenes of the studio's OBS, and adds overlays to them, while that OBS doesn't run. */
+/**
+ * Lists the scenes of the studio's OBS, and adds overlays to them, while that OBS isn't running. For that, the app
+ * reads and changes OBS's files.
+ */
 import type { AddedOverlay, OverlayPlaces } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -16,7 +19,7 @@ import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay
 
 type Json = SavedCollection['collection'];
 
-/** Lists the scenes in the same order as OBS. */
+/** Lists the saved scenes in the order in which OBS shows them. */
 export function listScenes(baseDir: string): Result<OverlayPlaces> {
   const saved = readActiveCollection(baseDir);
   if (!saved.ok) return saved;

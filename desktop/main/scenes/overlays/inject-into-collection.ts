@@ -1,4 +1,7 @@
-/** Writes an overlay into a scene collection of OBS: a source, and an item in the scene that shows the overlay. */
+/**
+ * Writes an overlay into a saved scene collection of OBS: a source with the overlay's page, and an item that shows the
+ * source in a scene.
+ */
 import type { Result } from '#protocol/result.ts';
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
@@ -8,16 +11,21 @@ type Json = Readonly<Record<string, unknown>>;
 
 export interface InjectedSource {
   readonly sceneName: string;
-  /** The caller makes sure that no source of another kind has this name. */
+  /**
+   * The name of the overlay's source in OBS. The caller makes sure that no source of another kind has the same name.
+   */
   readonly inputName: string;
   readonly settings: Json;
   readonly box: OverlayBox;
 }
 
-/** "reused": the source existed, but not in this scene. "refreshed": this scene already had the source. */
+/**
+ * What has happened to the overlay. "created": its source is new. "reused": its source existed, but not in the scene.
+ * "refreshed": the scene already had it.
+ */
 export type InjectAction = 'created' | 'reused' | 'refreshed';
 
-/** OBS's numbers for "fit inside the bounds, keep the aspect" and for the top left corner. */
+/** OBS writes the number 2 for "fit into the box and keep the proportions", and 5 for the top left corner. */
 const SCALE_INNER = 2;
 const TOP_LEFT = 5;
 
@@ -64,7 +72,7 @@ function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   const item = { name, visible: true, ...place };
   const counter = finiteNumber(scene.id_counter);
   if (counter === undefined) return { ...scene, items: [...items, item] };
-  // OBS may give an item without an id the id of another item, and later take out the wrong item.
+  // Gives the item its own id. Otherwise OBS may give it the id of another item, and later remove the wrong item.
   const id = Math.max(counter, ...items.map((each) => finiteNumber(recordOf(each).id) ?? 0)) + 1;
   return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
 }

@@ -1,4 +1,4 @@
-/** Lets pages put the service's overlays into the scenes of the studio's OBS, whether it runs or not. */
+/** Lets pages put the service's overlays into the scenes of the studio's OBS, whether that OBS runs or not. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { NewOverlay } from '#protocol/bridge-records.ts';
 import type { Untrusted } from '#protocol/bridge-rows.ts';
@@ -14,25 +14,32 @@ import type { NewOverlayPage } from './overlay-source.ts';
 import { addOverlayToScene } from './running-studio.ts';
 
 export interface OverlaysWorld {
-  /** The service's public address, without a slash at its end. */
+  /** The web address of the service, without a slash at the end. */
   readonly baseUrl: string;
   readonly runningObs: () => ObsControls | undefined;
-  /** True also while the studio is starting. */
+  /** Returns true while the studio runs, and also while it is starting. */
   readonly isStudioUp: () => boolean;
-  /** The folder from which the studio's OBS runs. */
+  /** Returns the folder from which the studio's OBS runs. */
   readonly obsBaseDir: () => Promise<string>;
 }
 
 export function overlayHandlers({ baseUrl, runningObs, isStudioUp, obsBaseDir }: OverlaysWorld) {
-  // Two presses at once would both find the scene without the overlay, and add it twice.
+  // Adds one overlay at a time. If the streamer presses twice, both presses would otherwise find the scene without the
+  // overlay, and it would be added twice.
   const inTurn = createInTurn();
 
-  /** A running OBS saves its scenes when it ends, and would overwrite changes made on the disk. */
+  /**
+   * Changes OBS's files only while OBS is closed. A running OBS saves its scenes when it ends, and would overwrite the
+   * changes.
+   */
   const whileClosed = async <Details>(act: (baseDir: string) => Result<Details>): Promise<Result<Details>> => {
     const baseDir = await obsBaseDir();
     return isStudioUp() ? refusal('studio_running') : act(baseDir);
   };
-  /** Only the streamer's own scenes can be changed on the disk: all others are written anew at each start. */
+  /**
+   * Changes OBS's files only if they contain the streamer's own scenes. The app writes all other scenes anew at each
+   * start of the studio.
+   */
   const inOwnScenes = <Details>(act: (baseDir: string) => Result<Details>) =>
     whileClosed((baseDir) => (managedScenesState(baseDir).seeded ? act(baseDir) : refusal('not_local_mode')));
 

@@ -9,7 +9,10 @@ import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay
 
 type Obs = Pick<ObsControls, 'ask' | 'listInputs' | 'videoSettings'>;
 
-/** If the scene already has the overlay, its page is updated, and it stays where the streamer put it. */
+/**
+ * Adds an overlay to a scene. If the scene already has the overlay, only its page is updated, and it stays where the
+ * streamer has put it.
+ */
 export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage): Promise<Result<AddedOverlay>> => {
   const { sceneName } = page;
   const inputs = await obs.listInputs();
@@ -25,14 +28,14 @@ export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage
     const answer = await obs.ask(request, { sceneName, ...input, sceneItemEnabled: true });
     const sceneItemId = finiteNumber(answer.sceneItemId) ?? null;
     const sceneItemTransform = { positionX: box.x, positionY: box.y };
-    // If OBS refuses the position, the overlay is still in the scene.
+    // It does no harm if OBS refuses the position, since the scene already has the overlay.
     await obs.ask('SetSceneItemTransform', { sceneName, sceneItemId, sceneItemTransform }).catch(() => undefined);
     return { ok: true, via: 'live', action, inputName, sceneItemId };
   };
   if (!existing) return place('CreateInput', { inputName, inputKind: 'browser_source', inputSettings }, 'created');
 
   await obs.ask('SetInputSettings', { inputName, inputSettings, overlay: true });
-  // This must fail if OBS doesn't answer: a scene that only seems empty would get the overlay twice.
+  // If OBS doesn't answer this question, nothing is added. The scene would only seem empty and get the overlay twice.
   const { sceneItems } = await obs.ask('GetSceneItemList', { sceneName });
   const item = listOf(sceneItems)
     .map(recordOf)

@@ -1,6 +1,6 @@
 /**
- * Remembers where the overlays stood in the scene collections that OBS doesn't have loaded. A collection is known by its
- * name alone, which may be any text.
+ * Remembers which overlays are in the scene collections that OBS doesn't have open. The app knows a collection only by
+ * its name, which may be any text.
  */
 import { readFileSync } from 'node:fs';
 import { replaceFile } from '#platform/os/replace-file.ts';
@@ -8,11 +8,11 @@ import { errorText } from '#shared/error-text.ts';
 import { filledText, finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { PlacedOverlay, PlacementSnapshot } from './snapshot.ts';
 
-/** Collections by name. The collection that was seen last comes first. */
+/** The remembered scene collections, by name. The collection that the app has seen last comes first. */
 export type PlacementMemory = ReadonlyMap<string, RememberedCollection>;
 
 export interface RememberedCollection {
-  /** Milliseconds since the epoch. */
+  /** When the app last saw the scene collection, in milliseconds since 1970. */
   readonly seenAt: number;
   readonly scenes: readonly { readonly sceneName: string }[];
   readonly sources: readonly PlacedOverlay[];
@@ -21,7 +21,10 @@ export interface RememberedCollection {
 export const MAX_REMEMBERED_COLLECTIONS = 20;
 export const MEMORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** An incomplete snapshot doesn't replace the collection's remembered snapshot. */
+/**
+ * Remembers what OBS's open scene collection contains. If the app could read only a part of it, an earlier record of
+ * the same collection stays.
+ */
 export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapshot, now: number): PlacementMemory {
   const { current } = snapshot.collections;
   const next = new Map([...memory].filter(([, { seenAt }]) => now - seenAt <= MEMORY_TTL_MS));
@@ -37,7 +40,10 @@ export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapsho
 
 const latestFirst = (memory: PlacementMemory) => [...memory].sort(([, a], [, b]) => b.seenAt - a.seenAt);
 
-/** Empty if the file is missing or damaged. The next snapshot of OBS starts a new file. */
+/**
+ * Reads the remembered scene collections. Returns none if the file is missing or damaged. The app then writes a new
+ * file when it next reads OBS.
+ */
 export function readPlacementMemory(path: string): PlacementMemory {
   try {
     const stored = recordOf(recordOf(parseJson(readFileSync(path, 'utf8'))).collections);
@@ -48,7 +54,7 @@ export function readPlacementMemory(path: string): PlacementMemory {
   }
 }
 
-/** Checks only the fields on which the service relies. */
+/** Reads one remembered scene collection. Only the fields that the service needs are checked. */
 function readEntry({ seenAt, scenes, sources }: Readonly<Record<string, unknown>>): RememberedCollection {
   const hasNames = (source: unknown): source is PlacedOverlay => {
     const { sceneName, sourceName, token } = recordOf(source);

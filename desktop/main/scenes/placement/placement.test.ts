@@ -15,7 +15,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 const agent = { app: 'VeskStream', version: '1', platform: 'win' } as const;
 const render = 'https://service.example/o/render?t=';
 
-/** An OBS with one loaded collection. It refuses to read a scene or an input whose content is null. */
+/** Makes a fake OBS with one open scene collection. It refuses to read a scene or an input whose content is null. */
 function obsWith(scenes: Record<string, string[] | null>, pages: Record<string, string | null>, collections = ['One']) {
   const answers: Record<string, (name: unknown) => object | null | undefined> = {
     GetSceneCollectionList: () => ({ sceneCollections: collections, currentSceneCollectionName: 'One' }),
@@ -82,7 +82,7 @@ test('collections of any name are remembered through a restart, for 30 days', ()
   memory = readPlacementMemory(path);
   expect([...memory.keys()]).toEqual(['One', '__proto__', '2024']);
 
-  // An incomplete snapshot doesn't replace a complete snapshot.
+  // If the app could read only a part of a scene collection, the earlier complete record stays.
   expect(updateMemory(memory, seen('One', { partial: true, scenes: [] }), 9).get('One')).toMatchObject({ seenAt: 2 });
   expect([...updateMemory(memory, seen('New'), MEMORY_TTL_MS + 1).keys()]).toEqual(['New', 'One', '__proto__']);
   const body = reportBody(seen('One'), memory, { now: 10, connected: true, agent });
@@ -143,7 +143,7 @@ test('the service gets a report at the start, 2 s after the first of several cha
   ]);
   reporter.notify();
   await pass(2050);
-  await reporter.stop(); // OBS is still being read, and its answer is no longer reported.
+  await reporter.stop(); // The studio ends while the app still reads OBS. The result is no longer reported.
   await pass(200_000);
   expect(told.slice(3)).toMatchObject([{ connected: true }, { connected: false }]);
 });

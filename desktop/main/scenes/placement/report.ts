@@ -1,6 +1,6 @@
 /**
- * Writes the report on the overlays' places. Remembered places have an age instead of a time, since the clocks of the
- * PC and the service may differ.
+ * Writes the report that tells the service which scenes contain its overlays. The report says how long ago the app saw
+ * an overlay, not when, since the clocks of the PC and the service may differ.
  */
 import type { PlatformWord } from '#platform/os/platform-word.ts';
 import type { PlacementMemory } from './memory.ts';
@@ -14,7 +14,7 @@ export interface Agent {
 
 interface Telling {
   readonly now: number;
-  /** False withdraws all earlier reports. */
+  /** Whether a studio runs. If it is false, the report withdraws all earlier reports. */
   readonly connected: boolean;
   readonly agent: Agent;
 }

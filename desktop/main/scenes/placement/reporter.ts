@@ -1,6 +1,6 @@
 /**
- * Reports the overlays' places to the service while a studio runs: at the start, 2 s after a change, once a minute, and
- * when a page asks. The end of the studio withdraws the report.
+ * Tells the service which scenes contain its overlays while a studio runs: at its start, 2 seconds after a change, once
+ * a minute, and when a page asks. When the studio ends, the app withdraws the report.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -40,7 +40,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   const heartbeat = createAlarm(look);
   const retry = createAlarm(look);
 
-  // Reports go out one at a time: an earlier report must not arrive after the withdrawal.
+  // Sends one report at a time. Otherwise an earlier report could arrive after the withdrawal.
   const inTurn = createInTurn();
   const push = (connected: boolean): Promise<boolean> =>
     inTurn(async () => {
@@ -51,7 +51,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       return ok;
     });
 
-  /** Answers whether the service has accepted the report. */
+  /** Reads OBS and sends a report. Resolves to true if the service has accepted it. */
   const report = async (): Promise<boolean> => {
     const snapshot = await enumerate();
     if (isOver) return false;
@@ -89,16 +89,21 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
 
   return {
     start: look,
-    /** Reports a change after DEBOUNCE_MS. Further changes don't prolong the wait, so that a long edit is reported too. */
+    /**
+     * Sends a report soon after a change in OBS. Further changes don't prolong the wait, so that a long edit is
+     * reported too.
+     */
     notify: () => debounce.set(DEBOUNCE_MS),
-    /** Answers once the service has the report, or at once if another report is under way. */
+    /**
+     * Sends a report now, and resolves once the service has it. If another report is under way, it resolves at once.
+     */
     async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
       if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };
       forcedAt = performance.now();
       await run();
       return { ok: true, ran: true };
     },
-    /** Withdraws the report. Completes once the service has answered, or can't be reached. */
+    /** Withdraws the report. Resolves once the service has answered, or can't be reached. */
     async stop(): Promise<void> {
       isOver = true;
       for (const alarm of [debounce, heartbeat, retry]) alarm.cancel();
@@ -107,7 +112,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   };
 }
 
-/** A timer that rings once. Setting it again while it runs changes nothing. */
+/** Makes a timer that rings once. If it is set again while it runs, nothing changes. */
 function createAlarm(ring: () => void) {
   let timer: NodeJS.Timeout | undefined;
   return {

@@ -1,6 +1,6 @@
 /**
- * Lets the streamer hear the songs that a page of the service plays in OBS: the page's sound goes into the stream, and to
- * the streamer's own headphones.
+ * Lets the streamer hear the songs that a page of the service plays in OBS. The page's sound then goes both to the
+ * stream and to the streamer's headphones.
  */
 import type { Result } from '#protocol/result.ts';
 import { asText, filledText } from '#shared/outside-data.ts';
@@ -13,7 +13,10 @@ const PAGE = '/o/render';
 export interface Monitoring {
   readonly exists: boolean;
   readonly inputNames: readonly string[];
-  /** OBS's monitoring type of the first page for which OBS answers. Empty if there is none. */
+  /**
+   * How OBS plays the pages' sound to the streamer, in OBS's own words. It comes from the first page for which OBS
+   * answers, and is empty if there is none.
+   */
   readonly monitorType: string;
   readonly rerouteAudio: boolean;
 }
@@ -22,7 +25,7 @@ export const NOT_MONITORED: Monitoring = { exists: false, inputNames: [], monito
 
 interface MonitoredPages {
   readonly action: 'set' | 'existing';
-  /** The first of `inputNames`. */
+  /** The name of the first input in `inputNames`. */
   readonly inputName: string;
   readonly inputNames: readonly string[];
   readonly monitorType: string;
@@ -71,7 +74,10 @@ export async function nowPlayingMonitoringStatus(obs: ObsControls, givenToken: u
 
 const tokenOf = (given: unknown) => (filledText(given) ?? '').trim();
 
-/** Finds the inputs that play songs by the address of their page, since the streamer may have given them any name. */
+/**
+ * Finds the inputs that play songs. The app recognises them by the address of their page, since the streamer may have
+ * given them any name.
+ */
 async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   const players: Player[] = [];
   for (const { name, kind } of token === '' ? [] : await obs.listInputs()) {
@@ -83,7 +89,10 @@ async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   return players;
 }
 
-/** Undefined if OBS doesn't answer. */
+/**
+ * Asks OBS whether it plays an input to the streamer, to the stream, or to both. Resolves to undefined if OBS doesn't
+ * answer.
+ */
 async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<string | undefined> {
   return obs.ask('GetInputAudioMonitorType', { inputName }).then(
     ({ monitorType }) => filledText(monitorType),
@@ -91,7 +100,10 @@ async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<strin
   );
 }
 
-/** An address without a host can't be parsed. There it's enough that the token occurs somewhere. */
+/**
+ * Returns true if the address belongs to the service's page with this token. If the address can't be parsed, it only
+ * has to contain the token somewhere.
+ */
 export function isOverlayUrlFor(url: string, token: string): boolean {
   if (!url.includes(PAGE)) return false;
   if (!URL.canParse(url)) return url.includes(token);

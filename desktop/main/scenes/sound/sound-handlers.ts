@@ -1,4 +1,7 @@
-/** Lets pages add the app's music to the running OBS, and let the streamer hear the songs that a page plays there. */
+/**
+ * Lets pages add the app's music to the running OBS. Pages can also make OBS play the viewers' songs in the streamer's
+ * headphones.
+ */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from '../../managed-obs/index.ts';
@@ -13,15 +16,15 @@ import { NOT_MONITORED, nowPlayingMonitoringStatus, setNowPlayingMonitoring } fr
 
 export interface SoundWorld {
   readonly runningObs: () => ObsControls | undefined;
-  /** True also while the studio is starting. */
+  /** Returns true while the studio runs, and also while it is starting. */
   readonly isStudioUp: () => boolean;
-  /** The path of the app's program file. */
+  /** The path of the program file that runs the app. */
   readonly ownProgram: string;
   readonly platform?: string;
 }
 
 export function soundHandlers({ runningObs, isStudioUp, ownProgram, platform = process.platform }: SoundWorld) {
-  // OBS captures the sound of single programs on Windows alone.
+  // OBS can capture the sound of a single program only on Windows.
   const isSupported = platform === 'win32';
   const exeName = isSupported ? musicCaptureExeName(ownProgram) : '';
   const studio = () => {

@@ -1,4 +1,7 @@
-/** Reads a scene that was edited in OBS: from the running OBS, or else from the file that OBS has saved since the edit. */
+/**
+ * Reads a scene that the streamer has edited in OBS. It comes from the running OBS, or else from the file that OBS has
+ * saved since the edit.
+ */
 import { errorText } from '#shared/error-text.ts';
 import { type ObsControls, type ObsScene, readSavedScene } from '../../managed-obs/index.ts';
 
@@ -12,7 +15,10 @@ export interface SceneReaderWorld {
   readonly obsBaseDir: () => Promise<string>;
 }
 
-/** `editedAt`: the time of the last edit, in ms since the epoch. Fails if neither OBS nor its file has the edited scene. */
+/**
+ * Reads an edited scene. `editedAt` is the time of the last edit, in milliseconds since 1970. Fails if neither OBS nor
+ * its file has the edited scene.
+ */
 export async function readEdited(
   { obs, obsBaseDir }: SceneReaderWorld,
   sceneName: string,
@@ -23,7 +29,7 @@ export async function readEdited(
   } catch (error) {
     console.warn(`[studio] reverse-sync: live read failed, falling back to disk: ${errorText(error)}`);
   }
-  // OBS's file may still have a scene that the streamer has removed.
+  // The app checks whether OBS still has the scene, since OBS's file may contain a scene that the streamer has removed.
   const { scenes } = await obs.requestScenes();
   const { baseWidth, baseHeight } = await obs.ask('GetVideoSettings');
   const canvas = { w: Number(baseWidth), h: Number(baseHeight) };

@@ -1,20 +1,25 @@
-/** Decides when an edited scene is read from OBS and written to the service: as soon as the streamer pauses. */
+/**
+ * Decides when the app reads an edited scene from OBS and sends the edits to the service: as soon as the streamer
+ * pauses.
+ */
 import type { Changes } from '../changes.ts';
 
 const DEFAULT_DEBOUNCE_MS = 1000;
-/** An edited scene is read after this long even if an item keeps moving. */
+/** The longest time after an edit before the app reads the scene, even if the streamer keeps moving an item. */
 const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
-/** The longest pause between two writes of a scene that keeps changing, such as a scene with a clock. */
+/**
+ * The longest pause between two updates at the service for a scene that keeps changing, such as a scene with a clock.
+ */
 const LONGEST_PAUSE_MS = 60_000;
 /**
- * After this long without changes, a scene no longer counts as changing. Must exceed LONGEST_WAIT_MS, the longest time
- * between two reads of a scene with a clock.
+ * How long a scene must stay unchanged before it no longer counts as constantly changing. The time must exceed
+ * LONGEST_WAIT_MS, the longest time between two reads of a scene with a clock.
  */
 const CALM_MS = 8000;
 
 export interface SyncWorld {
-  /** Reads the scene from OBS. Answers false if edits may be missing. Never fails. */
+  /** Reads the scene from OBS. Resolves to false if edits may be missing. Never fails. */
   readonly look: (sceneId: number) => Promise<boolean>;
   readonly write: (sceneId: number) => Promise<void>;
 }
@@ -35,9 +40,9 @@ export function createReverseSync(world: SyncWorld) {
     return scene;
   };
   return {
-    /** To be called after an edit in OBS. The scene is read after a pause, or at once if the edit is urgent. */
+    /** Notes an edit in OBS. The app reads the scene once the streamer pauses, or at once if the edit is urgent. */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
-    /** Schedules the write of changes that were found in OBS. */
+    /** Plans when the service gets the changes that the app has found in OBS. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
       for (const scene of scenes.values()) scene.cancel();
@@ -70,7 +75,7 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
     else if (!isSeen) lookAfter(RETRY_MS);
   };
 
-  /** Writes at once. If the same fields keep changing, the pauses between the writes double. */
+  /** Sends changes to the service at once. If the same fields keep changing, the pauses between the updates double. */
   const writeInTime = (changes: Changes) => {
     if (isOver || changes.size === 0) return;
     const now = performance.now();

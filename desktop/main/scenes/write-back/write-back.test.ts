@@ -17,7 +17,10 @@ const sceneAt = (place: object): Scene => {
 };
 const NOWHERE = { pos: { x: 0, y: 0 }, scale: { x: 1, y: 1 }, align: 5, visible: true };
 
-/** Starts with a scene at the service that shows one game. `items` answers what OBS reports at each read. */
+/**
+ * Sets up a service that has one scene with one game. `items` returns what OBS reports each time the app reads the
+ * scene.
+ */
 function startWriteBack(items: () => ObsScene['items']) {
   let atService = sceneAt({});
   const apiFetch: ApiFetch = async (_path, { body } = {}) => {
