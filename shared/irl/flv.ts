@@ -97,7 +97,7 @@ function spsIn(videoHeader: Uint8Array): Uint8Array | undefined {
   try {
     return parseAvcConfig(videoHeader).sps;
   } catch {
-    return undefined; // The header is cut off.
+    return undefined; // The header is cut off, so it tells nothing about the picture.
   }
 }
 

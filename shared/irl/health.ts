@@ -11,7 +11,7 @@ export interface HealthSample {
   readonly keyframeIntervalMs: number;
   /** The highest bitrate that the source has reached, in kbit/s. */
   readonly declaredBitrate?: number | undefined;
-  /** The time between two key frames that was assumed at the source's first key frame, in milliseconds. */
+  /** The assumed time between two key frames, in milliseconds. Set at the source's first key frame. */
   readonly declaredIntervalMs?: number | undefined;
 }
 

@@ -94,8 +94,8 @@ export class IrlSession {
   readonly mixedUrl: string;
   readonly switcher: SourceSwitcher;
   /**
-   * Whether viewers see the Connection Lost card when every source is gone. The owner of the session changes this
-   * setting, and ends the session after `reconnectGraceMs`.
+   * Whether viewers see the Connection Lost card when every source is gone. Whoever created the session keeps this
+   * setting up to date, and ends the session after `reconnectGraceMs`.
    */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
@@ -326,7 +326,7 @@ export class IrlSession {
     const now = this.#now();
     this.#policy.active = this.switcher.active;
     const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
-    // Before the first source is on air, the policy names its choice in `active` and not in `pendingSwitchTo`.
+    // Before the first source is on air, `SourcePolicy` names its choice in `active` and not in `pendingSwitchTo`.
     const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
     if (target !== undefined) this.#goTo(target, reason, now);
     this.#endLateSwitch(now);

@@ -79,7 +79,7 @@ describe('a switch', () => {
     switcher.feedVideo('A', frame(600));
     switcher.feedVideo('B', keyframe(90_033));
     switcher.feedVideo('A', frame(633));
-    // This sound arrives late, but the timestamps that viewers get must still rise.
+    // The sound arrives late, but the timestamps that viewers get must still rise.
     switcher.feedAudio('B', sound(90_020));
     switcher.feedAudio('B', sound(90_050));
     expect(aired()).toBe('frame@67 header@68 sound-header@68 key@69 sound@69 sound@85');

@@ -1,6 +1,6 @@
 /**
  * Corrects recorded times after the app stood still. Nothing was recorded in that time, so the records look older than
- * they are, and a source could seem lost. A source that really ended is noticed a little later.
+ * they are, and a source could seem lost. The real end of a source is noticed a little later.
  */
 import type { HealthSample } from './health.ts';
 

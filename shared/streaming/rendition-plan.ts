@@ -31,7 +31,7 @@ export interface Rendition extends Shape {
   readonly key: string;
   /** The bitrate in kbit/s. Null only for the program itself, if its destinations ask for no bitrate. */
   readonly bitrateKbps: number | null;
-  /** Set if no destination has asked for a bitrate, so that the copy gets the usual one. */
+  /** Set if no destination has asked for a bitrate, so that the copy gets the usual bitrate. */
   readonly bitrateDefaulted?: true;
   readonly isMaster: boolean;
   readonly destinationIds: readonly (string | number)[];
@@ -120,8 +120,8 @@ function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: numb
 }
 
 /**
- * Returns the usual bitrate for a picture of this height. An upright picture gets more than a wide picture of equal
- * size, because its height counts and not its shorter side.
+ * Returns the usual bitrate for a picture of this height. An upright picture gets a higher bitrate than a wide picture
+ * of equal size, because its height counts and not its shorter side.
  */
 export function defaultBitrateKbps(height: number, fps = DEFAULT_CANVAS_FPS): number {
   const kbps = height >= 1440 ? 9000 : height >= 1080 ? 6000 : height >= 720 ? 3500 : 1500;

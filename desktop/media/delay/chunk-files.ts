@@ -8,7 +8,7 @@ import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platf
 import { errorText } from '#shared/error-text.ts';
 
 /**
- * Size of the memory for one chunk: 16 MiB, and room for one more record of the largest size. Memory that is never
+ * Size of the memory for one chunk: 16 MiB, and room for one more frame of the largest size. Memory that is never
  * filled costs nothing.
  */
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
@@ -100,8 +100,8 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // The chunk stays in memory, where `read` still finds it. Because of `failure`, the delay buffer takes no
-        // further data.
+        // If the write fails, the chunk stays in memory, where `read` still finds it. Because of `failure`, no further
+        // data is accepted.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
         this.#unwrittenBytes -= chunk.length;

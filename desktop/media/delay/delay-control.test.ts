@@ -25,7 +25,7 @@ const plainProgram: Partial<DelayForward> = {
 };
 
 let asked: string[];
-/** The length of the delay, in seconds, at the time of each status message. */
+/** The length of the delay, in seconds, at the time of each status message that the app sent. */
 let told: number[];
 let host: {
   isOnAir: boolean;

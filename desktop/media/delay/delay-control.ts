@@ -195,11 +195,11 @@ export class StreamDelay implements DelayControl {
       const request = ++this.#latestRequest;
       await (isRaise ? this.#prepare(host, seconds) : host.cardFits());
       if (request !== this.#latestRequest) return this.#refuse('overtaken');
-      // If another program has gone on air during the wait, the request starts again, because the new program needs a
-      // card in its own size.
+      // If another program went on air while the app prepared the delay, the request starts again, because the new
+      // program needs a card in its own size.
       if (this.#host && this.#host !== host) return this.setDelay(seconds, options);
     }
-    // The broadcast may have ended during the wait.
+    // The broadcast may have ended while the app prepared the delay.
     return this.#isOnAir ? this.#changeOnAir(seconds, options) : this.#changeOffAir(seconds, options);
   }
 
@@ -218,7 +218,8 @@ export class StreamDelay implements DelayControl {
   }
 
   /**
-   * Notes the delay for the next broadcast. Nothing is delayed off air, since a studio that only runs has no viewers.
+   * Notes the delay for the next broadcast. While nothing is on air, there are no viewers for whom anything could be
+   * delayed.
    */
   #changeOffAir(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
     const isConfirmed = seconds >= this.#targetSec || options?.jumpCutConfirmed === true;
@@ -381,7 +382,8 @@ export class StreamDelay implements DelayControl {
     const seconds = Math.round((Date.now() - (this.#stopAt ?? 0)) / 1000);
     this.#stopAt = undefined;
     console.log(`[streaming] delay drain complete after ${seconds}s — completing the stop`);
-    this.#host?.holdBack(true); // Viewers get nothing more until the last destination has ended.
+    // Withholds the program from viewers until the stream to the last destination has ended.
+    this.#host?.holdBack(true);
     this.engine.broadcast.stopFanOutOnly();
     this.engine.endProgramReaders();
     this.engine.emitStatus({ reason: 'delay-drained' });

@@ -1,6 +1,6 @@
 /**
- * Delays the streamer's OBS when it goes on air without the switcher. From the start of a broadcast, destinations read
- * the copy that is published here, so none of them has to restart when the streamer sets a delay later.
+ * Delays the streamer's OBS when it goes on air without the switcher. Destinations read the copy that comes from this
+ * file from the start of a broadcast, so none of them has to restart when the streamer sets a delay later.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
@@ -37,7 +37,7 @@ export interface DelayForwardOptions {
   readonly card: Pick<ConnectionLostCard, 'path' | 'builtIn' | 'fitTo'>;
   /** Called once viewers have seen everything that was delayed, or the delayed part was dropped. */
   readonly onDrained: () => void;
-  /** Returns the time in milliseconds. Only tests replace this clock. */
+  /** Returns the current time in milliseconds. Only tests set this option. */
   readonly now?: () => number;
 }
 

@@ -140,7 +140,7 @@ export class DiskDelaySpool implements DelaySpool {
     this.#bytes = 0;
     this.#isFull = false;
     this.#files.failure = undefined;
-    // The system may have removed the folder, because it lies among the temporary files.
+    // Creates the folder again, because the system may have removed it together with other temporary files.
     if (this.#isUsable) this.#makeFolder();
   }
 

@@ -1,4 +1,4 @@
-/** Checks whether a drive has space for a stream delay, and words the result for the streamer. */
+/** Checks whether a drive has space for a stream delay, and explains the result to the streamer. */
 import { statfsSync } from 'node:fs';
 import type { DelayPreflight } from '#protocol/engine-methods.ts';
 
@@ -27,7 +27,7 @@ export function bytesForDelay(targetSec: number, bitrateKbps: number): number {
   return Math.round((positive(targetSec) * positive(bitrateKbps) * 1000) / 8);
 }
 
-/** Words a size in decimal units, as drives are labelled. */
+/** Writes a number of bytes as a text such as "1.5 GB". One GB has 1,000,000,000 bytes, as on the labels of drives. */
 export function formatBytes(bytes: number): string {
   const count = positive(bytes);
   if (count >= 1e9) return `${(count / 1e9).toFixed(1)} GB`;

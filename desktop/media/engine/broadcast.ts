@@ -283,8 +283,8 @@ export class Broadcast {
   }
 
   /**
-   * Takes a Go Live or its withdrawal. After a Go Live, the program goes on air as soon as it shows the studio, the
-   * phone or OBS.
+   * Handles the order to go live, or the withdrawal of this order. After a Go Live, the program goes on air as soon as
+   * it shows the studio, the phone or OBS.
    */
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
@@ -447,8 +447,8 @@ export class Broadcast {
   }
 
   /**
-   * Called without the studio when every source has been lost for too long. Viewers have seen the Connection Lost card
-   * until now.
+   * Called only while the studio doesn't run: every source has been lost for too long, and viewers have seen the
+   * Connection Lost card until now.
    */
   cardEnded(): void {
     if (this.permit.isGoLiveOrdered && this.fanOut.isSending) this.#endGoLive();
@@ -460,8 +460,8 @@ export class Broadcast {
   }
 
   /**
-   * Takes the order "End for everyone". In studio mode, the switcher reports its own end, which stops the broadcast. In
-   * the other modes, this function stops the broadcast.
+   * Handles the order "End for everyone". If the studio runs, the switcher reports its own end, which stops the
+   * broadcast. Otherwise, this function stops the broadcast.
    */
   forceEnd(): void {
     const { parts, mode } = this.world;

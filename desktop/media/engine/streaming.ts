@@ -386,7 +386,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const sourceUrl = this.programUrl;
     if (!sourceUrl) return null;
     const { relay, delay } = this.#parts;
-    // Only the studio has several audio tracks. Without a Go Live, the program on air is the streamer's OBS.
+    // Only the studio has several audio tracks. Without a Go Live, the program on air is the streamer's OBS, which has
+    // a single track.
     const audioTrackCount = this.broadcast.permit.isGoLiveOrdered ? this.fanoutAudioTrackCount() : 1;
     return {
       sourceUrl,

@@ -10,14 +10,18 @@ export class BroadcastModes {
   recoveryCount = 0;
   readonly #history: { readonly mode: Mode; readonly at: number }[] = [];
 
-  /** Notes how the program goes out. Called at every start of the destinations. */
+  /**
+   * Notes how the program goes out: through the relay or from this PC. Called whenever the streams to the destinations
+   * start.
+   */
   note({ fallbackState, target }: Pick<CloudRelay, 'fallbackState' | 'target'>, now: number): void {
     const mode = fallbackState !== 'normal' ? fallbackState : target ? 'cloud-primary' : 'local-only';
     const before = this.#history.at(-1)?.mode;
     if (mode === before) return;
     this.#history.push({ mode, at: now });
     if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
-    // A return to the relay counts only once, as "recovering". A later start on that relay is no second return.
+    // A return to the relay counts only once. If the broadcast later starts again on that relay, the new start is not
+    // another return.
     const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
     if (isReturn && before) this.recoveryCount += 1;
   }

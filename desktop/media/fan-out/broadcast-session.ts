@@ -77,7 +77,7 @@ export function createBroadcastSession({ relay, fetchSummary, onEnriched }: Broa
     },
     finalize(endReason, records) {
       if (!session) return;
-      // The figures of a destination that has ended were already counted at its end.
+      // The figures of a destination that has ended were already counted when it ended.
       for (const record of records) if (record.isRunning) note(tallyOf(session, record), record);
       const summary = summarize(session, endReason);
       lastSummary = summary;

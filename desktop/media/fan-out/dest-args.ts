@@ -13,7 +13,10 @@ import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
  */
 const READ = '-hide_banner -loglevel info -nostats -progress pipe:2 -i'.split(' ');
 
-/** Sends the whole program, or its picture with the single audio track that the destination wants. */
+/**
+ * Builds the ffmpeg arguments that send the whole program, or its picture with the single audio track that the
+ * destination wants.
+ */
 export function buildDestArgs(push: {
   sourceUrl: string;
   url: string;
@@ -27,7 +30,9 @@ export function buildDestArgs(push: {
   return [...READ, push.sourceUrl, ...streams, '-f', 'flv', push.url];
 }
 
-/** Writes the program with all audio tracks to standard output, in the format MPEG-TS. */
+/**
+ * Builds the ffmpeg arguments that write the program with all audio tracks to standard output, in the format MPEG-TS.
+ */
 export function buildCloudTsUplinkArgs({ sourceUrl }: { sourceUrl: string }): string[] {
   return [...READ, sourceUrl, '-map', '0', '-c', 'copy', '-f', 'mpegts', 'pipe:1'];
 }
@@ -41,8 +46,8 @@ export function buildTsHandshake({ streamKey, trackCount }: { streamKey: string;
 }
 
 /**
- * Sends the program with all audio tracks to the cloud studio. RTSP needs the sound encoded again and takes no data
- * streams. The "mt" at the end keeps the address apart from the RTMP stream with the key.
+ * Builds the ffmpeg arguments that send all audio tracks to the cloud studio over RTSP, which needs the sound encoded
+ * again and takes no data streams. "mt" tells this address from the RTMP address with the same key.
  */
 export function buildPodRtspUplinkArgs(uplink: {
   sourceUrl: string;
@@ -56,9 +61,8 @@ export function buildPodRtspUplinkArgs(uplink: {
 }
 
 /**
- * Returns the address from which a destination gets its picture. A copy made for the destination comes first, since the
- * platform may refuse the full picture. Without a copy or a picture format of its own, the destination gets the
- * program.
+ * Returns the address from which a destination gets its picture: a copy made for the destination, an additional picture
+ * such as portrait, or else the program. The copy comes first, because the platform may refuse the full picture.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;
@@ -76,8 +80,8 @@ export function chooseFanoutSource(choice: {
 }
 
 /**
- * Returns the address of the program for all destinations. They read the copy that can be delayed from the start, so
- * that a delay that is set later interrupts nobody.
+ * Returns the address from which all destinations read the program. Even without a delay, they read the copy that can
+ * be delayed, so that a delay that is set later interrupts nobody.
  */
 export function chooseForwardSource(choice: {
   delayedUrl: string | null;

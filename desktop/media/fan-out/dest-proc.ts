@@ -59,7 +59,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #uplink: TsUplink | null = null;
   #isStopped = false;
   #retryTimer: NodeJS.Timeout | undefined;
-  /** How many attempts have failed since an ffmpeg has last sent for a whole minute. */
+  /** How many attempts have failed since an ffmpeg last worked for a whole minute. */
   #retryCount = 0;
   /** The last lines of ffmpeg's log, without its progress reports. */
   #logTail = '';
@@ -167,7 +167,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   /**
-   * Prevents a new ffmpeg after the current one has ended, because the caller of this function decides how to go on.
+   * Prevents the start of a new ffmpeg when the current ffmpeg ends, because the caller of this function decides how to
+   * go on.
    */
   vetoRetry(): void {
     this.#isStopped = true;
@@ -188,7 +189,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const { bitrate, bytes = 0, time = '' } = figures;
     // When ffmpeg sends over RTSP, it reports only the time, no bytes and no bitrate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
-    // Until the relay has answered, nothing that ffmpeg writes has been sent.
+    // Before the relay has answered, ffmpeg's output has not been sent, even if ffmpeg reports progress.
     if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
       this.status = 'active';
       this.isFailing = false;

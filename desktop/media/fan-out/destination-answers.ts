@@ -18,13 +18,15 @@ export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
   /**
-   * Returns a function for the questions at the start of a broadcast. Once the service was too slow for one question,
-   * the others use the last answers at once.
+   * Returns a function that asks the questions at the start of a broadcast. Once the service was too slow for one
+   * question, all further questions get the last known answers at once.
    */
   readonly askAnew: () => AskService;
   /** Returns the service's last answer, and asks the service only if there is none. */
   readonly recall: AskService;
-  /** Asks for all destinations and their keys in advance. Ends when all are known or `isWanted` returns false. */
+  /**
+   * Asks for all destinations and their keys in advance. Stops when everything is known or `isWanted` returns false.
+   */
   readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 

@@ -13,16 +13,19 @@ import type { AskService } from './destination-answers.ts';
 import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from './resolution-gate.ts';
 
 export interface PlanRequest {
-  /** Asks the service. "__list__" returns the list of destinations, and a destination's id returns its key. */
+  /**
+   * Asks the service. The question "__list__" returns the list of destinations, and the id of a destination returns its
+   * key.
+   */
   readonly ask: AskService;
-  /** Tells whether the broadcast may still go on air. Asked again after every wait. */
+  /** Tells whether the broadcast may still go on air. Called again after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
   /** The size of the program as the switcher keeps it. Null without the switcher. */
   readonly canvas: Size | null;
   /** Finds out the size of a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
-  /** The local addresses of additional pictures, such as a portrait picture, by the id of their canvas. */
+  /** The local addresses of additional pictures, such as a portrait picture, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
   readonly audioTrackCount: number;

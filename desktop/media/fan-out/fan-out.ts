@@ -43,7 +43,7 @@ const SIGNED_OUT: DestinationPlan = {
 
 export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
-  /** Returns where the sources are merged. Only the log uses it. */
+  /** Tells where the sources are merged. Used only for the log. */
   readonly mode: () => SwitcherMode;
   /** Returns the path of the program if the streamer wants it on air, otherwise null. */
   readonly permittedPath: () => string | null;
@@ -74,7 +74,7 @@ export class FanOut {
    */
   #latestTurn = 0;
   #isStarting = false;
-  /** Whether every destination has to end before the next start. */
+  /** Whether the streams to the destinations are ending because they have to start again. */
   #isRestarting = false;
   /** Waits for the next start, or for the next attempt to reach the destinations that are still missing. */
   #timer: NodeJS.Timeout | undefined;

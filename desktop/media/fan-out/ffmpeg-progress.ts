@@ -46,8 +46,8 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 }
 
 /**
- * Matches messages that sound like errors but are harmless. Every live stream ends with the first message. After the
- * second message, ffmpeg goes on without the graphics card.
+ * Matches messages of ffmpeg that sound like errors but are harmless. "Failed to update header" ends every live stream.
+ * After "Device creation failed", ffmpeg goes on without the graphics card.
  */
 const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 

@@ -4,7 +4,7 @@
  */
 
 /**
- * How far a destination may fall behind before the streamer is warned. Viewers are about two seconds later still,
+ * How far a destination may fall behind before the streamer is warned. Viewers are about two seconds further behind,
  * because the system also buffers data.
  */
 const LATE_MS = 8000;

@@ -22,7 +22,7 @@ export interface ProgramSource {
   readonly sourceUrl: string;
   /** The local address of the copy of the program that can be delayed. Null if there is none. */
   readonly delayedSourceUrl: string | null;
-  /** The local addresses of additional pictures, such as a portrait picture, by the id of their canvas. */
+  /** The local addresses of additional pictures, such as a portrait picture, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   /** Whether `RERUDUDI_DESKTOP_MULTITRACK` is set. Each destination can then get its own mix of the sound. */
   readonly multitrack: boolean;
@@ -84,7 +84,7 @@ function withApplication(url: string): string {
   return url.replace(/^(rtmps?:\/\/[^/]+\.live-video\.net(?::\d+)?)\/([^/]+)$/i, '$1/app/$2');
 }
 
-/** Tells whether two plans are for one destination and send the program to it in the same way. */
+/** Tells whether both arguments describe the same destination, and whether it gets the program in the same way. */
 export function isSentAlike(one: ResolvedDestination, other: ResolvedDestination, program: ProgramSource): boolean {
   const [args, otherArgs] = [one, other].map((destination) => planSending(destination, program).args);
   return one.id === other.id && isDeepStrictEqual(args, otherArgs);

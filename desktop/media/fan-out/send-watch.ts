@@ -55,7 +55,7 @@ export class SendWatch {
   }
 
   /**
-   * Compares ffmpeg's latest figures with the figures before. They stop changing when the destination takes no more
+   * Compares ffmpeg's latest figures with the previous figures. They stop changing when the destination takes no more
    * data.
    */
   #look(): void {

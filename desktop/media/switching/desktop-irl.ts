@@ -121,7 +121,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // Direct streams from the phone never go on air. Without the studio's picture, no source is back yet.
+    // The phone's own stream never goes on air. A source counts as back only when the studio's picture has come.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -191,7 +191,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return session;
   }
 
-  /** Passes the data of a stream to the switcher, without copying it. Returns the function that stops this. */
+  /** Passes the data of a stream to the switcher, without copying it. Returns a function that ends the transfer. */
   #tap(session: IrlSession, publishId: string, role: string, channel: Channel): () => void {
     const publish = this.options.getSession(publishId);
     if (!publish) {
@@ -274,7 +274,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // ends.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // If another source sends a picture of another size, the broadcast goes on with that source in a new program.
+    // Ends the broadcast only if no source sends a picture. A picture of another size continues the broadcast in a new
+    // program.
     if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
@@ -347,7 +348,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#phone?.untap();
     this.#phone = undefined;
     session?.stop(); // Also removes the delay's buffer from the disk.
-    // A Stop may still be waiting for delayed viewers.
+    // Reports the end of the delay, because a Stop may still be waiting for delayed viewers.
     if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() });
   }
 

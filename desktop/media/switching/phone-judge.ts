@@ -29,8 +29,8 @@ export class PhoneJudge {
   }
 
   /**
-   * Called when the phone's broadcast is over. Its stream counts again only if the phone stays connected: otherwise its
-   * silence would keep the studio off air after the next Go Live.
+   * Called when the phone's broadcast is over. The phone's stream counts again only if the phone stays connected.
+   * Otherwise the silence of a phone that has left would keep the studio off air after the next Go Live.
    */
   dismiss(now: number): void {
     this.forget();

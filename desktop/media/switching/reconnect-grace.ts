@@ -28,12 +28,12 @@ export class ReconnectGrace {
     this.#wait(seconds * 1000, () => this.giveUp());
   }
 
-  /** Begins the wait later, for example when delayed viewers have seen everything that the lost sources sent. */
+  /** Delays the wait for lost sources, for example until delayed viewers have seen everything that the sources sent. */
   postpone(ms: number, then: () => void): void {
     if (!this.#timer) this.#wait(ms, then);
   }
 
-  /** Ends the broadcast. If a source has a picture, it first gets a moment to go on air. */
+  /** Ends the broadcast. If a source has a picture, the source first gets a moment to go on air. */
   giveUp(): void {
     if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);
     else this.world.onOver();
@@ -49,7 +49,8 @@ export class ReconnectGrace {
   }
 
   /**
-   * Called when the source that had come back is gone again without a picture. The next wait can then begin at once.
+   * Called when the source that had come back is gone again without a picture. The next wait for lost sources can then
+   * begin at once.
    */
   sourceIsGone(): void {
     if (this.#isPictureDue) this.end();

@@ -46,7 +46,7 @@ export class RelayPull {
 
   /**
    * Begins to fetch the picture from this address and returns true. Returns false if the picture already comes from
-   * there.
+   * this address.
    */
   start(relayUrl: string): boolean {
     if (relayUrl === this.#relayUrl) return false;

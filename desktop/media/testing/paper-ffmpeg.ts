@@ -18,7 +18,10 @@ export interface PaperFfmpegOptions {
   readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
   /** Returns whether ffmpeg can be started. False simulates a PC without a usable ffmpeg. */
   readonly canLaunch?: (() => boolean) | undefined;
-  /** Returns how long ffmpeg takes to end after the app has told it to. The app kills an ffmpeg that takes too long. */
+  /**
+   * Returns how many milliseconds ffmpeg takes to end after an order of the app. The app kills an ffmpeg that takes too
+   * long.
+   */
   readonly endsAfterMs?: (() => number) | undefined;
 }
 

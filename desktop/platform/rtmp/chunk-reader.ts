@@ -141,7 +141,8 @@ export class ChunkReader {
   }
 
   /**
-   * Returns memory for the message. It grows with the bytes that arrive, because the length in the header may be a lie.
+   * Returns memory for the message. It grows with the bytes that arrive, because an attacker may send a wrong length in
+   * the header.
    */
   #roomFor(stream: ChunkStream, bytes: number): Buffer {
     const payload = stream.payload!;

@@ -43,9 +43,9 @@ test('messages on two chunk streams may interleave, and short headers build on t
   const bytes = Buffer.concat([
     Buffer.from([...video, ...Buffer.alloc(128, 7)]),
     Buffer.from([...audio, 1]),
-    Buffer.of(0xc6, 7, 7), // The rest of the picture follows.
-    Buffer.of(0x84, 0, 0, 21, 2), // The next sound comes 21 ms later and has the same length.
-    Buffer.of(0xc4, 3), // Another sound follows after the same time.
+    Buffer.of(0xc6, 7, 7), // These bytes contain the rest of the picture.
+    Buffer.of(0x84, 0, 0, 21, 2), // These bytes contain the second piece of sound, 21 ms after the first.
+    Buffer.of(0xc4, 3), // These bytes contain the third piece of sound, again 21 ms later.
   ]);
   expect(readAll([bytes]).map(({ type, timestamp, payload }) => [type, timestamp, payload.length])).toEqual([
     [8, 90, 1],

@@ -7,7 +7,9 @@ import { createHmac, randomBytes } from 'node:crypto';
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
 const secret = process.env[VARIABLE] ?? randomBytes(32).toString('hex');
-delete process.env[VARIABLE]; // Every ffmpeg inherits these variables, and no ffmpeg may know the words of all paths.
+// Removes the secret from the environment, which every ffmpeg inherits. An ffmpeg may know only the word of its own
+// path.
+delete process.env[VARIABLE];
 
 /**
  * Passes the secret from the main process to the media process. Even after a restart, the media process must recognise

@@ -1,6 +1,6 @@
 /**
- * Ties each ffmpeg that reads a stream to the media process that started it. Without this, an ffmpeg that outlives its
- * media process could connect to the next media process and put its program on air unasked.
+ * Ties each ffmpeg that reads a stream to the media process that started it. Otherwise an ffmpeg that outlives its
+ * media process could connect to the next media process, and put the program of that process on air unasked.
  */
 
 /**

@@ -117,7 +117,7 @@ function isDisconnect(error: Error): boolean {
   return 'code' in error && (error.code === 'ECONNRESET' || error.code === 'EPIPE');
 }
 
-/** Returns the name of an app or a stream without what follows the question mark. */
+/** Returns the name of an app or a stream, without the part that begins with a question mark. */
 function nameIn(value: AmfValue): string {
   return typeof value === 'string' ? value.replace(/\?.*/s, '') : '';
 }

@@ -12,8 +12,8 @@ const RETRY_MS = 1000;
 const CONNECT = 1;
 const CREATE_STREAM = 2;
 /**
- * How much of the stream, in milliseconds, waits while the server has not accepted the stream yet. After this time, the
- * next key frame replaces everything that waits.
+ * How many milliseconds of the stream may wait until the server accepts the stream. After this time, the next key frame
+ * replaces everything that waits.
  */
 const MAX_HELD_MS = 3000;
 const MAX_HELD_BYTES = 16 * 1024 * 1024;

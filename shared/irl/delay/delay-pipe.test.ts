@@ -5,8 +5,8 @@ import type { FlvTag } from '../flv.ts';
 import { body, frame, keyframe, sound, tag } from '../testing/tags.ts';
 
 /**
- * The numbers that mark the pictures of three test clips. Every picture of the program is marked with its second
- * instead.
+ * The numbers that mark the pictures of three test clips. Every picture of the program is marked with the second in
+ * which it was made.
  */
 const CARD = 200;
 const COUNTDOWN = 201;
@@ -175,7 +175,7 @@ describe('a delay of 10 s', () => {
     run(9);
     const { phase, activeSec } = pipe.state();
     expect(phase).toBe('live');
-    // The delay may be up to two seconds shorter, because viewers jump to a key frame.
+    // The delay may be up to two seconds shorter than wanted, because viewers jump to a key frame.
     expect(activeSec).toBeGreaterThanOrEqual(8);
     expect(activeSec).toBeLessThanOrEqual(10);
   });

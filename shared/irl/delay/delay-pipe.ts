@@ -269,7 +269,7 @@ export class DelayPipe {
     };
   }
 
-  /** Ends the delay for good. No function of this object has an effect afterwards. */
+  /** Ends the delay for good. It can't be started again. */
   stop(): void {
     this.#isStopped = true;
     this.#phase = PHASE.OFF;
@@ -422,7 +422,7 @@ export class DelayPipe {
     if (this.#phase === PHASE.BUILDING) {
       const keyframe = this.#held.keyframeFrom(this.#position);
       if (keyframe) this.#playFrom(keyframe, now);
-      else this.#held.clear(); // Nothing is stored that a player could show.
+      else this.#held.clear(); // Nothing is stored that a player could show, so the rest is dropped.
       this.#card.leaveAir();
     }
     this.#holdAt = undefined;

@@ -26,7 +26,7 @@ const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, 
   ['video', '\0\0\x01\xba'],
 ];
 
-/** Returns undefined if the file is neither a picture nor a video. */
+/** Tells whether a file is an image, an animation or a video. Returns undefined for any other file. */
 export function artKind(firstBytes: Uint8Array): ArtKind | undefined {
   const text = Buffer.from(firstBytes).toString('latin1');
   const isOf = (start: string, further = '', offset = 0) => text.startsWith(start) && text.startsWith(further, offset);

@@ -49,8 +49,8 @@ export const defaultCardFolder = join(cardRoot, `cards-${process.pid}`);
 interface DelayCard {
   readonly cardTags: readonly FlvTag[];
   /**
-   * The clip that counts down the last minute of the wait. Empty if the clip could not be made, for example without a
-   * font.
+   * The clip that counts down the last minute until viewers see the delayed stream. Empty if the clip could not be
+   * made, for example without a font.
    */
   readonly countdownTags: readonly FlvTag[];
   readonly cardPath: string;
@@ -64,7 +64,7 @@ export interface DelayCardCacheOptions {
   readonly cacheDir?: string;
   readonly download?: Download;
   readonly maxEntries?: number;
-  /** The font for the countdown. With null, cards have no countdown. */
+  /** The font for the countdown that is drawn on the card. With null, cards have no countdown. */
   readonly fontFile?: string | null;
 }
 
@@ -124,7 +124,8 @@ export class DelayCardCache {
     for (const [index, { url, kind, durationSec }] of items.entries()) {
       const file = await step('download', () => this.#download(url, join(folder, `item-${index}`)));
       files.push(file);
-      // Examines only files that came from the internet through `downloadArt`. A test's own `download` needs no check.
+      // Examines only files that came from the internet through `downloadArt`. Files that a test provides need no
+      // check.
       inputs.push(
         this.#download === downloadArt ? await itemOf(file, durationSec, hasSound, canvas) : { kind, durationSec },
       );
@@ -156,7 +157,7 @@ export class DelayCardCache {
       try {
         rmSync(dirname(cardPath), { recursive: true, force: true });
       } catch {
-        // Windows can't delete files that another program still reads. The next start of the app deletes them.
+        // Windows can't delete files that another program still reads. The next start of the app deletes these files.
       }
     }
   }

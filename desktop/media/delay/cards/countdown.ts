@@ -45,10 +45,7 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /**
-   * The number of seconds at which a countdown of several minutes begins. A countdown of a minute or less leaves it
-   * out.
-   */
+  /** The number of seconds at which a countdown of several minutes begins. Shorter countdowns don't set this number. */
   readonly startSec?: number;
   readonly label?: string;
 }
