@@ -16,7 +16,7 @@ export interface SceneLike {
 }
 
 export interface ToldScenes {
-  /** The service's scenes, at least one. */
+  /** All scenes of the service. The list is never empty. */
   readonly list: readonly SceneLike[];
   readonly activeId: SceneId | undefined;
   /** The time at which the app asked the service, in ms on the clock of `performance.now`. */

@@ -1,5 +1,5 @@
 /**
- * Turns the streamer's choice of sound for each output into audio tracks of the studio's OBS and of the destinations.
+ * Reads which sound the streamer wants for each destination and for recordings, and turns it into audio tracks of OBS.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -26,14 +26,14 @@ export interface AudioMatrixWorld {
 }
 
 /**
- * How long a Go Live waits for the service to tell the streamer's choice of sound. After that, the last known choice
- * counts.
+ * How long a Go Live waits for the service to tell which sound the streamer has chosen. After that, the last known
+ * choice counts.
  */
 const LIMIT_MS = 3000;
 
 /**
- * Makes a function that reads the streamer's choice of sound from the service. It returns undefined if the streamer has
- * chosen nothing.
+ * Makes a function that asks the service which sound the streamer has chosen for each destination. It returns undefined
+ * if the streamer has chosen nothing.
  */
 export function createAudioMatrix(world: AudioMatrixWorld): () => Promise<ObsTrackRouting | undefined> {
   const { apiFetch, streaming, isMultitrack } = world;

@@ -1,6 +1,6 @@
 /**
- * Helps when OBS can't change its scenes because the graphics card draws the app's pages. The app then restarts once
- * without the graphics card, but never while a broadcast is on air.
+ * Restarts the app without the graphics card if the card keeps OBS from changing its scenes while it draws the app's
+ * pages. The app does so only once, and never while a broadcast is on air.
  */
 import { NO_HARDWARE_ACCELERATION } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';

@@ -55,8 +55,8 @@ export interface Keeper {
   /** Goes live with the streamer's other sources. The studio ends first, because its picture would take their place. */
   readonly goLiveWithout: (goLive: GoLive) => Promise<void>;
   /**
-   * Called when another account signs in on this PC. The running studio ends, and comes back with the scenes of that
-   * account.
+   * Called when this PC begins to work for another account. The running studio ends, and comes back with the scenes of
+   * that account.
    */
   readonly ownerChanged: () => void;
   /** Ends the running studio, because the switcher has ended its broadcast. */
@@ -112,8 +112,6 @@ export function createKeeper(world: KeeperWorld): Keeper {
     isTurnedOff,
     isMissed,
   });
-
-  // The functions below start the studio.
 
   /** Runs one start of the studio. Until `run` has ended, other requests for a studio join this start. */
   const during = async <Answer>(launch: Launch, run: (launch: Launch) => Promise<Answer>): Promise<Answer> => {
@@ -184,8 +182,6 @@ export function createKeeper(world: KeeperWorld): Keeper {
       return end();
     });
   };
-
-  // The functions below do what the service asks for.
 
   const takeNextStep = async (): Promise<void> => {
     isLookDue = false;

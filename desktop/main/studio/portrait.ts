@@ -33,10 +33,13 @@ export interface PortraitWorld {
 }
 
 export interface Portrait {
-  /** Starts or ends the second OBS, depending on whether it is needed now. */
+  /** Starts or ends the second hidden OBS, depending on whether its portrait picture is needed now. */
   readonly look: () => Promise<void>;
   readonly setPreview: (isOpen: boolean) => void;
-  /** Called at each Go Live. Starts the stream of the second OBS again if the streamer has stopped it there by hand. */
+  /**
+   * Called at each Go Live. Starts the stream of the second hidden OBS again if the streamer has stopped it there by
+   * hand.
+   */
   readonly resume: () => void;
   readonly stop: () => Promise<void>;
 }
@@ -90,7 +93,8 @@ export function createPortrait(world: PortraitWorld): Portrait {
       patience.noteFailure(refusal(errorText(error)));
       throw error;
     });
-    if (!studioVideo() || quitting.aborted) return handle.stop(); // The studio has ended while the second OBS started.
+    // The studio has ended while the second hidden OBS started.
+    if (!studioVideo() || quitting.aborted) return handle.stop();
     const isArriving = () => streaming.isArriving(new URL(plan.publishUrl).pathname);
     const picture = guardPicture({ obs: handle.ws, log: '[studio:portrait]', isArriving, program: handle.obs });
     const started = { handle, startedAt: performance.now(), picture, isArriving };
@@ -142,7 +146,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
     look,
     setPreview(isOpen) {
       isPreviewed = isOpen;
-      // After a preview was closed, the second OBS ends only with the next status of the service. A streamer who
+      // After a preview was closed, the second hidden OBS ends only with the next status of the service. A streamer who
       // quickly changes between pages must not restart the encoder.
       if (isOpen) void look();
     },

@@ -4,7 +4,10 @@ import type { StopReason } from '#protocol/bridge-records.ts';
 export interface StopReasons {
   readonly latest: () => StopReason | null;
   readonly note: (reason: string) => void;
-  /** Notes a reason in the words of the log. Only a reason that the streamer has to know replaces the last one. */
+  /**
+   * Notes why the studio was ended, in the words of the log. The reason replaces the last one only if pages have to
+   * explain it to the streamer.
+   */
   readonly noteTeardown: (teardown: string) => void;
   readonly forget: () => void;
 }

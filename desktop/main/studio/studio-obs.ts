@@ -44,7 +44,7 @@ export interface StudioObsWorld {
   /** Returns what the streamer wants of the studio, from the service's latest status. */
   readonly wish: () => StudioWish;
   readonly vertical: () => Promise<boolean>;
-  /** Returns the streamer's choice of sound for each output. */
+  /** Returns the audio tracks for the sound that the streamer has chosen for each destination. */
   readonly audioMatrix: () => Promise<ObsTrackRouting | undefined>;
   /**
    * The function that is called with the name of an encoder that OBS can no longer open. The processor then does the
@@ -149,7 +149,9 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
     start: startPatiently,
 
-    /** Returns whether OBS has failed only a while ago. Only a broadcast is then worth another attempt. */
+    /**
+     * Returns whether OBS has failed a short while ago. During this pause, only a broadcast is worth another attempt.
+     */
     isResting: () => performance.now() < patience.nextUnaskedAt,
     /** Forgets earlier failures when a studio is requested anew, so that the next attempt comes without a pause. */
     forgetFailures: () => patience.renew(),

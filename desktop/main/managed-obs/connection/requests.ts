@@ -30,14 +30,14 @@ export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CA
 
 export interface RetryOptions {
   readonly retries?: number;
-  /** The function that is called before each retry, with the number of the retry counted from 1. */
+  /** The function that is called before each repeated attempt, with the number of the repetition counted from 1. */
   readonly onRetry?: (retry: number) => void;
   /**
-   * The signal that ends the retries once they are useless, because OBS is gone or nobody waits for the answer any
+   * The signal that ends the attempts once they are useless, because OBS is gone or nobody waits for the answer any
    * more.
    */
   readonly until?: AbortSignal | undefined;
-  /** Returns true for an error that no retry could cure, so that the app doesn't try again. */
+  /** Returns true for an error that another attempt would meet again. The app then doesn't try again. */
   readonly isFinal?: (error: unknown) => boolean;
 }
 

@@ -31,7 +31,7 @@ export function withStudioModeAlone(request: Request): Request {
     const isQuiet = Promise.race([Promise.all([...open, change]), sleep(WAIT_MS)]);
     const answer = isQuiet.then(() => ask(type, data));
     const changed = answer
-      .catch(() => undefined) // The caller of the request gets this error through `answer`.
+      .catch(() => undefined) // The function that asked for the change gets the error through `answer`.
       .then(() => {
         if (change === changed) change = undefined;
       });

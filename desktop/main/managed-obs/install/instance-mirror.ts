@@ -1,4 +1,7 @@
-/** Copies OBS for the picture in portrait format, because two OBS processes can't share one profile. */
+/**
+ * Copies OBS for the app's second hidden OBS, which composes a picture in portrait format. Two OBS processes can't
+ * share one profile.
+ */
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -70,7 +73,7 @@ function beginMirror(baseDir: string, targetDir: string) {
 }
 
 /**
- * Copies the settings of OBS. A file that can't be copied is skipped, and OBS starts with its default settings in place
+ * Copies the settings files of OBS. A file that can't be copied is skipped, and OBS uses its default settings in place
  * of that file.
  */
 function copyConfigSkeleton(baseDir: string, targetDir: string): void {

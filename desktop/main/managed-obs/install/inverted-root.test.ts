@@ -63,7 +63,7 @@ test.each([
   [[], undefined, []],
 ])('with profiles in %j, OBS gets the profile from "%s"', (places, expected, steps) => {
   layProfiles(places);
-  // This lone file, left behind by an OBS that crashed, is not a profile.
+  // OBS left this file behind when it crashed. A single file is not an OBS profile.
   lay(join(root, 'config/obs-studio/left-by-a-crash'), '');
   const { ok, actions } = ensureInvertedRoot(installed, root, { legacyTargetDir: join(folder, 'legacy') });
   expect([ok, ...actions.slice(3)]).toEqual([true, ...steps]);

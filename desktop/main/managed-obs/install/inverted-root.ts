@@ -33,8 +33,8 @@ export interface InvertedRootOptions {
 export interface InvertedRootResult {
   readonly ok: boolean;
   /**
-   * The folder from which OBS is to be started: the new root folder, or the install folder if the root folder couldn't
-   * be made.
+   * The folder from which OBS is to be started. It is the install folder if the app couldn't make a folder for OBS in
+   * the user's data.
    */
   readonly baseDir: string;
   /** The steps that changed something on the disk, in the order in which they were taken. */
@@ -137,8 +137,8 @@ function moveProfileIn(
 }
 
 /**
- * Removes the link that the install folder had in place of the profile. If the link can't be removed, the next start of
- * the app tries again.
+ * Removes the link that stands in the install folder in place of the OBS profile. If the link can't be removed, the
+ * next start of the app tries again.
  */
 function retireLink(link: string, fs: InvertedRootFs): string {
   try {

@@ -22,8 +22,8 @@ export interface ArmResult {
 }
 
 /**
- * How often the app tries to start an OBS that hangs on scene changes. The number is low, because each attempt restarts
- * OBS.
+ * How often the app tries to start the studio if OBS hangs when its scenes are changed. The number is low, because each
+ * attempt restarts OBS.
  */
 export const LAUNCH_ARM_DEADLOCK_CAP = 3;
 /**

@@ -1,6 +1,6 @@
 /**
- * Makes an OBS that has just started the studio: OBS gets the streamer's scenes, shows the active scene, and streams
- * its picture to the app.
+ * Turns an OBS that has only just started into the studio: OBS gets the streamer's scenes, shows the active scene, and
+ * sends its picture to the app.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -198,11 +198,11 @@ async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
   return buildScene(obs, scene, { timeoutMs, attempt });
 }
 
-/** Makes OBS show the scene that it showed before its last end, or else the scene that is active in the service. */
+/** Makes OBS show the scene that it showed before it ended, or else the scene that is active in the service. */
 async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<void> {
   const { activeId, lastShow, prepared } = launch;
-  // If OBS has opened a scene collection that the streamer made, OBS keeps its scene, unless a scene of the service has
-  // been chosen meanwhile.
+  // If OBS has opened a scene collection that the streamer made, it goes on showing its scene, unless one of the
+  // service's scenes has been chosen meanwhile.
   const ours: StudioScenes = prepared.isAway && !lastShow.isOvertaken ? new Map() : scenes;
   const [first] = ours.values();
   const { name } = (activeId !== undefined && ours.get(activeId)) || first || {};

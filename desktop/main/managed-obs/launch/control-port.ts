@@ -7,8 +7,8 @@ import { sleep } from '#platform/os/sleep.ts';
 const LEFTOVER_MS = 1000;
 const LOOK_EVERY_MS = 50;
 /**
- * The distance between the ports that the app tries. The app runs up to two hidden OBS, one for each picture format,
- * and the ports between belong to the other OBS.
+ * The distance between the ports that the app tries. The ports between them are for the app's other hidden OBS: one OBS
+ * composes the landscape picture, and one the portrait picture.
  */
 const STEP = 2;
 const PORTS = 50;

@@ -59,8 +59,8 @@ export interface PortraitDecision {
 }
 
 /**
- * Decides whether the second OBS runs. It runs only while somebody gets its portrait picture, because a second encoder
- * is a heavy load for the PC.
+ * Decides whether the second hidden OBS runs. It runs only while somebody gets its portrait picture, because a second
+ * encoder is a heavy load for the PC.
  */
 export function shouldArmPortrait(needs: PortraitNeeds): PortraitDecision {
   if (!needs.enabled) return { arm: false, reason: 'multicanvas-off' };
@@ -70,7 +70,10 @@ export function shouldArmPortrait(needs: PortraitNeeds): PortraitDecision {
   return { arm: false, reason: 'warm-idle-defer' };
 }
 
-/** Returns the address for the portrait picture: the address of the landscape picture with another application name. */
+/**
+ * Returns the address to which the portrait picture is sent. It is the address of the landscape picture with another
+ * first part of the path.
+ */
 export function portraitPublishUrl(landscapePublishUrl: string): string {
   if (!landscapePublishUrl) throw new Error('portraitPublishUrl: landscape publish URL required');
   const parts = /^(rtmp:\/\/[^/]+\/)[^/?]+\/([^/?]+(?:\?.*)?)$/i.exec(landscapePublishUrl);
@@ -93,7 +96,10 @@ export interface SecondInstanceRequest {
   readonly settings?: MulticanvasSettings | undefined;
 }
 
-/** Plans the second OBS. Returns null if the portrait picture is switched off, or if no scene is in portrait format. */
+/**
+ * Plans the second hidden OBS, which composes the portrait picture. Returns null if that picture is switched off, or if
+ * no scene is in portrait format.
+ */
 export function planSecondInstance(request: SecondInstanceRequest): SecondInstancePlan | null {
   const { landscapePublishUrl, landscapeBaseDir, video } = request;
   if (!multicanvasEnabledFor(request)) return null;

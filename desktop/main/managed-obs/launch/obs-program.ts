@@ -22,7 +22,7 @@ export interface ObsStart {
   readonly ownProgram: OwnProgram;
   /** The text at the beginning of each log line about this OBS. */
   readonly log: '[studio]' | '[studio:portrait]';
-  /** Further folders. Processes that run from them are ended together with this OBS. */
+  /** The folders of further programs that are ended together with this OBS. */
   readonly alsoReaped?: readonly string[];
   readonly watchdogScript?: string;
 }

@@ -24,7 +24,7 @@ import { prepareProfile } from './prepare-profile.ts';
 
 export interface PortraitInputs extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly plan: SecondInstancePlan;
-  /** The password of the remote control of the second OBS. */
+  /** The password of the remote control of the second hidden OBS. */
   readonly password: string;
 }
 
@@ -40,13 +40,13 @@ export interface PortraitLaunchWorld {
 export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
   readonly ws: ObsClient;
   readonly canvasId: SecondInstancePlan['canvasId'];
-  /** Ends the second OBS and waits until it is gone. Never fails. */
+  /** Ends the second hidden OBS and waits until it is gone. Never fails. */
   readonly stop: () => Promise<void>;
 }
 
 const SCENE_OP_CALL_TIMEOUT_MS = 2500;
 
-/** Starts the second OBS. If the start fails, the function throws and leaves no process behind. */
+/** Starts the second hidden OBS. If the start fails, the function throws and leaves no process behind. */
 export async function startPortraitInstance(
   inputs: PortraitInputs,
   world: PortraitLaunchWorld,

@@ -59,7 +59,10 @@ export interface StudioHandle
   readonly isAway: boolean;
   /** Returns the service's scene that was chosen last, on this PC or elsewhere. OBS may show another scene by now. */
   readonly chosenScene: () => SceneId | undefined;
-  /** The service's scenes with which OBS has started. The list is empty if OBS runs scenes from elsewhere. */
+  /**
+   * The service's scenes with which OBS has started. The list is empty if OBS shows the scenes of the streamer's own
+   * OBS.
+   */
   readonly builtFrom: readonly SceneLike[];
   /** Returns the ids that OBS gave the items of a scene, or undefined if OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
@@ -136,8 +139,8 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
 }
 
 /**
- * Finds a source in a scene or in the scene's groups, by its name in OBS or by its id. For a source that was added in
- * OBS, the service has made the id from the name.
+ * Finds a source in a scene or in the scene's groups, by its name in OBS or by its id. If the source was added in OBS,
+ * the service has made the id from the name.
  */
 async function findItem(
   client: ObsClient,
@@ -175,7 +178,7 @@ async function applyScene(
   if (!Array.isArray(scene?.sources)) throw new Error(`no scene body for ${id}`);
   const name = scenes.get(id)?.name ?? sceneNameForId(id);
   if (isLiveManaged(scene) && !fromModel) {
-    // OBS refuses if the scene exists already.
+    // OBS refuses this request if the scene exists already.
     await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused);
     scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
     if (activate) await showScene(studio, id, name);

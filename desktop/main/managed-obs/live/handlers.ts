@@ -7,8 +7,8 @@ import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from './obs-controls.ts';
 
 /**
- * Makes the functions that pages can call. `running` returns the studio that runs at the moment of a request, or
- * undefined.
+ * Makes the functions with which pages read and edit the scenes in OBS. `running` returns the studio that runs at the
+ * moment of a request, or undefined.
  */
 export function obsHandlers(running: () => ObsControls | undefined) {
   /**

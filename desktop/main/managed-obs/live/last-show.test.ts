@@ -90,7 +90,8 @@ test.each([
 ])('the right scene counts as chosen last when the service %s', (_what, said, isOvertaken, chosen) => {
   const show = leave();
   show.follow(said);
-  // If the first attempt to start OBS fails, the second attempt gets the same answer from the service.
+  // The service's answer is noted twice, because the second attempt to start OBS gets the same answer as a failed first
+  // attempt.
   show.follow(said);
   expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
 });

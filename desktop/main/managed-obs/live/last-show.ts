@@ -27,7 +27,7 @@ export interface ShowMemory {
   program: string | undefined;
 }
 
-/** A scene is remembered only after OBS has shown it for this long. OBS must not start with a scene that kills it. */
+/** How long OBS must show a scene before the app remembers the scene. OBS must not start with a scene that kills it. */
 const PROVEN_MS = 5000;
 
 export class LastShow {
@@ -112,7 +112,7 @@ export class LastShow {
     this.#program = program;
   }
 
-  /** Notes that OBS has died, probably because of this scene. */
+  /** Notes that OBS has died, probably because of the given scene. */
   blame(scene = this.#program): void {
     this.#deadly.blame(scene);
   }
@@ -198,7 +198,7 @@ export class LastShow {
       const { currentProgramSceneName } = await call(obs, 'GetCurrentProgramScene');
       if (!obs.gone.aborted) this.#show(filledText(currentProgramSceneName));
     } catch {
-      // Either OBS reports the scene by itself a moment later, or OBS has died.
+      // If OBS gives no answer, it has either died or reports the scene by itself a moment later.
     }
   }
 

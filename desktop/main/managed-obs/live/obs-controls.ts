@@ -29,7 +29,7 @@ export type ObsControls = ReturnType<typeof createObsControls>;
  * and the others return the reason instead of failing.
  */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
-  // Unreadable values are removed first, because pages may send any value, and OBS closes the connection when it can't
+  // `forObs` removes unreadable values, because pages may send any value, and OBS closes the connection when it can't
   // read one.
   const askOnce: Ask = (type, data) => call(obs, type, forObs(data));
   const ask: Ask = async (type, data) => {
@@ -39,7 +39,7 @@ export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   };
   const scenes = sceneOperations(ask);
   return {
-    /** Sends any other request to OBS. Fails when OBS refuses it, or doesn't answer within 8 s. */
+    /** Sends OBS a request. Fails when OBS refuses it or doesn't answer within 8 s. */
     ask,
     ...scenes,
     ...inputOperations(ask),

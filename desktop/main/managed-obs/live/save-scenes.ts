@@ -30,14 +30,14 @@ const CALM_MS = 3000;
  */
 const UNSAVED_LIMIT_MS = 10_000;
 /**
- * How many times as long as a save the pause after it lasts. OBS may draw no picture while it saves, so saves must be
- * rare.
+ * The pause after a save lasts this many times as long as the save. OBS may draw no picture while it saves, so saves
+ * must be rare.
  */
 const REST = 30;
 /** If a save seems to take longer than this, the PC slept in the middle of the save. */
 const LONGEST_SAVE_MS = 3 * SAVE_LIMIT_MS;
 
-/** Makes each save wait for the save before it, because two saves at a time would remove each other's test scene. */
+/** Lets only one save run at a time, because two saves would remove each other's test scene. */
 const inTurn = createTurns();
 
 /**
@@ -101,7 +101,7 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
     }
     return hasSaved;
   } catch {
-    return false; // OBS has ended or hangs.
+    return false; // Either OBS has ended, or it hangs.
   }
 }
 

@@ -48,7 +48,7 @@ export function guardPicture({ obs, log, isArriving, goLiveMode, program }: Pict
   /** The number of frames that OBS had drawn when the app last looked. */
   let drawn: unknown;
   /**
-   * Whether the streamer has stopped the stream in OBS. In that case OBS reports "STOPPING", and not when it has lost
+   * Whether the streamer has stopped the stream in OBS. OBS reports "STOPPING" in this case, but not when it has lost
    * its connection.
    */
   let isStoppedByHand = false;

@@ -14,8 +14,8 @@ export interface GuardWorld {
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget: Video;
   /**
-   * The function that is called when the app has put settings back. After a call, all settings must have been right
-   * once before the next call.
+   * The function that is called when the app has put settings back. It is called again only after all settings have
+   * been right in between.
    */
   readonly onReverted: (reasons: readonly string[]) => void;
 }

@@ -15,7 +15,7 @@ const START_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 const STOP_LIMIT = { looks: 20, everyMs: 150 };
 const RESTART_LIMIT = { looks: 25, everyMs: 200 };
-/** How long the app may need to use a new stream of OBS. */
+/** How long it may take until the app uses a new stream of OBS. */
 const NEW_STREAM_MS = 5000;
 
 /**
@@ -56,7 +56,7 @@ export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Pro
 }
 
 /**
- * Makes each restart wait for the restart before it, because OBS has no stream that could be stopped while a restart
+ * Lets only one restart of the stream run at a time, because OBS has no stream that could be stopped while a restart
  * runs.
  */
 const inRestartTurn = createTurns();

@@ -22,8 +22,8 @@ const UNKNOWN: VirtualCamResult = { ok: false };
 const SETTLED = { looks: 20, everyMs: 100 };
 
 /**
- * Makes each start and stop of the camera wait for the one before. If a preview is closed while the camera is paused,
- * the camera must stay off.
+ * Lets only one start or stop of the camera run at a time. If a preview is closed while the camera is paused, the
+ * camera must stay off.
  */
 export const inCameraTurn = createTurns();
 

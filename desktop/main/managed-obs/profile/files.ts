@@ -81,7 +81,7 @@ export async function writeFiles(files: readonly NewContent[]): Promise<void> {
 
 export const isCollection = (name: string): boolean => /\.json$/i.test(name);
 
-/** Returns the file names of all scene collections, with the collection that was saved last first. */
+/** Returns the file names of all scene collections. The collection that was saved last comes first. */
 export function savedCollections(baseDir: string): string[] {
   const dir = scenesDir(baseDir);
   const savedAt = (name: string) => statSync(join(dir, name), { throwIfNoEntry: false })?.mtimeMs ?? 0;

@@ -19,7 +19,7 @@ const seedMarker = (baseDir: string): string => join(scenesDir(baseDir), LOCAL_S
 
 export interface ActiveCollection {
   readonly activeFile?: string;
-  /** The name of the collection's file without `.json`. OBS's settings name the file in this way. */
+  /** The file name of the scene collection without `.json`. OBS's settings name the file in this way. */
   readonly activeSlug?: string;
   /** The name under which OBS shows the scene collection. */
   readonly activeName?: string;
@@ -61,13 +61,12 @@ function valueOf(ini: string, key: string): string | undefined {
   return new RegExp(`^[ \\t]*${key}[ \\t]*=[ \\t]*(.*?)[ \\t\\r]*$`, 'im').exec(ini)?.[1];
 }
 
-/** Returns a collection's file name without `.json`. OBS's settings name the file in this way. */
+/** Returns the file name of a scene collection without `.json`. OBS's settings name the file in this way. */
 export const stemOf = (name: string) => name.replace(/\.json$/i, '');
 
 /**
- * Copies the streamer's scene collections into the studio's OBS. Collections of the same names are replaced, and their
- * edits are lost. A failure changes nothing. Call this function only while the studio's OBS doesn't run, because OBS
- * would overwrite the copies when it ends.
+ * Copies the streamer's scene collections into the studio's OBS, and replaces collections of the same names. A failure
+ * changes nothing. The studio's OBS must not run, because it would overwrite the copies when it ends.
  */
 export function reimportLocalObsScenes(baseDir: string): CopiedCollections {
   const from = obsScenesDir();

@@ -391,8 +391,8 @@ const inGroup = { name: 's2-game', group_item_backup: true };
 test.each([
   ['into a group', [inGroup], ['Group'], ['game', 'game-2'], ['s2-game'], ['Group']],
   ['into a group and beside it', [inGroup], ['Group', 's2-game'], ['game'], ['s2-game'], ['Group', 's2-game']],
-  // OBS died before it saved the copies that it keeps of grouped items. The service knows two sources, and each of them
-  // gets its own input.
+  // In this case, OBS died before it saved its second copies of the items in groups. The service knows two sources, and
+  // each of them gets its own input.
   [
     'into a group and beside it before a crash',
     [],

@@ -81,7 +81,7 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
     const nameInGroup = createNamer({ id, scene, built }, given, grouped);
     for (const { name } of missing) add(name, nameInGroup);
     const groups = missing.map(({ name }) => recordOf(all.get(name))).filter((source) => source.id === 'group');
-    // The service's word decides which items of a group are hidden, because OBS may have died before it saved.
+    // The service's scene decides which items of a group are hidden, because OBS may have died before it saved.
     const isShown = visibleByName(id, scene, nameOf);
     for (const group of groups) {
       const items = itemsOf(group).map((item) => ({ ...item, visible: isShown.get(item.name) ?? item.visible }));
@@ -101,9 +101,8 @@ interface BuiltScene extends SceneLike {
 }
 
 /**
- * Makes a function that gives each item in a scene's groups the name of a source of the service, and adds the name to
- * `grouped`. Sources that are as visible as the item come first, and then sources that had no item outside of the
- * groups.
+ * Makes a function that names each item in a scene's groups after a source of the service, and adds the name to
+ * `grouped`. Sources with the item's visibility come first, and then sources without an item outside of the groups.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,

@@ -103,7 +103,7 @@ const SHOW = `
     ChangeLong(main, GWL_STYLE, WS_SYSMENU | WS_MINIMIZEBOX, WS_MAXIMIZEBOX);
     EnableMenuItem(GetSystemMenu(main, false), SC_CLOSE, MF_GRAYED);
     ShowWindow(main, isMinimized ? SW_RESTORE : SW_SHOW);
-    // Raises the window above all others, but doesn't keep it there.
+    // The script raises the window above all others, but doesn't keep it there.
     SetWindowPos(main, HWND_TOPMOST, (screenWidth - width) / 2, (screenHeight - height) / 2, width, height, SWP_SHOWWINDOW | SWP_FRAMECHANGED);
     SetWindowPos(main, HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_SHOWWINDOW);
     BringWindowToTop(main);
@@ -111,7 +111,7 @@ const SHOW = `
     return 1;
   }
 
-  // Only the foreground program may bring another to the front, so the script joins its input queue for a moment.
+  // Only the program in front may bring another window to the front, so the script shares its input for a moment.
   static void TakeForeground(IntPtr main) {
     uint pid;
     uint own = GetWindowThreadProcessId(main, out pid);
@@ -175,7 +175,7 @@ export const buildMinimizePsScript = (pid: unknown) =>
 export const buildClosePsScript = (pid: unknown) =>
   buildScript(processId(pid, 'buildClosePsScript'), 'ZorvClose', 'Close', 'CLOSED', FIND_MAIN + CLOSE_MESSAGES);
 
-/** Reads a process id. Returns undefined if the value is none. */
+/** Reads the id of a process. Returns undefined if the value can't be such an id. */
 export function readPid(pid: unknown): number | undefined {
   const id = typeof pid === 'number' ? pid : Number.parseInt(String(pid), 10);
   return Number.isSafeInteger(id) && id > 0 ? id : undefined;
