@@ -64,7 +64,7 @@ export function asText(value: unknown): string {
 
 /**
  * Turns any value into text. The members of a list are joined with commas. Stops after `maxLength` characters, so that
- * a huge list takes no time.
+ * a huge list takes little time.
  */
 export function joinedText(value: unknown, maxLength: number): string {
   const open = [[value].values()];

@@ -39,7 +39,9 @@ export const WIDGET_TYPE_LABELS = {
 } as const;
 export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
 
-/** Used for a width or height that fills the whole picture. Every size is later limited to the size of the picture. */
+/**
+ * Stands for a width or height that fills the whole picture. Every size is later limited to the size of the picture.
+ */
 const ALL = Infinity;
 
 /** The sizes that widgets get in OBS, in pixels. Their pages are drawn at the same sizes. */
@@ -65,14 +67,14 @@ export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
 export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
 
 /**
- * The widgets whose pages were designed for another size than the one above. The text of widgets that streamers already
- * use would otherwise change its size.
+ * The widgets whose pages were designed for another size than they get in OBS today. Without this table, the text in
+ * widgets that streamers already use would change its size.
  */
 export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
 
 /**
- * The widgets that show a list. Their text grows with the width of the source only. In a lower source, they show fewer
- * rows instead of smaller text.
+ * The widgets that show a list. Their text grows only with the width of the source. A lower source shows fewer rows
+ * instead of smaller text.
  */
 export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'chat-box': 'w',
@@ -89,8 +91,8 @@ export const OVERLAY_SOURCE_NAMES = { alert: 'Vesk Alerts', tts: 'Vesk TTS' } as
 export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
 
 /**
- * The style sheet that OBS gives to every new web page source. Overlays always use it, because their pages would have a
- * wrong size with another.
+ * The style sheet that OBS gives to every new source with a web page. Overlays always use it, because with another
+ * style sheet their pages would have a wrong size.
  */
 export const DEFAULT_BROWSER_CSS = 'body { background-color: rgba(0, 0, 0, 0); margin: 0px auto; overflow: hidden; }';
 

@@ -1,4 +1,6 @@
-/** Gives the service's pages the object `zorv`, which is their only way to ask this PC for anything. */
+/**
+ * Gives the service's pages the object `zorv`, through which they use the app. The pages have no other way to this PC.
+ */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { EVENTS, OVERLAY_KINDS, RENAMED_MEMBERS, REQUESTS } from '#protocol/bridge.ts';
 import type { Sent } from '#protocol/bridge-rows.ts';

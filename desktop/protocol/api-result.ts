@@ -5,20 +5,20 @@ export interface ApiResult {
   /** The HTTP status, or 0 if no response arrived. */
   readonly status: number;
   /**
-   * The response's parsed JSON, or null if the response was empty. If no response arrived, a record `{error}` with the
-   * reason.
+   * The response's parsed JSON, or null if the response was empty. If no response arrived, `data` is a record `{error}`
+   * with the reason.
    */
   readonly data: unknown;
   /**
-   * The time at which the service was asked, by `performance.now`. Only set if the service didn't answer again and its
-   * earlier answer is used once more.
+   * The time at which the service was asked, measured with `performance.now`. Only set if the service didn't answer
+   * again and its earlier answer is used once more.
    */
   readonly askedAt?: number;
 }
 
 export interface ApiRequest {
   readonly method?: string;
-  /** The data to send as JSON. Null is sent too; only a missing `body` sends nothing. */
+  /** The data to send as JSON. Null is sent, too. Without `body`, the request has no data. */
   readonly body?: unknown;
 }
 

@@ -21,7 +21,7 @@ export interface SwitcherState {
 export type OwnerPresence = 'signed in' | 'still live' | 'away';
 
 export interface StopFanOutOptions {
-  /** Has no effect. After every Stop, the studio's program is kept ready for the next Go Live. */
+  /** This option has no effect. After every Stop, the studio's program is kept ready for the next Go Live. */
   readonly rehold?: boolean;
 }
 

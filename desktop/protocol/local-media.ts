@@ -17,9 +17,7 @@ export interface LocalMediaSessionRow {
   readonly id: string;
   readonly appName: string;
   readonly status: MediaStatus;
-  /**
-   * Whether Windows calls this player the current one. Windows passes the keyboard's media keys to the current player.
-   */
+  /** Whether Windows takes this player for the current one, which the user most likely wants to control. */
   readonly isCurrent: boolean;
   readonly can: MediaCapabilities;
 }

@@ -35,7 +35,7 @@ export interface EventMessage {
 
 export type MediaMessage = CallMessage | ReplyMessage | EventMessage;
 
-/** The connection of one process to the other. */
+/** The connection between the main process and the media process, as each of them uses it. */
 export interface MediaPort {
   /** Sends a message. Throws if the message can't be sent. */
   post(message: MediaMessage): void;

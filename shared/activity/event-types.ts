@@ -1,6 +1,6 @@
 /**
- * The kinds of events that the service shows in the list of what has happened on a channel. The service uses this list
- * itself, so both always agree.
+ * The kinds of events that the service shows in the list of what has happened on a channel. The service also uses this
+ * file.
  */
 
 export const ACTIVITY_EVENT_TYPES = Object.freeze([

@@ -16,8 +16,8 @@ export const DEST_PREFIX = 'dest:';
 export type AudioBus = string | { readonly id: string; readonly name?: string };
 
 /**
- * Tells whether a sound is heard in an output, which is a destination or the recording. Without such a cell, the sound
- * is heard.
+ * Tells whether a sound is heard in an output, which is a destination or the recording. Every sound is heard unless
+ * such a record says otherwise.
  */
 export interface AudioMatrixCell {
   readonly busId: string;

@@ -1,6 +1,6 @@
 /**
- * Keeps the streamer's music out of the recording, while viewers still hear it live. For that, the music is put on
- * another audio track of OBS than all other sounds.
+ * Keeps the streamer's music out of the recording, while viewers still hear it live. For that, OBS records a second
+ * audio track, on which the music is missing.
  */
 import { filledText, isRecord, listOf } from '../outside-data.ts';
 import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audio-matrix.ts';

@@ -12,8 +12,8 @@ const LINE_FEED = 10;
 
 export class MonthFile {
   /**
-   * Holds a number computed from each message's id, because a million numbers take 8 MB and a million ids 100 MB. Two
-   * ids can give the same number. One of the two messages is then lost, once in 18,000 very busy months.
+   * Holds a number (hash) computed from each message's id, because a million hashes take 8 MB and a million ids 100 MB.
+   * Two ids can have the same hash. One of the two messages is then lost, once in 18,000 very busy months.
    */
   #hashes = new Float64Array(1024);
   #count = 0;
@@ -51,8 +51,8 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // Most numbers in the file differ from all new numbers in their last 16 bits. Comparing these bits first is faster
-    // than looking up every number.
+    // Compares only the last 16 bits of the hashes at first. That rules out most hashes, and is faster than looking up
+    // each of them.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {

@@ -27,11 +27,11 @@ export interface Scanner {
   /** Returns the next position after `at` where one of the patterns may match. Returns `end` if there is none. */
   readonly find: (at: number, end: number) => number;
   /**
-   * Computes a number from the id of each message between `at` and `end`. Stops at a line that has to be parsed first,
-   * and returns its position as `at`. The numbers overwrite the lines.
+   * Computes a number (hash) from the id of each message between `at` and `end`. Stops at a line that has to be parsed
+   * first, and returns its position as `at`. The hashes overwrite the lines.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
-  /** Computes a number from a message's id. The piece of the file in memory is overwritten. */
+  /** Computes a number (hash) from a message's id. The piece of the file in memory is overwritten. */
   readonly hashOf: (messageId: string) => number;
 }
 
@@ -68,7 +68,7 @@ export function createScanner(): Scanner {
       return { hashes: new Float64Array(memory.buffer, PIECE_AT, (out - PIECE_AT) / 8), at: stop - PIECE_AT };
     },
     hashOf(messageId) {
-      // The id is written as in the file, with JSON's escapes, because the same text must give the same number.
+      // The id is written with JSON's escapes, as in the file, because the same id must always give the same hash.
       const written = JSON.stringify(messageId).slice(1, -1);
       const { written: length } = encoder.encodeInto(written, room(3 * written.length));
       return hash(PIECE_AT, PIECE_AT + length);

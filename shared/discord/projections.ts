@@ -1,5 +1,5 @@
 /**
- * Reads which news the service may show on a streamer's Discord server. Everything is off until the streamer turns it
+ * Reads what the service may show and do on a streamer's Discord server. Everything is off until the streamer turns it
  * on, and unreadable settings also count as off.
  */
 import { isAlertEventType } from '../alerts/event-types.ts';

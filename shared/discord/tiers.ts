@@ -30,7 +30,10 @@ export const CUMULATIVE_LADDER = Object.freeze(
 /** The suggested names for the ranks. Programs must use a rank's number, because the streamer can change its name. */
 export const RUNG_NAMES = Object.freeze(['Supporter', 'Supporter II', 'Supporter III', 'Champion', 'Legend'] as const);
 
-/** Whether a supporter gets only their highest rank on the Discord server, or also all ranks below it. */
+/**
+ * The streamer's two choices: a supporter gets only their highest rank on the Discord server ("highest"), or also all
+ * ranks below it ("stacked").
+ */
 export const CUMULATIVE_MODES = Object.freeze(['highest', 'stacked'] as const);
 export const CUMULATIVE_MODE_DEFAULT = 'highest';
 
@@ -47,7 +50,7 @@ export function ordinalFor(platform: unknown, tier: unknown): number {
   const token = folded(tier);
   if (token === '') return name === 'kick' ? 1 : 0;
   if (name === 'twitch' && /^[123]$/.test(token)) return Number(token);
-  // An unknown kind of subscription counts as the cheapest.
+  // An unknown kind of subscription gives as many points as the cheapest.
   return (Object.hasOwn(tiers, token) && tiers[token]) || 1;
 }
 

@@ -29,7 +29,7 @@ export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
  * name.
  */
 const HEAD = '^(?:\\[[^\\]]*\\])*';
-/** Finds out with a single test whether a line could tell anything about a match. Most lines in the log can't. */
+/** Matches only lines that could tell something about a match. This single test sorts out most lines of the log. */
 const HAS_CATEGORY = new RegExp(
   `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
   'i',

@@ -93,8 +93,8 @@ const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * Reads the text of an OBS file. Throws if it contains no scenes of OBS. Wrong values inside the file get defaults, or
- * become the reason why a source can't be imported.
+ * Reads the scenes from the parsed JSON of an OBS file. Throws if it contains no scenes of OBS. Wrong values inside the
+ * file get defaults, or become the reason why a source can't be imported.
  */
 export function parseObsCollection(json: unknown): ParsedObsCollection {
   if (!isRecord(json) || !Array.isArray(json.sources)) {

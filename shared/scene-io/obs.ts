@@ -20,7 +20,7 @@ interface UnsupportedItem extends ItemReport {
   readonly kind: string;
 }
 
-/** Reads the scenes from the text of an OBS file. Throws if the file contains no scenes of OBS. */
+/** Reads the scenes from the parsed JSON of an OBS file. Throws if it contains no scenes of OBS. */
 export function parseObs(json: unknown, options: ImportOptions = {}): ImportResult<ImportedObsScene> {
   const { baseCanvas, scenes } = parseObsCollection(json);
   return {

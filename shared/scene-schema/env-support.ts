@@ -30,8 +30,8 @@ export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, 
 }
 
 /**
- * Tells whether the source can't be shown in `env`. The source is then left out of the picture, and the streamer can't
- * edit it there.
+ * Tells whether a source can't be shown in the cloud studio or on the PC, as `env` says. The source is then left out of
+ * the picture, and the streamer can't edit it there.
  */
 export function isSourceLockedIn(source: SourceLook, env?: SceneEnv): boolean {
   return !sourceEnvSupport(source)[env === 'cloud' ? 'cloud' : 'desktop'];

@@ -23,9 +23,8 @@ const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
 /**
- * Shows the first line at once, and another line every few seconds. Returns a function that takes the status of the
- * app's start: it shows a status with the word "ready" and then changes the line no more. It ignores every other
- * status.
+ * Shows the first line at once, and another line every few seconds. Returns a function for the status of the app's
+ * start: a status with the word "ready" is shown and stays, and any other status is ignored.
  */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];

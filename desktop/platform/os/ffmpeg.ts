@@ -36,8 +36,8 @@ export interface FfmpegOptions {
 export interface FfmpegExit {
   readonly code: number | null;
   /**
-   * The signal that ended ffmpeg. If the app sent ffmpeg a signal and ffmpeg then exited by itself with an exit code,
-   * the signal that the app sent.
+   * The signal that ended ffmpeg. If the app sent ffmpeg a signal and ffmpeg then exited by itself, that signal is
+   * reported too.
    */
   readonly signal: NodeJS.Signals | null;
   /** The reason why ffmpeg could not be started, or null if it started. */

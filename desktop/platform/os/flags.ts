@@ -1,8 +1,8 @@
 /** Reads the switches with which developers and support change how the app works. README.md lists them. */
 
 /**
- * This argument forbids that the graphics card draws the app's pages. The app restarts itself with the argument if such
- * pages keep the hidden OBS from working.
+ * This argument keeps the graphics card from drawing the app's pages. The app restarts itself with it if such pages
+ * prevent the hidden OBS from working.
  */
 export const NO_HARDWARE_ACCELERATION = '--no-hwaccel';
 

@@ -12,7 +12,7 @@ export interface PowershellStart {
 
 export interface PowershellRun {
   /**
-   * The script's text, which must always be the same. Changing values belong into `values`, where PowerShell can't take
+   * The script's text, which must always be the same. Changing values belong in `values`, where PowerShell can't take
    * them for code.
    */
   readonly script: string;
@@ -48,8 +48,8 @@ export function startPowershell({ args, limitMs, onOutput, ...how }: PowershellS
   });
   child.stdout.on('data', onOutput).on('error', () => undefined);
   child.once('exit', (_code, signal) => {
-    // PowerShell was ended at the time limit. A program that it had started could keep the output open for ever, so the
-    // output is closed.
+    // If PowerShell was ended at the time limit, a program that it had started could keep the output open for ever. The
+    // output is therefore closed.
     if (signal) setTimeout(() => child.stdout.destroy(), LAST_OUTPUT_MS).unref();
   });
   return new Promise((resolve, reject) => child.once('error', reject).once('close', resolve));

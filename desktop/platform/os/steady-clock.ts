@@ -8,7 +8,7 @@ export function steadyNow(): number {
   return Math.round(performance.timeOrigin + performance.now());
 }
 
-/** Calls `run` every `ms` milliseconds, until the returned function is called. */
+/** Calls `run` every `ms` milliseconds. Returns a function that stops the calls. */
 export function repeat(ms: number, run: () => void): () => void {
   const timer = setInterval(run, ms).unref();
   return () => clearInterval(timer);

@@ -1,4 +1,4 @@
-/** Creates an emitter of typed events. Adding a listener returns a function that removes the listener. */
+/** Creates events to which other code can listen. Adding a listener returns a function that removes the listener. */
 import type { Off } from './shell.ts';
 
 type Listener<Args extends unknown[]> = (...args: Args) => void;

@@ -77,7 +77,7 @@ export interface WindowOptions {
   readonly title: string;
   readonly width: number;
   readonly height: number;
-  /** The position of the window's top left corner. The window is centred if it is left out. */
+  /** The position of the window's top left corner. Without a position, the window is centred. */
   readonly position?: { readonly x: number; readonly y: number };
   readonly minWidth?: number;
   readonly minHeight?: number;
@@ -96,14 +96,19 @@ export interface WindowOptions {
 }
 
 export interface BridgeOptions {
-  /** The path of a built CommonJS file that exports a `BridgeScript` under the name `installBridge`. */
+  /**
+   * The path of the script that connects a page with the app. The script must be a CommonJS file that exports a
+   * function `installBridge`.
+   */
   readonly script: string;
   /** The origins whose pages may send requests to the app. The app's own files have the origin `file://`. */
   readonly origins: readonly string[];
   readonly launchArgs?: readonly string[];
 }
 
-/** A script that runs in a page before the page's own scripts, isolated from them. */
+/**
+ * A function that runs in a page before the page's own scripts, isolated from them, and connects the page with the app.
+ */
 export type BridgeScript = (host: BridgeHost) => void;
 
 /** A window of the app. After it is destroyed, only `isDestroyed`, `destroy` and `send` may be called. */
@@ -162,7 +167,10 @@ export interface WindowEvents {
    */
   'load-failed': [code: number];
   'page-gone': [reason: string];
-  /** The page has opened another window, which has the same bridge and the same user agent. */
+  /**
+   * The page has opened another window. The new page may ask the app for the same things, and it has the same user
+   * agent.
+   */
   'window-opened': [window: ShellWindow];
 }
 

@@ -19,7 +19,7 @@ export interface ConfirmOptions {
 
 export interface Confirmation {
   readonly state: 'idle' | 'arming' | 'confirmed' | 'refractory';
-  /** Whether the banner was confirmed with this very picture. */
+  /** True only for the picture that confirms the banner, and false for all later pictures of the same banner. */
   readonly rising: boolean;
 }
 

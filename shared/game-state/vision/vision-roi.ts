@@ -39,8 +39,8 @@ function isAnchor(value: unknown): value is Anchor {
 }
 
 /**
- * Returns the expected place in pixels, without the parts beyond the screen's edges. Returns null if nothing is left or
- * if the place can't be read.
+ * Returns where a banner is expected on the screen, in pixels. Leaves out the parts beyond the screen's edges. Returns
+ * null if nothing is left or if the place can't be read.
  */
 export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): PixelRect | null {
   if (!isRecord(roi) || !isAnchor(roi.anchor)) return null;

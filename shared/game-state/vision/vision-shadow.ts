@@ -27,7 +27,7 @@ interface Edge {
   readonly gameSlug: string;
   readonly event: string;
   readonly atMs: number;
-  /** The version of the description with which the game's screen is read. 0 if it is unknown. */
+  /** The version of the service's description with which the game's screen is read. 0 if it is unknown. */
   readonly packVersion: number;
   readonly signalId: string;
 }
@@ -56,8 +56,8 @@ export interface ShadowStats {
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
   /**
-   * The number of events that weren't counted, because the game has only one kind of them: reported by itself or seen
-   * on the screen.
+   * The number of events that weren't counted, because so far only the game has reported events, or only its screen has
+   * shown any.
    */
   readonly ignored: number;
   readonly refused: number;
@@ -145,8 +145,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // An event on the screen waits as long as it could match a report of the game. If it were judged earlier, the same
-    // event could count as a phantom and as a miss.
+    // An event that was seen on the screen is kept for as long as a report of the game could still match it. If it were
+    // judged earlier, the same event could count as a phantom and as a miss.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));
@@ -156,8 +156,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Adds a result to the totals and returns true. A game whose events all come from itself, or all from its screen,
-   * isn't counted: nothing could match.
+   * Adds a result to the totals and returns true. Returns false if so far only the game has reported events, or only
+   * its screen has shown any, because nothing could match.
    */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
@@ -199,8 +199,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // The event counts for the description that is in use now. A newer description isn't to blame if the event is
-      // missed.
+      // The event counts for the description of the screen that is in use now. A newer description isn't to blame if
+      // the event is missed.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };

@@ -21,7 +21,7 @@ export interface ScanAnswer {
 /** The largest distance that is accepted. It is larger than any picture, but small enough for exact calculations. */
 const FAR = 2 ** 31;
 
-/** Returns the score for the place whose top left corner is (`ox`, `oy`). */
+/** Returns how similar the small picture `tpl` and the place at (`ox`, `oy`) in the picture `img` are, from -1 to 1. */
 export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const image = readImage(img);
   const template = readTemplate(tpl);
@@ -31,8 +31,8 @@ export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): n
 }
 
 /**
- * Returns the place near (`cx`, `cy`) with the highest score. If several places have this score, the topmost of them
- * wins, then the leftmost.
+ * Returns the place near (`cx`, `cy`) that looks most like the small picture `tpl`. If several places are equally
+ * similar, the topmost of them wins, then the leftmost.
  */
 export function znccScan(
   img: GrayImage,
@@ -63,8 +63,8 @@ export function znccScan(
 }
 
 /**
- * Returns the first and the last place, in one direction, at which the small picture lies completely inside the large
- * picture.
+ * Returns the first and the last position, in one direction, at which a small picture lies completely inside the
+ * searched picture.
  */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {
   const start = centre - radius;

@@ -1,4 +1,4 @@
-/** Runs the app's bridge script in a page's top frame, and carries messages between the script and the main process. */
+/** Runs the app's own script in each of its pages, and carries messages between that script and the main process. */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { isTrusted } from '../bridge/main-end.ts';
@@ -21,8 +21,8 @@ export async function linkBridge(
 ): Promise<BridgeLink> {
   let url = '';
   /**
-   * The place in which the bridge script of the current document runs. The object itself is compared, because Chromium
-   * uses the ids again.
+   * Where Chromium runs the app's own script in the current page. The app must compare the objects and not their ids,
+   * because Chromium reuses the ids.
    */
   let world: { readonly contextId: number } | undefined;
 

@@ -88,8 +88,8 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
 }
 
 /**
- * Creates a session, which sends its commands through `write`. `write` returns the command's id, which no other session
- * uses, because Chromium reports some errors of a page to the browser's session.
+ * Creates a session for the browser or for a page. `write` sends a command and returns its id. No two sessions use the
+ * same id, because Chromium reports some errors of a page to the browser's session.
  */
 function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();

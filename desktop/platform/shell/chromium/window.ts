@@ -10,7 +10,7 @@ import { createFrame, type Frame, type FrameControl } from './frame.ts';
 import { createPageTools, type PageTools } from './page-tools.ts';
 import { openPage, type Page } from './page.ts';
 
-/** A window that a test can also move, minimize and run scripts in, as a user would. */
+/** A window of the app. Tests can also move and minimize it, and run scripts in its page. */
 export interface ChromiumWindow extends ShellWindow, Frame, PageTools {
   readonly clearHttpCache: () => Promise<void>;
 }

@@ -1,4 +1,4 @@
-/** Keeps all windows of the app, including windows that pages have opened. */
+/** Keeps a list of all windows of the app, including windows that pages have opened. */
 import type { MainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, WindowOptions } from '../shell.ts';
 import type { AppWindows } from './app-windows.ts';

@@ -1,6 +1,6 @@
 /**
- * Holds code that runs inside pages and connects a page's own scripts with the app's bridge script. The functions'
- * source text is sent to Chromium, so they can't use anything outside themselves except types.
+ * Connects the own scripts of a page with the app's script in that page, which runs isolated from them. Chromium gets
+ * the source text of these functions, so they can't use anything outside themselves except types.
  */
 import { originOf } from '../bridge/origin.ts';
 import { createPageEnd } from '../bridge/page-end.ts';
@@ -9,8 +9,8 @@ import type { BridgeOptions, BridgeScript } from '../shell.ts';
 type Callable = (...args: unknown[]) => unknown;
 
 /**
- * A value that is sent between a page and the app's bridge script. Functions and promises can't be sent, so a number
- * stands for them.
+ * A value that is sent between a page's own scripts and the app's script in that page. Functions and promises can't be
+ * sent, so a number stands for them.
  */
 type Parcel =
   | { readonly value: unknown }
@@ -29,14 +29,17 @@ interface BridgeModule {
   exports: { installBridge?: BridgeScript };
 }
 
-/** Sends a text to the main process. Chromium adds this function to the place in which the app's bridge script runs. */
+/**
+ * Sends a text from a page to the main process. Only the app's own script in the page can call this function, which
+ * Chromium provides.
+ */
 declare function toMain(text: string): void;
 
 const tools = { openPassage, createPageEnd, originOf };
 
 /**
- * Returns two scripts: `page` runs among the page's own scripts, `bridge` runs isolated from them. `page` must run
- * first, because it waits for a message from `bridge`.
+ * Returns two scripts for a page: `page` runs among the page's own scripts, and `bridge` is the app's script, which is
+ * isolated from them. `page` must run first, because it waits for a message from `bridge`.
  */
 export function worldScripts(key: string, { origins, launchArgs = [] }: BridgeOptions, bridgeScript: string) {
   const toolTexts = Object.entries(tools).map(([name, tool]) => `${name}: ${String(tool)}`);
@@ -80,8 +83,8 @@ function bridgeWorld(
 }
 
 /**
- * Connects a page's own scripts with the app's isolated bridge script, or the other way round. Their calls travel as
- * events on `line`. Returns a function that calls the other side's `offer`.
+ * Creates one end of the connection between a page's own scripts and the app's script. Calls travel as events on
+ * `line`. Returns a function that calls the function `offer` of the other end.
  */
 function openPassage(line: EventTarget, here: string, there: string, offer: Callable = () => undefined): Callable {
   const kept = new Map([[0, offer]]);
@@ -131,7 +134,7 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // The event has already run the call on the other side, and its result is in `outcome`.
+    // `dispatchEvent` returns only after the other script has run the call and has stored the result in `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

@@ -1,6 +1,6 @@
 /**
- * Runs in every page before the page's own scripts and isolated from them. Starts the app's bridge script if the page
- * belongs to the app.
+ * Runs in every page before the page's own scripts, and isolated from them. If the page belongs to the app, starts the
+ * script that connects the page with the app.
  */
 import { contextBridge, ipcRenderer } from 'electron';
 import type { BridgeAnswer, BridgeMessage } from '../bridge/messages.ts';

@@ -18,7 +18,8 @@ export function pagePreferences({ bridge, kind }: WindowOptions, preload: string
   const preferences = { contextIsolation: true, nodeIntegration: false, backgroundThrottling: kind !== 'background' };
   if (!bridge) return { ...preferences, sandbox: true };
   const flags = [`${SCRIPT_FLAG}${bridge.script}`, ...bridge.origins.map((origin) => `${ORIGIN_FLAG}${origin}`)];
-  // Electron's sandbox would keep the preload script from loading the app's bridge script, so the sandbox is off.
+  // Electron's sandbox is off for this page, because it would prevent the script that connects the page with the app
+  // from being loaded.
   return { ...preferences, preload, sandbox: false, additionalArguments: [...flags, ...(bridge.launchArgs ?? [])] };
 }
 

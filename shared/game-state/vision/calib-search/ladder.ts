@@ -1,9 +1,12 @@
-/** Lists the sizes that the search tries for the small picture that it looks for. Size 1 is the original size. */
+/** Lists the sizes in which a banner is searched on a game's screen. Size 1 is the original size. */
 import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
 
 const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
 
-/** All sizes that the search can try, from the smallest to the largest. The original size, 1, stands in the middle. */
+/**
+ * All sizes in which a banner is searched, from the smallest to the largest. The original size, 1, stands in the
+ * middle.
+ */
 export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>
   toThousandths(1 + (index - REACH) * SCALE_STEP),
 );

@@ -26,7 +26,7 @@ export type LockVerdict =
 
 /**
  * Returns the score that a place must reach if the streamer has marked it. The search finds a wrongly marked place
- * again and again, so only a low score shows the mistake. Returns NaN if no score can tell.
+ * again and again, so only a low score shows the mistake. Returns NaN if the limits for the score are unknown.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

@@ -31,8 +31,8 @@ export interface Sighting extends ChannelTransform {
 const { resolveRoi, ANCHORS }: Partial<typeof geometry> = geometry;
 
 /**
- * Returns the part of the screen in which to search: the expected place and a margin around it. Returns null if the
- * place can't be read.
+ * Returns the part of the screen in which a banner is searched: its expected place and a margin around it. Returns null
+ * if the expected place can't be read.
  */
 export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spread?: unknown): PixelRect | null {
   const base = resolveRoi?.(roi, frameW, frameH);
@@ -45,8 +45,8 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
 }
 
 /**
- * Turns the result of a search into a distance from the expected place. The small picture stands in the middle of the
- * expected place, which is larger.
+ * Turns the result of a search into a banner's distance from its expected place. That place is larger than the banner,
+ * which should stand in its middle.
  */
 export function scanToTransform(
   scan: unknown,

@@ -4,8 +4,8 @@ import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
 /**
- * Describes the searched picture in another size. The size change counts as work for all pixels, although only the
- * searched part is copied.
+ * The searched picture in another size. All its pixels count as work, although only the part that is needed gets
+ * copied.
  */
 export interface View {
   readonly scaleX: number;
@@ -43,7 +43,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     return isAffordable;
   }
 
-  /** Counts the work for trying a number of places. Returns how many of them may still be tried. */
+  /** Counts the work for comparing a number of places. Returns how many of them may still be compared. */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
     if (paid < placements) spent.budgetExhausted = true;
@@ -62,8 +62,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     },
 
     /**
-     * Returns the place in the square with the highest score, or undefined if the small picture fits nowhere. If no
-     * score is above 0, only a search with `isExact` compares the places.
+     * Returns the place in the square that looks most like `template`, or undefined if `template` fits nowhere. Places
+     * that don't look like `template` at all are compared only if `isExact` is set.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;

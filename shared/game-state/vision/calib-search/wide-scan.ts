@@ -22,16 +22,17 @@ import { createSearch, highest, type Found, type Search } from './search.ts';
 export interface WideScanOptions {
   /** The most work that the search may do, counted in pixels that it compares or copies. */
   readonly budget?: number;
-  /** Whether the small picture may be stretched differently in width and height. */
+  /** Whether the search also tries sizes in which width and height are stretched differently. */
   readonly perAxis?: boolean;
   /**
-   * How many times smaller both pictures are made for the first, rough pass. If it is left out, the search chooses it.
+   * How many times smaller the pictures are made for the first, rough pass of the search. If the number is left out,
+   * the search chooses it.
    */
   readonly decimate?: number;
 }
 
 export interface WideScanResult {
-  /** Whether the small picture was found. */
+  /** Whether the search has found a place that looks like the small picture. */
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
@@ -46,8 +47,8 @@ export interface WideScanResult {
   readonly budgetExhausted: boolean;
   readonly decimate: number;
   /**
-   * The distance between two places that the first, rough pass tries, in pixels. It is above 1 if the searched picture
-   * is too large to try every place.
+   * The distance between two places that the first, rough pass of the search tries, in pixels. It is above 1 if the
+   * searched picture is too large to try every place.
    */
   readonly stride: number;
   readonly placements: number;
@@ -59,7 +60,8 @@ interface Find extends Found {
 }
 
 /**
- * How rough the first pass is. It makes both pictures `decimate` times smaller, and tries only every `stride`th place.
+ * How rough the first pass of the search is. It makes both pictures `decimate` times smaller, and tries only every
+ * `stride`th place.
  */
 interface Grain {
   readonly decimate: number;
@@ -127,7 +129,10 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
   return COARSE_RUNGS.flatMap((scaleX) => COARSE_RUNGS.map((scaleY): Pair => [scaleX, scaleY]));
 }
 
-/** Returns the smallest distance between two places with which the first, rough pass doesn't do too much work. */
+/**
+ * Returns the smallest distance between two places with which the first, rough pass of the search doesn't do too much
+ * work.
+ */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);
   const down = Math.max(1, Math.floor(picture.h / decimate) - small.h + 1);
@@ -145,7 +150,7 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
     if (!view) break;
     const radius = Math.ceil(Math.max(view.w, view.h) / 2 / stride) * stride;
     const found = search.best(view, small, { x: radius, y: radius, radius, step: stride });
-    // The position is converted into pixels of the picture before it was made smaller.
+    // The first pass has searched a picture that is `decimate` times smaller, so the position must be converted.
     if (found) finds.push({ scaleX, scaleY, r: found.r, x: found.x * decimate, y: found.y * decimate });
   }
   const best = highest(finds);

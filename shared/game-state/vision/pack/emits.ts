@@ -1,4 +1,6 @@
-/** Checks the part of a game's description that says which events to report, and under which conditions. */
+/**
+ * Checks the part of the service's description of a game that says which events to report, and under which conditions.
+ */
 import { isRecord } from '../../../outside-data.ts';
 import { type Demand, isOneOf, isWithin, quote, quoteCut } from './demand.ts';
 import { whenIds, whenProblem } from './when.ts';

@@ -1,4 +1,4 @@
-/** Checks the part of a game's description that says what can be recognised on the screen. */
+/** Checks the part of the service's description of a game that says what can be recognised on its screen. */
 import { filledText, isCount, isRecord } from '../../../outside-data.ts';
 import * as calibrate from '../vision-calibrate.ts';
 import { type Demand, isOneOf, isTextUpTo, isWithin, quote, quoteCut } from './demand.ts';
@@ -16,8 +16,8 @@ const { usable }: Partial<typeof calibrate> = calibrate;
 type Fields = Readonly<Record<string, unknown>>;
 
 /**
- * Checks the list and returns the ids of all its entries. Faulty entries are included, because otherwise every
- * condition with their id would cause another error.
+ * Checks everything that can be recognised on a game's screen, and returns the ids. The ids of faulty entries are
+ * included, because otherwise every condition with such an id would cause another error.
  */
 export function checkSignals(signals: unknown, assetIds: readonly string[], demand: Demand): string[] {
   const ids: string[] = [];

@@ -15,8 +15,8 @@ interface Scored {
 const LADDER = [0.7, 0.75, 0.8, 0.85, 0.9, 0.95, 1, 1.05, 1.1, 1.15, 1.2, 1.25, 1.3];
 
 /**
- * Tells how similar the small picture and a place in the large picture are. It first computes the average brightness of
- * both, then compares how far each pixel differs from it.
+ * Returns how similar the picture `tpl` and a place in the picture `img` are. First computes the average brightness of
+ * both, and then compares how far each pixel is above or below the average.
  */
 function twoPassZncc(img: Template, tpl: Template, ox: number, oy: number): number {
   let [n, imageSum, templateSum] = [0, 0, 0];
@@ -66,7 +66,7 @@ export function plainWideScan(
   };
   const warp = ([sx, sy]: Pair) =>
     charge(Math.floor(crop.w / sx) * Math.floor(crop.h / sy)) ? resampleNearest(crop, sx, sy) : null;
-  /** Compares the small picture with every place in the large picture, until the allowed work is done. */
+  /** Compares `tpl` with every place in `picture`, until the allowed amount of work is done. */
   const scoreAll = (
     picture: Template,
     tpl: Template,

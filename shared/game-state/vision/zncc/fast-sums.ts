@@ -32,8 +32,8 @@ interface SumsCode {
 let code: SumsCode | null | undefined;
 
 /**
- * Returns a function that compares the pictures at one place. Returns undefined if WebAssembly can't be used, or if it
- * isn't worth it for so few places.
+ * Returns a function that compares a small picture with one place of a larger picture. Returns undefined if WebAssembly
+ * can't be used, or if it isn't worth it for so few places.
  */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
   const { w, h } = template;
