@@ -1,6 +1,6 @@
 /**
- * The media process dies soon after the PC has woken up, and the next media process hears late that the PC has slept. A
- * Go Live that was pressed after the sleep must still count.
+ * Simulates a morning on which the media process crashes soon after the PC has woken up. The new media process learns
+ * late that the PC has slept, but must not end a Go Live that was pressed after the sleep.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

@@ -1,6 +1,6 @@
 /**
- * After a broadcast of an OBS in another size than the studio's, the next Go Live must show the studio: nothing that is
- * left of OBS's program may keep it off air.
+ * Simulates a broadcast in which the streamer's OBS had another picture size than the app's hidden OBS. The next Go
+ * Live must show the hidden OBS, and nothing left of the first broadcast may prevent that.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -9,7 +9,7 @@ import { FRAME_MS } from './sources.ts';
 import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
-/** `pauseMs`: from the end of OBS's stream to the Go Live. */
+/** Plays such an evening. `pauseMs` is the time between the end of the first broadcast and the next Go Live. */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>
   async (random, clock) => {

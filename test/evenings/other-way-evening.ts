@@ -1,6 +1,6 @@
 /**
- * After a broadcast through the relay the streamer goes live in another way. Whatever ended the last broadcast, such as
- * turning the relay off, must not end the new one.
+ * Simulates a streamer who goes live on another device after a broadcast over the relay. Whatever ended the first
+ * broadcast must not end the second.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
@@ -15,16 +15,22 @@ const DARK_MS = 3000;
 
 export interface OtherWay {
   readonly goLiveOn: 'the page' | 'the studio pane' | 'the phone';
-  /** Whether the relay carries the studio's picture until the new Go Live. */
+  /** Whether the first broadcast is still on air when the streamer goes live again. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
-  /** A Go Live has turned the relay on, but the streamer's settings still say that it is off. */
+  /** Whether the streamer's settings at the service say that the relay is off, although a Go Live has turned it on. */
   readonly isRelayUntold?: boolean;
-  /** The service takes longer to answer than a Go Live waits. */
+  /** Whether the service answers so slowly that a Go Live doesn't wait for the answer. */
   readonly isServiceSlow?: boolean;
-  /** "End for everyone" was pressed elsewhere, and the new Go Live is for the cloud studio. */
+  /**
+   * Whether the first broadcast was ended on another device with "End for everyone". The second broadcast then goes to
+   * the cloud studio.
+   */
   readonly isEnded?: boolean;
-  /** How the simulated service answers once the app has written to it, until some time after the new Go Live. */
+  /**
+   * How the service behaves after the app has changed something there. It answers normally again some time after the
+   * second Go Live.
+   */
   readonly moodAfterwards?: ServiceMood;
 }
 
@@ -65,7 +71,8 @@ export const playOtherWayEvening =
     phone.goLive();
     await pass(30_000);
     if (isLive) app.ask('golive.start', {});
-    // The studio has to start again for this Go Live, and meanwhile the app reads the service again.
+    // Turns the hidden OBS off. The app has to start it again for the next Go Live, and reads the service's status in
+    // the meantime.
     if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
     if (isServiceSlow) service.mood = 'slow';

@@ -1,6 +1,6 @@
 /**
- * An outage of the provider in the middle of a broadcast: its relays and the service are gone together. Every platform can
- * still be reached, and gets the program from this PC.
+ * Simulates a broadcast during which the service and its relays fail together. The platforms can still be reached, so
+ * the app must send to them directly.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
@@ -13,7 +13,10 @@ import { RETRY_MS } from './watch.ts';
 
 const OUTAGES = ['failing', 'silent', 'breaking off', 'closed for a moment'] as const satisfies ServiceMood[];
 const DARK_MS = 3000;
-/** Time for the move to the platforms: the app needs 15 s to notice each relay that takes no more data. */
+/**
+ * How long the app may take until it sends to the platforms directly, in ms. It needs 15 s to notice each relay that
+ * takes no more data.
+ */
 const MOVED_MS = 50_000;
 
 export const playOutageEvening: Evening = async (random, clock, tell) => {

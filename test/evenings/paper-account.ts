@@ -1,4 +1,4 @@
-/** The service's data for one account, and how much of it the app has read. */
+/** Simulates the service's data for an account, and keeps track of which data the app has read. */
 import { isDeepStrictEqual } from 'node:util';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -11,46 +11,52 @@ const NO_STATUS = { status: {}, since: -Infinity };
 const MARK_OF_B = '-of-B';
 const KEYS = /("(?:key|fallbackKey|streamKey|studioKey|sessionKey)":"[^"]+)/g;
 
-/** A delay that the streamer has set on the phone. */
+/** A stream delay that the streamer has set on the phone. */
 interface DelayWish {
   readonly block: object;
   readonly since: number;
-  /** When the service first told the app of this delay. */
+  /** When the service told the app about this delay for the first time. */
   toldAt?: number;
 }
 
-/** The state of an account as one machine of the service knows it, which may lag behind. */
+/**
+ * The data of an account as one of the service's machines knows them. A machine may not know the latest changes yet.
+ */
 export interface Known {
   readonly status: ServiceState['relayStatus'];
   readonly since: number;
   readonly delay: DelayWish | undefined;
 }
 
-/** Marks a key with its account, since both accounts send to the same servers. */
+/** Adds the account's name to a stream key, because both accounts send to the same servers. */
 export const keyOf = (account: AccountName, key: string): string => (account === 'B' ? `${key}${MARK_OF_B}` : key);
 
-/** The account whose key stands in the address of a publish. */
+/** Returns the account whose stream key is part of an address. */
 export const accountOf = (address: string): AccountName => (address.includes(MARK_OF_B) ? 'B' : 'A');
 
 export class PaperAccount {
   readonly state: ServiceState;
-  /** Every status of the relay with the time at which it was set, the latest first. */
+  /** Every status that the relay has had, with the time at which it was set. The latest status comes first. */
   #statuses: { readonly status: ServiceState['relayStatus']; readonly since: number }[];
   /**
-   * The delays that the streamer has set on the phone, the latest first. The app reads them with the relay's status.
+   * The delays that the streamer has set on the phone, the latest first. The app reads them together with the relay's
+   * status.
    */
   readonly #delays: DelayWish[] = [];
   /**
-   * When the app first read the latest delay and could believe it. Undefined until then; 0 if the phone has set no
-   * delay.
+   * When the app could first rely on the latest delay. Undefined until then, and 0 if the streamer has set no delay on
+   * the phone.
    */
   delayReadAt: number | undefined = 0;
-  /** The latest good answer that the app got for each path since it began to work for this account. */
+  /**
+   * The latest valid answer to each request, by its path. It contains only answers that the app got while it worked for
+   * this account.
+   */
   readonly answers = new Map<string, string>();
-  /** When the newest relay status that the app has read was set, on the clock of `performance.now`. */
+  /** When the newest relay status that the app has read was set at the service, measured with `performance.now`. */
   toldSince = -Infinity;
 
-  /** A Go Live that was pressed on the phone long ago, and that this PC has never heard of. */
+  /** A Go Live that the streamer pressed on the phone long ago, and that the app has never read. */
   oldGoLive: object | undefined;
 
   constructor(readonly name: AccountName) {
@@ -72,24 +78,24 @@ export class PaperAccount {
     return this.#delays.length > 0;
   }
 
-  /** Sets the relay's status as if it had been so since long before the evening. */
+  /** Sets the relay's status as if it hadn't changed for a long time. */
   startWith(status: ServiceState['relayStatus']): void {
     this.#statuses = [{ status, since: -Infinity }];
   }
 
-  /** From now on the app knows nothing of this account. */
+  /** Notes that the app knows nothing about this account any more. */
   isNewToApp(): void {
     this.answers.clear();
     this.toldSince = -Infinity;
     this.delayReadAt = this.isDelayAsked ? undefined : 0;
   }
 
-  /** The app may have missed what it was told in the last `ms`. */
+  /** Notes that the app may have missed what the service told it in the last `ms` milliseconds. */
   missLatest(ms: number): void {
     if (this.delayReadAt !== undefined && this.delayReadAt > steadyNow() - ms) this.delayReadAt = undefined;
   }
 
-  /** When the sign-in runs out, a broadcast keeps its destinations, but the next broadcast doesn't begin with them. */
+  /** Forgets the app's list of platforms, as the app does for its next broadcast when the sign-in has expired. */
   forgetDestinations(): void {
     for (const path of this.answers.keys()) if (path.includes('/destinations')) this.answers.delete(path);
   }
@@ -99,20 +105,20 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
-  /** The app confirms that it has heard of a Go Live, so the service no longer reports it. */
+  /** Stops reporting an old Go Live, because the app has confirmed that it has read it. */
   acknowledge(ack: unknown): void {
     if (recordOf(ack).since === recordOf(this.oldGoLive).since) this.oldGoLive = undefined;
   }
 
-  /** The state of the account as a machine of the service knew it at that time. */
+  /** Returns the data of the account as they were at the given time. */
   knownAt(time: number): Known {
     const { status, since } = this.#statuses.find((each) => each.since <= time) ?? NO_STATUS;
     return { status, since, delay: this.#delays.find((each) => each.since <= time) };
   }
 
   /**
-   * Whether the app can believe this delay: it must be the latest, and not look like an old delay that is reported
-   * again.
+   * Returns whether the app can rely on a delay that it has read. The delay must be the latest, and must not look like
+   * an older delay that the service reports again.
    */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.#isDelayAskedAgain;
@@ -123,8 +129,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer went back to an earlier delay, and the app has heard of the delay in between only a moment
-   * ago.
+   * Whether the streamer has chosen an earlier delay again shortly after another delay. The app can't tell this from an
+   * outdated answer.
    */
   get #isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

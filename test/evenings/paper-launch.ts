@@ -1,4 +1,7 @@
-/** Replaces the processes, ports and files that a launch of the studio's OBS needs. To be imported first. */
+/**
+ * Replaces the processes, ports and files that the app needs to start its hidden OBS with simulated ones. Tests must
+ * import this file before the app's code.
+ */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { vi } from 'vitest';
@@ -6,7 +9,7 @@ import type { StartedObs } from '../../desktop/main/managed-obs/launch/connect.t
 import { ROAMING_FOLDER } from './paper-disk.ts';
 import type { PaperStudio } from './paper-studio.ts';
 
-/** The studio of the evening that is being played. Evenings are played one after the other. */
+/** The simulated OBS of the present evening. Only one evening is played at a time. */
 export const thisEvening: { studio?: PaperStudio } = {};
 
 vi.stubEnv('APPDATA', ROAMING_FOLDER);

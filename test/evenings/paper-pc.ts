@@ -1,5 +1,6 @@
 /**
- * A simulated PC with its processes, its ffmpegs, and the servers that they reach. The app runs on it as on a real PC.
+ * Simulates the streamer's PC with its processes and ffmpegs, and the servers that it can reach. The app runs on it as
+ * on a real PC.
  */
 import { PassThrough } from 'node:stream';
 import { deserialize, serialize } from 'node:v8';
@@ -19,11 +20,14 @@ import { PaperServer } from './paper-server.ts';
 export const INGEST = '127.0.0.1:1935';
 const MESSAGE_MS = 1;
 const START_MS = 300;
-/** How long the media process outlives the main process, to end its broadcast. */
+/**
+ * How long the media process continues after the main process has ended, in ms. It needs this time to end its
+ * broadcast.
+ */
 const LAST_WORDS_MS = 2000;
 
 export interface PaperPcWorld {
-  /** The servers on the internet, by host and port. */
+  /** The simulated servers on the internet, by host and port. */
   readonly servers: ReadonlyMap<string, PaperServer>;
   readonly card: (size: CompositeCanvas) => readonly FlvTag[];
   readonly canLaunchFfmpeg: () => boolean;
@@ -33,9 +37,9 @@ export interface PaperPcWorld {
 export class PaperPc {
   readonly ffmpegs = new Set<PaperFfmpeg>();
   readonly preferences: { -readonly [Key in keyof Prefs]?: Prefs[Key] } = {};
-  /** The media process, while there is one. */
+  /** The running media process of the app. Undefined if there is none. */
   media: PaperProcess | undefined;
-  /** Whether another program has taken the port of the local ingest. */
+  /** Whether another program uses the port on which the app receives the picture of OBS. */
   isPortTaken = false;
   readonly #processes = new Map<number, PaperProcess>();
   #ingest: PaperServer | undefined;
@@ -59,7 +63,7 @@ export class PaperPc {
     return process;
   }
 
-  /** Kills a process, and the ffmpegs that it has started. */
+  /** Kills a process and the ffmpegs that it has started. */
   kill(pid: number): void {
     const killed = this.#processes.get(pid);
     for (const ffmpeg of this.ffmpegs) if (ffmpeg.owner === killed) ffmpeg.end({ signal: 'SIGKILL' });
@@ -71,12 +75,13 @@ export class PaperPc {
     return new PaperFfmpeg(options, { serverAt: this.serverAt, canLaunch, takesMs, running: this.ffmpegs });
   }
 
-  /** Opens the local ingest. Undefined while another program or an earlier media process has its port. */
+  /** Opens the server that receives the picture of OBS. Returns undefined while its port is in use. */
   openIngest(): PaperServer | undefined {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // When a process dies, its ingest closes a second time, maybe after a newer ingest was opened.
+    // Checks which server has closed, because the server of a crashed process closes a second time when a newer server
+    // may already be open.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }
@@ -112,7 +117,9 @@ export class PaperPc {
   };
 }
 
-/** Two ends of a port. A message that is posted too early waits for the other end's listener. */
+/**
+ * Creates a connection between two processes. A message that arrives before the other process listens is kept for it.
+ */
 function connect(one: PaperProcess, other: PaperProcess): [Port, Port] {
   const createEnd = (owner: PaperProcess) => {
     let listener: ((message: unknown) => void) | undefined;
@@ -128,7 +135,7 @@ function connect(one: PaperProcess, other: PaperProcess): [Port, Port] {
   };
   const ends = [createEnd(one), createEnd(other)] as const;
   const port = (at: 0 | 1): Port => ({
-    // This does the same as `structuredClone`, only faster.
+    // Copies the message like `structuredClone`, but faster.
     post: (message) => ends[at === 0 ? 1 : 0].take(deserialize(serialize(message))),
     onMessage: ends[at].listen,
   });

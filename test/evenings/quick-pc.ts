@@ -1,6 +1,6 @@
 /**
- * A simulated PC without media data, on which an evening takes a twentieth of the time. The broadcast and its relay are
- * real, but the switcher and the ffmpegs only say what they show and send.
+ * Simulates the streamer's PC without video and sound, which is twenty times faster. The broadcast is managed by the
+ * app's real code, but the switching between sources and the ffmpegs are simulated.
  */
 import { readConfig } from '#platform/os/config.ts';
 import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';
@@ -28,7 +28,8 @@ export class QuickPc extends PaperPc {
   }
 
   /**
-   * The source whose picture this PC sends to `host`, and the account whose key it uses. Undefined if it sends nothing.
+   * Returns which source this PC is sending to `host`, and for which account. Returns undefined if it sends nothing
+   * there.
    */
   sentTo(host: string): { readonly origin: Origin; readonly account: AccountName } | undefined {
     const isSent = ({ isTold, output }: { isTold: boolean; output: string }) =>
@@ -40,7 +41,7 @@ export class QuickPc extends PaperPc {
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {
-    // The phone's picture is pulled in the same way as on evenings with media data.
+    // Simulates the fetching of the phone's picture in full, with video data.
     if (options.args.includes('-rw_timeout')) return super.startFfmpeg(options);
     const owner = thisProcess();
     const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));

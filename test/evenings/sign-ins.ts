@@ -1,6 +1,6 @@
 /**
- * Somebody signs in on this PC, with the same account or another. A broadcast goes on for the account that began it,
- * and stays hidden from the other. All else belongs to the account that is signed in.
+ * Makes the streamer or somebody else sign in on this PC. A running broadcast stays with the account that began it, and
+ * the other account must not learn of it.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -10,12 +10,10 @@ import type { AccountName, PaperAccount } from './paper-account.ts';
 import type { Events } from './play-events.ts';
 import type { Stage } from './stage.ts';
 
-/**
- * The state of the broadcast as far as the evening knows it. At some moments nobody can tell whether it is on or over.
- */
+/** Tells whether a broadcast is on. At some moments neither "on" nor "over" is certain. */
 export interface Broadcast {
   readonly app: () => App | undefined;
-  /** Whether viewers have seen the broadcast, and nothing has happened that may end it. */
+  /** Whether viewers have seen the broadcast, and nothing has happened since that may end it. */
   readonly hasBegun: () => boolean;
   /** Whether viewers see the broadcast now, and nothing has happened that may end it. */
   readonly isOn: () => boolean;
@@ -23,27 +21,33 @@ export interface Broadcast {
   readonly isOver: () => boolean;
   /** Stops the broadcast on this PC. */
   readonly stop: () => void;
-  /** Called once the broadcast is over and another account is signed in. */
+  /** Called when the broadcast is over and another account is signed in. */
   readonly changeHands: () => void;
 }
 
-/** The only paths to which the app may write as the signed-in account while another account's broadcast is on air. */
+/**
+ * The only addresses to which the app may write for the signed-in account while the broadcast of another account is on
+ * air.
+ */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
-/** The path of usage reports. After a broadcast they may name sources that the previous owner has left connected. */
+/**
+ * The address for reports on how the app is used. After a broadcast they may mention sources that the previous account
+ * has left connected.
+ */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
-/** High enough to differ from the numbers of the evening's other Go Lives. */
+/** The number of the first old Go Live. It is so high that no other Go Live of the evening has the same number. */
 const FIRST_OLD_GO_LIVE = 1_000_000;
 const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 
 export class SignIns {
   #wrong: string | undefined;
-  /** Whether the app has yet to hear of the latest sign-in. */
+  /** Whether the app doesn't know of the latest sign-in yet. */
   #isUnheard = false;
   #goLives = FIRST_OLD_GO_LIVE;
-  /** Until this time the broadcast was sure to stay with its owner. */
+  /** The last moment at which the broadcast certainly belonged to the account that began it. */
   #keptUntil = 0;
-  /** Sources that started before this time were left by the previous owner. */
+  /** Sources that started before this time belong to the previous account. */
   #newFrom = 0;
   #changedAt = 0;
 
@@ -82,7 +86,7 @@ export class SignIns {
     };
   }
 
-  /** Returns the first rule that is broken. */
+  /** Returns a description of the first rule that the app has broken, or undefined. */
   check(): string | undefined {
     if (this.stage.service.isOwnerSignedIn) return this.#wrong;
     if (this.broadcast.isOver()) {
@@ -94,17 +98,17 @@ export class SignIns {
     return this.#wrong;
   }
 
-  /** Whether the app has had enough time to drop the previous owner's phone. */
+  /** Whether the app has had enough time to disconnect from the phone of the previous account. */
   get hasChanged(): boolean {
     return this.stage.service.isOwnerSignedIn && steadyNow() > this.#changedAt + CHANGE_MS;
   }
 
-  /** Whether a source was started by the present owner. */
+  /** Returns whether a source was started by the account for which this PC works now. */
   isNew({ startedAt }: { readonly startedAt: number }): boolean {
     return startedAt > this.#newFrom;
   }
 
-  /** Whether the app may be working for the other account. */
+  /** Whether the app may already be working for the other account. */
   get #isHandedOver(): boolean {
     const { isOwnerSignedIn, isOwnerUnheard } = this.stage.service;
     return isOwnerUnheard || (!isOwnerSignedIn && this.broadcast.isEnding());
@@ -131,7 +135,7 @@ export class SignIns {
       ? this.broadcast.isOn() || this.broadcast.isOver()
       : !this.broadcast.isEnding();
     const isAnother = account !== service.signedIn;
-    // Another account signs in only when the app knows the owner, and the broadcast is clearly on or clearly over.
+    // Refuses another account's sign-in while nobody can tell whether the broadcast is on or over.
     if (!app || (isAnother && (!isSure || service.isOwnerUnheard))) return false;
     if (isAnother) this.#keptUntil = steadyNow();
     service.signIn(account);

@@ -1,6 +1,6 @@
 /**
- * An evening with the studio that the app runs. Whatever happens, its picture is on air when the streamer has asked for it
- * and only then, no recording outlives a broadcast, there is never a second OBS, and in the end everything works again.
+ * Simulates an evening on which the app runs its hidden OBS. Viewers must see OBS only when the streamer has gone live.
+ * There must never be a second OBS, and in the end everything must work again.
  */
 import type { Evening } from './evening.ts';
 import { leftByOthers } from './left-by-others.ts';
@@ -13,13 +13,13 @@ import { createStudioStage } from './studio-stage.ts';
 
 const EVENTS = 12;
 const PAUSES_MS = [0, 200, 1000, 5000, 20_000, 40_000] as const;
-/** Time until the app gives up on a request that the service has left without an answer. */
+/** How long the app may wait for an answer of the service before it gives up, in ms. */
 const QUIET_MS = 35_000;
 const QUIT_MS = 10_000;
 
 const SHARED = { width: 1280, height: 720 };
 const RELAY = { hostname: 'relay-a', key: 'relay', shared: SHARED };
-/** Relay settings of an account that isn't on air on this PC. */
+/** The possible relay settings of an account that isn't on air on this PC. */
 const OTHER_SETTINGS = [
   { ...RELAY, enabled: false },
   { ...RELAY, enabled: true },
@@ -66,8 +66,8 @@ const createEvening =
       }
     };
     /**
-     * Waits until viewers see the broadcast, or the Go Live was rightly refused. The judge reports a fault if that
-     * takes too long.
+     * Waits until viewers see the broadcast, or until the Go Live was refused for a good reason. If that takes too
+     * long, the test fails.
      */
     const passUntilOnAir = () => pass(Infinity, () => !judge.isDark || !judge.isLiveDue);
 
@@ -110,7 +110,7 @@ const createEvening =
   };
 
 export const playStudioEvening = createEvening(false);
-/** The same evening without media data, so that very many can be played. */
+/** Simulates the same evening without video and sound, so that the test can play many more evenings. */
 export const playQuickStudioEvening = createEvening(true);
-/** An evening on which the streamer edits scenes while OBS and the app crash. */
+/** Simulates an evening on which the streamer hides and mutes sources while OBS and the app crash. */
 export const playPutAwayEvening = createEvening(true, PUT_AWAY);

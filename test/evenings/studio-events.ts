@@ -1,4 +1,4 @@
-/** Everything that can happen on an evening with the studio that the app runs. */
+/** Lists everything that can happen on a simulated evening on which the app runs its hidden OBS. */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { ServiceState } from '../../dev/service/routes.ts';
@@ -20,7 +20,7 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
   { status: 409, body: { error: 'input_busy', owner: 'phone' } },
 ];
 
-/** The buttons that the streamer presses on this PC. */
+/** Returns the events in which the streamer presses a button of the app on this PC. */
 export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
   const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
     judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
@@ -77,7 +77,10 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
   };
 }
 
-/** The buttons that the streamer presses on the phone or in the web app. This PC hears of them from the service. */
+/**
+ * Returns the events in which the streamer presses a button on the phone or in the web app. The app learns of them from
+ * the service.
+ */
 export function pressesElsewhere(random: Random, stage: StudioStage, judge: StudioJudge): Events {
   const { phone, service } = stage;
   let commands = 0;
@@ -128,7 +131,8 @@ export function delayEvents(random: Random, { service }: StudioStage, judge: Stu
     judge.inApp(({ ask }) => {
       judge.interrupt();
       const argument = { sec: chooseSec(), opts: { jumpCutConfirmed: true } };
-      const onCrash = () => {}; // The media process may die before it answers.
+      // Ignores that the request fails, because the media process may crash before it answers.
+      const onCrash = () => {};
       ask('delay.set', argument, () => {}, onCrash);
     });
   return {
@@ -206,7 +210,7 @@ export function troubles(random: Random, stage: StudioStage, judge: StudioJudge)
   };
 }
 
-/** The app, the PC and its clock. */
+/** Returns the events that concern the app, the PC and its clock. */
 export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge): Events {
   const { pc, service, ownObs, clock, phone } = stage;
   return {
@@ -229,10 +233,7 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
   };
 }
 
-/**
- * Makes the events impossible while another account is signed in: the app then hears of nothing that the owner presses
- * elsewhere.
- */
+/** Makes the given events impossible while another account is signed in, because the app doesn't learn of them then. */
 const whileSignedIn = (service: PaperService, events: Events): Events =>
   Object.fromEntries(
     Object.entries(events).map(([name, event]) => {

@@ -1,4 +1,4 @@
-/** The simulated surroundings of the streamer, with the studio that the app runs, and what viewers see. */
+/** Creates the simulated world around the app, including the app's hidden OBS. Notes what viewers see. */
 import type { Random } from '#shared/testing/random.ts';
 import type { PaperClock } from './paper-clock.ts';
 import type { AccountName } from './paper-account.ts';
@@ -13,18 +13,24 @@ export interface Seen {
   readonly origin: Origin;
   /** The account whose viewers have seen the picture. */
   readonly account: AccountName;
-  /** When the viewers saw the picture, on a clock that leaves out the sleep of the PC. */
+  /** When viewers saw the picture. The time leaves out the sleep of the PC. */
   readonly at: number;
 }
 
 export type StudioStage = ReturnType<typeof createStudioStage>;
 
-/** `isQuick`: without media data, so that very many evenings can be played. */
+/**
+ * Creates the simulated world. With `isQuick` it contains no video and sound, so that a test can play many more
+ * evenings.
+ */
 export function createStudioStage(random: Random, clock: PaperClock, isQuick: boolean) {
   const { stage, stepMs, send, sentTo } = isQuick ? withoutMediaData(random) : withMediaData(random);
   const seen = new Map<string, Seen>();
   const seenBy = (hosts: readonly string[]) => hosts.flatMap((host) => seen.get(host) ?? []);
-  /** Whether all platforms have got a picture since `time`, directly or through a relay. */
+  /**
+   * Returns whether the viewers of all platforms have seen a picture since `time`. The picture may also come from a
+   * relay.
+   */
   const isLitSince = (time: number) => {
     const lit = (hosts: readonly string[]) => seenBy(hosts).filter(({ at }) => at > time).length;
     return lit(PLATFORMS) === PLATFORMS.length || lit(RELAYS) > 0;
@@ -34,7 +40,7 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     ...stage,
     clock,
     stepMs,
-    /** The studio's OBS, whose stream is `studio`. */
+    /** The app's hidden OBS. The picture that it sends is `studio`. */
     ownObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,

@@ -1,4 +1,7 @@
-/** The phone turns the studio on, which is a Go Live, and off again before anything is on air. */
+/**
+ * Simulates a streamer who turns the hidden OBS on with the phone, which counts as a Go Live, and off again before
+ * anything is on air.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -6,7 +9,7 @@ import type { PaperService } from './paper-service.ts';
 import { PaperStudio } from './paper-studio.ts';
 import { createStage } from './stage.ts';
 
-/** With `isInLine` the Go Live waits for the end of another launch, which the streamer has called off. */
+/** Plays such an evening. With `isInLine`, the Go Live has to wait until the app has ended another start of OBS. */
 export const playTakenBackEvening =
   ({ isInLine }: { readonly isInLine: boolean }): Evening =>
   async (random, clock) => {

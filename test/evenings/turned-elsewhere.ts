@@ -1,26 +1,33 @@
 /**
- * The switches that the streamer changes from other devices, and the time by which the app must have read them at the
- * service.
+ * Keeps track of the settings that the streamer changes on other devices, and of the time by which the app must have
+ * read them from the service.
  */
 import { recordOf } from '#shared/outside-data.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** Time by which the app must have read how a switch stands, even after a write of its own that got lost. */
+/**
+ * How long the app may take to read a changed setting from the service, in ms. A request of its own may have failed
+ * before.
+ */
 const READ_MS = 16_000;
 
 export type Switch = 'endForEveryone' | 'relayOff' | 'studioOn';
 
 export class TurnedElsewhere {
-  /** When each switch was last on. */
+  /** When each setting was on for the last time. */
   readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
   #answeringSince = 0;
-  /** When the streamer last ended the broadcast elsewhere, on the clock of `performance.now`. */
+  /** When the streamer last ended the broadcast on another device, measured with `performance.now`. */
   #endedSince = -Infinity;
   /**
-   * Until this time the app may take the latest end for an outdated status of the service, and follow it only later.
+   * Until this time the app may believe that the latest end of the broadcast is outdated news, and follow it only
+   * later.
    */
   #doubtedUntil = 0;
-  /** An end that the app will hear of, and can recognise as newer than the last press. */
+  /**
+   * An end of the broadcast that the app will read from the service, and that it can recognise as newer than the last
+   * press.
+   */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
   constructor(private readonly stage: StudioStage) {}
@@ -29,22 +36,22 @@ export class TurnedElsewhere {
     return this.stage.clock.awakeNow;
   }
 
-  /** Time until the app has read everything at the service. */
+  /** How long the app may take to read everything from the service, in ms. */
   get readMs(): number {
     return READ_MS + this.stage.service.lagMs;
   }
 
-  /** Since when the app could read at the service at any time. */
+  /** The time from which on the app could always read the service's answers. */
   get readableSince(): number {
     return this.stage.service.mood === 'answering' ? this.#answeringSince : this.#now;
   }
 
-  /** The service answers again, or another run of the app asks it. */
+  /** Notes that the service answers again, or that the app has been started again. */
   answersAnew(): void {
     this.#answeringSince = this.#now;
   }
 
-  /** The app has yet to hear how the switches of another account stand. */
+  /** Notes that the app doesn't know yet how the settings of another account are. */
   changeHands(): void {
     this.answersAnew();
     this.isOvertaken();
@@ -62,7 +69,7 @@ export class TurnedElsewhere {
     return isOn[which];
   }
 
-  /** For how long the app could read that this switch is off. */
+  /** Returns for how long the app could have read that this setting is off, in ms. */
   offMs(which: Switch): number {
     return this.#now - Math.max(this.#onAt[which], this.readableSince);
   }
@@ -76,7 +83,7 @@ export class TurnedElsewhere {
     this.#due = isNews ? { end, by: this.#now + this.readMs, isTold: false } : undefined;
   }
 
-  /** To be called when the streamer has pressed something newer than the end. */
+  /** Notes that the streamer has pressed something newer, so that the end on another device no longer counts. */
   isOvertaken(): void {
     this.#due = undefined;
   }
@@ -85,7 +92,7 @@ export class TurnedElsewhere {
     return this.stage.service.account.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
   }
 
-  /** "told": the app hears of the end now. "over": the app must have followed the end by now. */
+  /** Returns `told` when the app learns of the end of the broadcast, and `over` when the app must have ended it. */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {
       if (this.isOn(which)) this.#onAt[which] = this.#now;

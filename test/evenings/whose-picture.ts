@@ -1,14 +1,16 @@
-/** The source that viewers have seen last. The next Go Live has to show it again, if it has sent ever since. */
+/** Remembers which source viewers saw last. The next Go Live must show this source again if it has kept sending. */
 import type { Origin } from './sources.ts';
 import type { StudioStage } from './studio-stage.ts';
 
 export class WhosePicture {
   #shown: Origin | undefined;
-  /** The source that the latest Go Live has to show, as long as no other source comes or goes. */
+  /**
+   * The source that viewers must see after the latest Go Live. Undefined if another source has come or gone since then.
+   */
   #due: Origin | undefined;
-  /** Whether OBS was stopped, but sends on and waits for a Go Live. */
+  /** Whether the streamer has stopped the broadcast of OBS, but OBS keeps sending and waits for a Go Live. */
   #isObsStopped = false;
-  /** Whether the streamer may have asked for the studio since the last Stop. */
+  /** Whether the streamer may have asked for the hidden OBS since the last Stop. */
   #isStudioAsked = false;
 
   constructor(private readonly stage: StudioStage) {}
@@ -17,7 +19,7 @@ export class WhosePicture {
     return this.#shown === origin;
   }
 
-  /** Whether the next Go Live is sure to put the streamer's own OBS on air again. */
+  /** Whether the next Go Live certainly puts the streamer's own OBS on air again. */
   get isObsNext(): boolean {
     const { obs, ownObs, service } = this.stage;
     const isStudioNext = this.#isStudioAsked && ownObs.running > 0;
@@ -25,26 +27,29 @@ export class WhosePicture {
     return isWaiting && !isStudioNext && service.mood === 'answering';
   }
 
-  /** Notes a Stop. An OBS that has only stood in for a starting studio had no broadcast of its own. */
+  /**
+   * Notes a Stop. The streamer's own OBS had no broadcast of its own if viewers saw it only until the hidden OBS had
+   * started.
+   */
   stopped(): void {
     this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
     this.#isStudioAsked = false;
   }
 
-  /** Notes a Go Live on any device that may be for the studio. */
+  /** Notes a Go Live that may be for the hidden OBS, from any device. */
   studioMayBeAsked(): void {
     this.#isStudioAsked = true;
   }
 
-  /** Notes that OBS will go on air by itself, since OBS or the app has started anew. */
+  /** Notes that OBS or the app has been started again. OBS then goes on air by itself. */
   obsBeginsAnew(): void {
     this.#isObsStopped = false;
   }
 
-  /** `isSure`: this Go Live is sure to put a picture on air. */
+  /** Notes a Go Live. `isSure` tells whether viewers will certainly see a picture after it. */
   goLive(isSure: boolean): void {
-    // The last source is sure to come back only if it was the studio, or OBS while no phone is there to take its place.
-    // After a broadcast of the phone, a Go Live on the PC is for the studio.
+    // Viewers certainly see the last source again if it was the hidden OBS, or the streamer's OBS while no phone is
+    // connected. After a broadcast of the phone, a Go Live on the PC shows the hidden OBS.
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;
@@ -56,8 +61,8 @@ export class WhosePicture {
   }
 
   /**
-   * `isSettled`: the latest Go Live has had time to take effect. Returns the fault if viewers see another source than
-   * they should.
+   * Returns a description of the fault if viewers see the wrong source. `isSettled` tells whether the latest Go Live
+   * has had time to take effect.
    */
   look(isSettled: boolean): string | undefined {
     const { obs, studio, phone, clock, seen } = this.stage;

@@ -1,4 +1,7 @@
-/** The streamer's latest edit of each field of the scenes, and the other values that the field may rightly have. */
+/**
+ * Remembers the latest value that the streamer has given to each setting of a scene, and which other values are also
+ * correct.
+ */
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
 export type Device = 'OBS' | 'page' | 'phone';
@@ -9,29 +12,32 @@ interface Wish {
   readonly value: Value;
   readonly at: number;
   /**
-   * Other values that are right as well: when two devices edit a field at the same moment, nobody can tell which was
+   * Other values that are also correct. If two devices change a setting at the same moment, nobody can tell which was
    * later.
    */
   readonly others: readonly Value[];
-  /** Values that the same device has set just before, and that may still be written. */
+  /** Values that the same device has set just before. The app may still write them. */
   readonly earlier: readonly Value[];
-  /** The app may never have seen this edit, as when OBS died just after it. */
+  /** Whether the app may never have seen this change, for example because OBS crashed right after it. */
   readonly isUnseen?: true;
 }
 
-/** Time until the app has taken in an edit in OBS, while the streamer goes on editing. */
+/** How long the app may take to read a change from OBS while the streamer makes more changes, in ms. */
 const UNSEEN_MS = 6000;
-/** Time until the app knows that a source was hidden or muted. The next OBS must not bring that source back. */
+/**
+ * How long the app may take to notice that a source was hidden or muted, in ms. After a crash, the next OBS must not
+ * show this source again.
+ */
 const UNSEEN_TOGGLE_MS = 200;
-/** Time until OBS has saved an edit of a setting that only OBS knows. If OBS dies sooner, the edit is lost. */
+/** How long OBS may take to save a setting that only OBS knows, in ms. If OBS crashes earlier, the change is lost. */
 const UNSAVED_MS = 11_000;
 const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution', 'isHeard']);
-/** Time until a field that changes again and again is written, which the app does less often. */
+/** How long the app may take to write a setting that changes again and again, in ms. */
 const HELD_MS = 9000;
 
 export class Wishes {
   readonly #wishes = new Map<string, Wish>();
-  /** When the service last kept the app waiting. Edits from before then may be written at any later moment. */
+  /** When the app last had to wait for the service. It may write changes from before this time at any later moment. */
   troubledAt = 0;
 
   say(device: Device, key: string, value: Value): void {
@@ -48,7 +54,10 @@ export class Wishes {
     });
   }
 
-  /** Accepts another value as right too, even if the field is edited again before that value is written. */
+  /**
+   * Accepts another value as correct, too. It stays correct even if the streamer changes the setting again before the
+   * app has written it.
+   */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;
     const { others, ...wish } = this.#wishes.get(key) ?? {
@@ -61,7 +70,7 @@ export class Wishes {
     this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
-  /** The app may have missed the edits that were made in OBS just before `since`. */
+  /** Notes that the app may have missed the changes that were made in OBS just before `since`. */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
       const isLast = wish.device === 'OBS' && wish.at > since - unseenMs(key);
@@ -71,7 +80,7 @@ export class Wishes {
     }
   }
 
-  /** Nobody can tell any more whether this edit took effect, though it may still be written. */
+  /** Notes that nobody can tell whether this change took effect. */
   doubt(key: string): void {
     const wish = this.#wishes.get(key);
     if (wish) this.#wishes.set(key, { ...wish, isUnseen: true });
@@ -94,8 +103,8 @@ export class Wishes {
   }
 
   /**
-   * Returns the first edit that got lost. `now` gives the present values of a field: several if the source has copies,
-   * none if there is nothing to compare.
+   * Returns a description of the first change that got lost. `now` returns the present values of a setting: several if
+   * the source has copies, and none if the setting can't be compared.
    */
   lost(now: (key: string) => readonly Value[]): string | undefined {
     for (const [key, { device, value, others, isUnseen }] of this.#wishes) {
@@ -106,12 +115,12 @@ export class Wishes {
     return undefined;
   }
 
-  /** Whether an edit from this device may still be on its way to the service. */
+  /** Returns whether the app may not have sent a change from this device to the service yet. */
   hasUnwritten(device: Device): boolean {
     return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }
 
-  /** Whether the field was edited so recently that a new edit counts as made at the same moment. */
+  /** Returns whether the setting was changed so recently that another change counts as made at the same moment. */
   isSameMoment(key: string): boolean {
     const wish = this.#wishes.get(key);
     return wish !== undefined && this.#mayBeUnwritten(wish);
@@ -130,8 +139,8 @@ function unseenMs(key: string): number {
   return key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
 }
 
-/** The tag of a source, which stands in its settings both at the service and in OBS. */
+/** Returns the tag of a source: a word in its settings by which a test recognises it at the service and in OBS. */
 export const tagOf = (thing: unknown) => /tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '';
 
-/** The sources of a scene with this tag: several if the streamer has pasted a copy. */
+/** Returns the sources of a scene that have this tag. There are several if the streamer has pasted a copy. */
 export const sourcesOf = ({ sources }: Scene, tag: string) => sources.filter((source) => tagOf(source) === tag);
