@@ -46,7 +46,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     try {
       rollbackObsProfile({ profileDir, backup });
     } catch {
-      // This second error is dropped, because the first one tells why the settings could not be written.
+      // An error of the rollback is ignored, because the first error tells why the settings could not be written.
     }
     throw error;
   }

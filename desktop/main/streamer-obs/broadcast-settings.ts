@@ -81,7 +81,7 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
   // on a smaller canvas viewers would see only their upper left part.
   const keepsCanvas = own !== undefined && haveSameShape(own, { x: width, y: height });
   const streamed = streamedSize(ini);
-  // The stream already has the wanted size, even if OBS records a larger picture.
+  // Nothing has to change if the stream already has the wanted size, even if OBS records a larger picture.
   if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
   const canvas = keepsCanvas ? own : { x: width, y: height };
   const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;

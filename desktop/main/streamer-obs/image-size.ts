@@ -22,7 +22,7 @@ export async function readImageSize(path: string): Promise<Size | undefined> {
     const size = sizeIn(await readHead(path));
     return size && size.w > 0 && size.h > 0 ? size : undefined;
   } catch {
-    return undefined; // The file can't be read, or it ends too early.
+    return undefined; // The image can't be read, or its file ends too early.
   }
 }
 

@@ -37,7 +37,7 @@ export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8
 const OF_PLATFORM = [
   // While an account is linked, OBS streams with the key of that account, whatever service is chosen.
   ['Auth', 'Type', ''],
-  // If this setting is on, OBS sends several picture sizes at once, and then can't start a stream to the app.
+  // While multitrack video is on, OBS sends several picture sizes at once, and can't start a stream to the app.
   ['Stream1', 'EnableMultitrackVideo', 'false'],
 ] as const;
 

@@ -188,7 +188,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     if (quitting.aborted || endsDue > 0) return;
     const next = nextStep(situation());
     if (next.step === 'none') {
-      // Nothing has to be started now, so earlier failures of OBS don't delay the next studio.
+      // The studio doesn't have to be started now, so earlier failures of OBS don't delay its next start.
       if (!running()) obs.forgetFailures();
     } else if (next.step === 'arm') {
       if (!obs.isResting()) await during(new Launch(), armUnasked);

@@ -93,7 +93,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
       patience.noteFailure(refusal(errorText(error)));
       throw error;
     });
-    // The studio has ended while the second hidden OBS started.
+    // The studio has ended while the second hidden OBS was starting.
     if (!studioVideo() || quitting.aborted) return handle.stop();
     const isArriving = () => streaming.isArriving(new URL(plan.publishUrl).pathname);
     const picture = guardPicture({ obs: handle.ws, log: '[studio:portrait]', isArriving, program: handle.obs });

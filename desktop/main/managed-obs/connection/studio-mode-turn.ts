@@ -31,7 +31,8 @@ export function withStudioModeAlone(request: Request): Request {
     const isQuiet = Promise.race([Promise.all([...open, change]), sleep(WAIT_MS)]);
     const answer = isQuiet.then(() => ask(type, data));
     const changed = answer
-      .catch(() => undefined) // The function that asked for the change gets the error through `answer`.
+      // Errors are ignored here, because the function that switches the studio mode gets them through `answer`.
+      .catch(() => undefined)
       .then(() => {
         if (change === changed) change = undefined;
       });

@@ -159,8 +159,8 @@ function moveInto(source: string, config: string, fs: InvertedRootFs): void {
     fs.renameSync(source, config);
     return;
   } catch {
-    // Renaming fails if the source lies on another drive, or if a program has a file in it open. The profile is copied
-    // instead.
+    // Renaming a folder fails if it would move to another drive, or if a program has a file in it open. The OBS profile
+    // is copied instead.
   }
   const unfinished = `${config}.tmp`;
   fs.rmSync(unfinished, { recursive: true, force: true });

@@ -201,7 +201,7 @@ async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
 /** Makes OBS show the scene that it showed before it ended, or else the scene that is active in the service. */
 async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<void> {
   const { activeId, lastShow, prepared } = launch;
-  // If OBS has opened a scene collection that the streamer made, it goes on showing its scene, unless one of the
+  // If OBS has opened a scene collection that the streamer made, OBS goes on showing the same scene, unless one of the
   // service's scenes has been chosen meanwhile.
   const ours: StudioScenes = prepared.isAway && !lastShow.isOvertaken ? new Map() : scenes;
   const [first] = ours.values();

@@ -39,7 +39,7 @@ export async function connectWithRetry(
       console.log(`[studio] obs-websocket connected + ready (attempt ${attempt})`);
       return client;
     } catch (error) {
-      // Another program has taken the port before OBS could, so OBS will never answer there.
+      // Another program has taken the port that OBS was to use, so OBS will never answer there.
       if (error instanceof ForeignAnswer) return undefined;
       await sleep(PAUSE_MS, signal);
     }

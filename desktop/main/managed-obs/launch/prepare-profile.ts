@@ -43,7 +43,7 @@ export interface ScenesRequest extends CollectionRequest {
    * Whether OBS opens the scene collection that was open when it ended last, even if the streamer made that collection.
    */
   readonly goesOn?: boolean;
-  /** What the streamer had hidden in the last OBS. */
+  /** Remembers what the streamer had hidden in OBS before OBS ended or crashed. */
   readonly lastShow?: Pick<LastShow, 'putAway'>;
   /** The stream key with which OBS streams straight to Twitch. Undefined if OBS streams to the app. */
   readonly twitchKey?: string | undefined;
@@ -98,7 +98,8 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     const canvas = await openScenesOf(request.accountId, baseDir, { ...request.canvasBefore });
     if (!canvas) return undefined;
     const last = readLastCollection(baseDir, placeOn(canvas, { x: width, y: height }));
-    // What was hidden in another collection says nothing about the app's own.
+    // If OBS had another scene collection open, what the streamer hid there says nothing about the app's own
+    // collection.
     return { last: lastShow && !opensAnotherCollection(baseDir) ? hiddenAsLeft(last, lastShow) : last };
   };
   const saved = sceneSource === 'model' && (await readLast());

@@ -178,8 +178,8 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
   try {
     throwIfCalledOff(launch);
     const onSilence = () => {
-      // Only the second attempt blames a source for the hang, because a busy PC may have caused the first failure.
-      // Viewers don't see a blamed source until the next start.
+      // Only the second attempt to start OBS blames a source for a hang, because a busy PC may have caused the first
+      // failure. Viewers don't see a blamed source until the next start.
       if (isOurs && prepared.isOnDisk && !isFirst) blameAnOverlay({ ...launch, activeId, isLoading: true });
     };
     const client = await connectWithRetry({ port, password, mark, signal: program.ended, onSilence });

@@ -105,8 +105,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   show.forget();
-  // `isOvertaken` is true because, among the service's scenes, the scene that is active there wins over the remembered
-  // scene.
+  // `isOvertaken` is true because, at an ordinary start, the scene that is active in the service wins over the
+  // remembered scene.
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 

@@ -43,7 +43,7 @@ export class LastShow {
   #before: string | undefined;
   readonly #deadly = new DeadlyScene();
   readonly putAway = new PutAway();
-  /** Whether the last OBS has ended normally, and so has saved what was hidden or muted. */
+  /** Whether OBS ended normally the last time, and so has saved what the streamer had hidden or muted. */
   #isSaved = false;
   /**
    * Whether OBS starts afresh. If false, a new OBS replaces a running one, and viewers may expect the scene that they
@@ -67,7 +67,10 @@ export class LastShow {
     return this.#isOvertaken;
   }
 
-  /** Whether the last OBS died before it saved what was hidden or muted, so that the next OBS has to save it. */
+  /**
+   * Whether OBS died the last time before it saved what the streamer had hidden or muted. The next OBS then has to save
+   * it.
+   */
   get isUnsaved(): boolean {
     return !this.#isSaved && !this.putAway.isEmpty;
   }
@@ -91,7 +94,8 @@ export class LastShow {
   }
 
   #show(program: string | undefined): void {
-    // OBS reports each scene twice: when the scene begins to fade in, and when the fade is over.
+    // OBS reports each scene twice: when the scene begins to fade in, and when the fade is over. The second report is
+    // ignored.
     if (program === this.#program && this.#proof) return;
     this.#leaveFor(program);
     clearTimeout(this.#proof);

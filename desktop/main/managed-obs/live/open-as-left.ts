@@ -53,8 +53,9 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /**
- * Hides in the app's own collection what the streamer has hidden or removed in OBS since OBS saved it. Call this before
- * the service's scenes are added: the streamer may have shown their sources again on another device.
+ * Hides in the app's own scene collection what the streamer has hidden or removed since OBS last saved. Call this
+ * function before the service's scenes are added, because the streamer may have shown the sources again on another
+ * device.
  */
 export function hiddenAsLeft(last: LastCollection, { putAway }: Pick<LastShow, 'putAway'>): LastCollection {
   const isHidden = (holder: Saved, { id }: Saved) => putAway.isHidden(holder.name, id);
@@ -70,8 +71,8 @@ function withHidden(holder: Saved, isHidden: (holder: Saved, item: Saved) => boo
 }
 
 /**
- * Returns the scene collection as the streamer left it. `isOurs` is true for the app's own collection, in which the app
- * has hidden everything already with `hiddenAsLeft`.
+ * Returns the scene collection as the streamer left it in OBS. `isOurs` is true for the app's own scene collection, in
+ * which `hiddenAsLeft` has already hidden everything.
  */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);

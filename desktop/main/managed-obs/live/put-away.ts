@@ -77,7 +77,8 @@ export class PutAway {
     if (SOUND[eventType]) this.#noteSound(inputName, SOUND[eventType], eventData);
     if (eventType === 'InputCreated' && this.#sound.has(inputName)) void this.#hearAnew(inputName, obs);
     if (eventType === 'InputNameChanged') this.#rename(filledText(eventData.oldInputName) ?? '', inputName);
-    // OBS opens another scene collection, which may have other inputs and scenes of the same names.
+    // The app forgets all changes when OBS opens another scene collection, because that collection may have other
+    // inputs and scenes of the same names.
     if (eventType === 'CurrentSceneCollectionChanging') this.forget();
   }
 

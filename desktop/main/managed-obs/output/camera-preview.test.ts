@@ -33,7 +33,7 @@ test('the camera runs while a preview is open and is released 8 s later, after a
     }
     camera.fails = false;
     void preview.setActive(true);
-    // The calls go on for 40 s, because earlier starts and stops of the camera may still be under way.
+    // The page asks for the camera for 40 s, because earlier starts and stops of the camera may still be under way.
     for (let beat = 0; beat < 10; beat++) {
       await vi.advanceTimersByTimeAsync(4000);
       void preview.setActive(true);

@@ -32,7 +32,9 @@ export interface PictureGuard {
   readonly hasDelivered: () => boolean;
   /** Called when the streamer presses Go Live. Starts OBS's stream again if the streamer has stopped it in OBS. */
   readonly resume: () => void;
-  /** Ends the watch. Called before OBS is ended, so that the app doesn't start the stream again meanwhile. */
+  /**
+   * Stops watching OBS's picture. Called before OBS is ended, so that the app doesn't start the stream again meanwhile.
+   */
   readonly end: () => void;
 }
 
@@ -68,7 +70,7 @@ export function guardPicture({ obs, log, isArriving, goLiveMode, program }: Pict
   });
 
   const publishAnew = () =>
-    // If the restart fails, the next look at OBS finds the trouble again.
+    // If the restart of the stream fails, the app finds the trouble again the next time it looks at OBS.
     restartStreamOutput(obs).catch((error: unknown) => console.warn(`${log} ${errorText(error)}`));
 
   const read = async (atIngest: NonNullable<typeof isArriving>): Promise<Look> => {

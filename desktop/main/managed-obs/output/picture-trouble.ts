@@ -21,7 +21,7 @@ type Kind = 'draws nothing' | 'gives no answer' | 'has lost its connection' | 's
 
 export interface Trouble {
   readonly kind: Kind;
-  /** How many looks at OBS in a row have found this trouble. */
+  /** How many times in a row the app has found this trouble. */
   readonly looks: number;
   /** Whether the app has already tried to help and no picture has arrived since. */
   readonly isStubborn: boolean;
@@ -34,8 +34,8 @@ export interface Judgement {
 }
 
 /**
- * How many looks in a row must find a trouble before the app acts. The app counts looks, not seconds, because seconds
- * would also pass while the PC sleeps.
+ * How many times in a row the app must find a trouble before it acts. The app counts its looks at OBS, not seconds,
+ * because seconds would also pass while the PC sleeps.
  */
 const LOOKS_UNTIL_SURE: Readonly<Record<Kind, number>> = {
   // While a game loads, OBS may draw nothing for up to a minute.
@@ -59,7 +59,7 @@ export function judgePicture(before: Trouble | undefined, look: Look): Judgement
 }
 
 function troubleIn({ isStreaming, isDrawing, isArriving, isStoppedByHand }: Look): Kind | undefined {
-  // A picture that arrives at the app is enough, because OBS's window may hang while its stream goes on.
+  // OBS is fine as long as its picture arrives at the app, because OBS's window may hang while its stream goes on.
   if (isArriving) return undefined;
   if (!isDrawing) return 'draws nothing';
   if (isStreaming === undefined) return 'gives no answer';

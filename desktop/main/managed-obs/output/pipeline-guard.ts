@@ -41,7 +41,8 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
     let enforced = await enforce();
     const wanted = [drift.stream, drift.video].filter((surface) => surface.drift).length;
     if (enforced.length < wanted && !hasInterrupted) {
-      // OBS refuses these settings while it streams. The app interrupts the stream for them only once, not every 5 s.
+      // OBS refuses to change some settings while it streams. The app interrupts the stream for them only once, and not
+      // at each check, every 5 s.
       hasInterrupted = true;
       enforced = await whileNotStreaming(obs, enforce);
     }
@@ -55,7 +56,7 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
   return async () => {
     if (isLooking) return;
     isLooking = true;
-    await look().catch(() => undefined); // If OBS didn't answer, the next look tries again.
+    await look().catch(() => undefined); // If OBS didn't answer, the app checks the settings again some seconds later.
     isLooking = false;
   };
 }

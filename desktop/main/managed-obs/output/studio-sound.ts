@@ -52,16 +52,16 @@ export class StudioSound {
   }
 
   /**
-   * Applies the streamer's choices in a studio that has just started. Never fails: after an error, the stream goes on
-   * with its present sound.
+   * Applies the streamer's choices about sound in a studio that has just started. Never fails: after an error, the
+   * stream goes on with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(() => this.#apply(...wish));
   }
 
   /**
-   * Applies the choices again at each Go Live, and after scenes were rebuilt, because OBS adds new inputs to all audio
-   * tracks. Never fails.
+   * Applies the streamer's choices about sound again at each Go Live, and after scenes were rebuilt, because OBS adds
+   * new inputs to all audio tracks. Never fails.
    */
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(async () => {
@@ -98,7 +98,7 @@ export class StudioSound {
             musicSourceName: currentName(audioSplit?.musicSource ?? '', names),
             sources: names,
           }).assignments;
-      if (entries.length === 0) return; // OBS doesn't have the input with the music.
+      if (entries.length === 0) return; // OBS has no input with the music that the streamer has chosen.
       await this.#adopt(settings.parameters, goLive);
       if (settings.isMulticast) {
         await this.#logOutput(matrixTrackCount(audioMatrix));

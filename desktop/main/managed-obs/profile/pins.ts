@@ -137,7 +137,8 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
     ['Video', 'FPSType', 1],
     ['Video', 'FPSInt', fps],
     ['Output', 'Reconnect', false],
-    // The app switches this setting on later if OBS streams to Twitch by itself. An earlier start may have left it on.
+    // `EnableMultitrackVideo` is off at first, because an earlier start may have left it on. The app switches it on
+    // later if OBS streams to Twitch by itself.
     ['Stream1', 'EnableMultitrackVideo', false],
     ...(mark === undefined ? [] : [[...MARK, mark] as const]),
   ];

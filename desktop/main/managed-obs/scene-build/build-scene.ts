@@ -85,8 +85,8 @@ class SceneInObs {
   #items: SceneItem[] = [];
   #placed = 0;
   /**
-   * The names of the inputs before the build, by the ids of their items. When an input is renamed, the name changes for
-   * all of its items.
+   * The names that the inputs had before the app rebuilt the scene, by the ids of their items. When an input is
+   * renamed, the name changes for all of its items.
    */
   #namesBefore: ReadonlyMap<number, string> = new Map();
   /** The names of the inputs that show text. */
@@ -106,7 +106,7 @@ class SceneInObs {
     if (op.op === 'ensureScene') return this.#ensureScene();
     if (op.op === 'createInput') return this.#ensureInput(op);
     const item = this.#items.find(({ id }) => id === this.ids.get(this.#nameOf(op.inputName)));
-    if (!item) return; // OBS has refused to create the input of this item.
+    if (!item) return; // OBS has refused to create the item's input, so the scene has no such item.
     if (op.op === 'transform') return this.#place(item, op);
     return this.#stack(item);
   }
@@ -234,7 +234,7 @@ class SceneInObs {
   }
 
   /**
-   * Moves an item right above the items that the build has already placed. OBS would crash if the index were above the
+   * Moves an item right above the items that the app has already placed. OBS would crash if the index were above the
    * top of the stack.
    */
   async #stack(item: SceneItem): Promise<void> {

@@ -50,7 +50,7 @@ export function compileForObs(
     .filter(isRecord)
     .map((source): CompiledSource => {
       const inputName = names.get(source.id) ?? '';
-      // The camera is built in every scene, even in scenes where it is hidden.
+      // Every scene in OBS gets the camera, even scenes in which it is hidden.
       const isHidden = source.visible === false && (inputName === STUDIO_CAMERA || isKept(inputName));
       if (isHidden) hidden.add(inputName);
       return { ...source, inputName, visible: isHidden || source.visible };

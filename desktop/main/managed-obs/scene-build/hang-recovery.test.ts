@@ -35,7 +35,7 @@ test('after a good start a source is tried again, and a second hang leaves it ou
     return [...hangs.skipped(7)];
   };
   hangs.noteHang(7, 'alerts');
-  expect(begin()).toEqual(['alerts']); // No start of the studio has gone well yet.
+  expect(begin()).toEqual(['alerts']); // The source stays left out, because no start of the studio has gone well yet.
   hangs.startWentWell();
   // The source is still left out, because the running studio was built without it.
   expect([...hangs.skipped(7)]).toEqual(['alerts']);

@@ -128,7 +128,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    this.startWentWell(); // An earlier run stores this list only after OBS has started well.
+    // The stored list shows that OBS has started well before, because the app stores the list only after a good start.
+    this.startWentWell();
     if (seeded === 0) return;
     console.log(
       `[studio] seeded ${seeded} known hang-recovery source(s) from prefs — applying at build (avoids a prior OBS hang)`,

@@ -151,7 +151,7 @@ async function run(args: readonly string[], { spawnImpl = runPowershellArgs }: W
   try {
     await spawnImpl(args);
   } catch {
-    // The window stays as it is, which does a broadcast no harm.
+    // If the command fails, OBS's window stays as it is, which does a broadcast no harm.
   }
 }
 
