@@ -1,5 +1,6 @@
 /**
- * Events on an evening of scene edits: the streamer's edits on the phone and on the page, and troubles of the service.
+ * Lists the events of a simulated evening in which the streamer changes scenes on the phone or on a page of the app,
+ * and the troubles of the service.
  */
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
@@ -11,7 +12,7 @@ import type { Events } from './play-events.ts';
 import type { Mood } from './scenes-stage.ts';
 import { sourcesOf, tagOf } from './wishes.ts';
 
-/** The moods in which the service still carries out what the phone asks for. */
+/** The troubles during which the service still makes the changes that the phone asks for. */
 const REACHABLE: ReadonlySet<Mood> = new Set<Mood>(['answering', 'slow', 'mute', 'vague', 'breaking off']);
 
 const place = { x: 0, y: 0, w: 300, h: 180, visible: true };
@@ -41,13 +42,14 @@ const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(so
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
   const { state, trouble, underWay } = stage;
   /**
-   * The phone edits only while no other write is under way: scenes are written whole, so that one of two writes gets
-   * lost.
+   * Returns whether the phone can change a scene now. The test avoids two changes at the same time: a device always
+   * sends the whole scene, so that one of the changes would get lost.
    */
   const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
   /**
-   * By default, only a source without copies in its scene is edited: afterwards nobody could tell which copy was meant.
+   * Returns an event that changes a source on the phone. By default it picks a source without copies, because nobody
+   * could tell later which copy was changed.
    */
   const onPhone =
     (act: Act, isMeant = isAlone) =>
@@ -96,7 +98,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         const others = sources.filter((each) => each !== source);
         const isLeft = others.some((each) => tagOf(each) === tagOf(source));
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        // OBS may have another copy that the phone hasn't heard of.
+        // Asks how many copies OBS has, because the phone may not know all of them.
         const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
         if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
         return others;
@@ -120,18 +122,19 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
-  /** Nobody presses anything while OBS opens another scene collection. */
+  /** Returns an event on the page. It is impossible while OBS opens another collection of scenes. */
   const inStudio = (act: (id: number) => unknown) => () =>
     stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);
-      // The page no longer shows sources that were deleted.
+      // Leaves out sources that were deleted, because the page no longer shows them.
       const isThere = (source: SceneSource) => watch.wishes.get(`${id} ${tagOf(source)} there`)?.value !== false;
       const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
       const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
-      // The page takes back a toggle that the service refuses.
+      // Lets the streamer change nothing while the service refuses changes, because the page would take the change
+      // back.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });

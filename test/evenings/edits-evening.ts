@@ -1,6 +1,6 @@
 /**
- * The streamer edits scenes in OBS, on the page and on the phone, while OBS and the service fail. After a quiet minute
- * every latest edit must be at the service, and OBS must show the same.
+ * Simulates a streamer who changes scenes in OBS, on a page and on the phone, while OBS and the service fail. After a
+ * quiet minute, the service must have every latest change, and OBS must show the same.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
@@ -27,7 +27,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   for (const id of SCENES) {
     const scene = newScene(id);
     writeScene(state, { id, name: `Scene ${id}`, scene });
-    // Every source has to stay until somebody deletes it.
+    // Expects that every source stays until somebody deletes it.
     for (const source of scene.sources) wishes.say('phone', `${id} ${tagOf(source)} there`, true);
   }
   state.activeSceneId = 1;
@@ -78,7 +78,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   happens('the service answers');
   for (; stage.obs()?.collection !== HOME; await pass(1000)) happens(GO_HOME);
   if (trouble.hasRefused) {
-    // When the studio ends, the app sends the refused edits once more.
+    // Starts OBS again if the service has refused a change. The app then sends the refused changes once more.
     await pass(QUIET_MS);
     happens('OBS starts again');
     trouble.hasRefused = false;

@@ -1,27 +1,30 @@
-/** A scene collection of a simulated OBS: what it holds, and how OBS saves it. */
+/**
+ * Describes the scenes of a simulated OBS and how OBS saves them. OBS calls scenes that are saved together a
+ * collection.
+ */
 import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 
 export interface PaperInput {
   readonly kind: string;
   settings: ObsData;
-  /** Whether the input's sound is on the first audio track, which is the stream's. */
+  /** Whether viewers hear the input: they hear the first of OBS's audio tracks. */
   isOnStream: boolean;
 }
 
 export interface PaperItem {
   readonly id: number;
-  /** The name of the input or group that the item shows. */
+  /** The name of the input or group that this item shows. */
   input: string;
   isEnabled: boolean;
   transform: ObsData;
 }
 
-/** A scene, or a group, which OBS stores like a scene. */
+/** A scene or a group of items. OBS stores both in the same way. */
 export interface PaperScene {
-  /** The id of the item that was added last. OBS never uses an id twice in a scene. */
+  /** The number of the item that was added last. OBS never uses a number twice in a scene. */
   latestId: number;
-  /** The bottom of the stack first. */
+  /** The items of the scene, from the lowest up. */
   items: PaperItem[];
 }
 
@@ -53,7 +56,7 @@ export const NEW_TRANSFORM: ObsData = {
   cropBottom: 0,
 };
 
-/** One bit for each audio track. The first track is the stream's. */
+/** All audio tracks of OBS, one bit for each. Viewers hear the first track. */
 const ALL_TRACKS = 0b111111;
 const BOUNDS = ['OBS_BOUNDS_NONE', 'OBS_BOUNDS_STRETCH', 'OBS_BOUNDS_SCALE_INNER'];
 
@@ -102,7 +105,10 @@ function openedItem(saved: ObsData): PaperItem {
   };
 }
 
-/** The text that OBS saves. For an OBS that knows no groups, the items of a group are also listed beside the group. */
+/**
+ * Returns the text that OBS saves. The items of a group are listed twice, because older versions of OBS don't know
+ * groups.
+ */
 export function savedCollection(name: string, { program, inputs, scenes, groups }: PaperCollection): string {
   const saved = (id: string) => (entry: readonly [string, PaperScene]) => {
     const [sceneName, { latestId, items }] = entry;
@@ -139,7 +145,7 @@ export function openedCollection(text: string | undefined): PaperCollection {
       continue;
     }
     const saved = listOf(items).filter(isRecord);
-    // OBS gives an id to items that the app has written without an id.
+    // Gives a number to items that the app has written without a number, as OBS does.
     let latest = Number(latestId ?? 0);
     const own = saved.filter((item) => item.group_item_backup !== true);
     const all = own.map((item) => openedItem({ ...item, id: item.id ?? ++latest }));

@@ -1,13 +1,13 @@
 /**
- * The folder of the studio's OBS, kept in memory: reads and writes are immediate, and times are those of the evening's
- * clock. All other paths lead to the real disk.
+ * Keeps the files of the simulated OBS in memory, with the simulated time as their date. All other files are read from
+ * the real disk.
  */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const OBS_FOLDER = '/paper/obs';
-/** Where an OBS that the streamer has installed keeps its scenes. */
+/** The folder in which an OBS that the streamer has installed stores its scenes. */
 export const ROAMING_FOLDER = `${OBS_FOLDER}/roaming`;
 
 interface File {
@@ -54,7 +54,10 @@ const onPaper = {
 
 type Act = (path: string, ...others: never[]) => unknown;
 
-/** Returns `real` with `paper` in its place for all paths in the folder of OBS. */
+/**
+ * Returns the functions of `real` for the real disk. For files of the simulated OBS, they call the functions of
+ * `paper`.
+ */
 function withPaper<Real extends object>(real: Real, paper: Readonly<Record<string, Act>>): Real {
   const both = Object.entries(paper).map(([name, act]) => {
     const other = (real as Readonly<Record<string, Act>>)[name] as Act;

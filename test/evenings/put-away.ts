@@ -1,6 +1,6 @@
 /**
- * The streamer hides sources, mutes sound, and leaves scenes and collections in the studio's OBS. Whatever crashes,
- * nothing of that comes back, and everything else is still there.
+ * Makes the streamer hide sources, mute sounds and switch scenes in the app's hidden OBS. Whatever crashes, viewers
+ * must not see or hear these things again, and nothing else may be missing.
  */
 import type { Random } from '#shared/testing/random.ts';
 import { COLLECTIONS, DEADLY, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
@@ -9,7 +9,7 @@ import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** The events that an evening about hidden and muted things always draws. */
+/** The events that always happen on an evening on which the streamer hides and mutes sources. */
 export const PUT_AWAY = [
   'a source is hidden',
   'a sound is muted',
@@ -21,16 +21,19 @@ export const PUT_AWAY = [
   'the app is killed',
 ];
 
-/** The longest that an edit waits until it is saved, unless the last save took long. */
+/** How long the app may take to save a change, in ms. It may take longer if the last save took long. */
 const UNSAVED_MS = 10_000;
-/** After a save, the app waits this many times as long as the save took before the next. */
+/** How many times as long as the last save the app waits before it saves again. */
 const REST = 30;
-/** The app hears of an edit, and of a save that is done, a moment later. */
+/** How long the app needs to learn of a change or of a finished save, in ms. */
 const MOMENT_MS = 100;
-/** Time after a change of scene in which the new scene may be to blame when OBS dies. */
+/** For how long after a change of the scene the app may blame the new scene if OBS crashes, in ms. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
-/** The scene that viewers saw, and all that was neither hidden nor muted, from `since` until the next state. */
+/**
+ * What viewers could see and hear from `since` until the next change: the scene on air, and everything that was neither
+ * hidden nor muted.
+ */
 interface State {
   readonly since: number;
   readonly program: string;
@@ -41,9 +44,9 @@ export class PutAway {
   readonly #states: State[] = [];
   #obs: PaperObsProgram | undefined;
   #beganAt = 0;
-  /** When `#obs` last answered. */
+  /** When the OBS `#obs` last answered. */
   #aliveAt = 0;
-  /** The scenes on the disk were saved at this time or later. */
+  /** The scenes on the disk are at least as new as this time. */
   #savedAfter = 0;
   #wrong: string | undefined;
 
@@ -63,7 +66,7 @@ export class PutAway {
   events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
-      // Nobody makes two edits at once, and OBS answers the app before it reports the next edit.
+      // Refuses a second change at the same moment. OBS answers the app before it reports the next change.
       if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
       this.#note(obs);
@@ -109,11 +112,9 @@ export class PutAway {
     this.#states.push({ since: this.#now, program, open });
   }
 
-  /**
-   * Compares an OBS that begins to send with the previous OBS: nothing that the streamer had put away may come back.
-   */
+  /** Compares a new OBS with the previous OBS. Nothing that the streamer had hidden, muted or left may come back. */
   #begin(obs: PaperObsProgram): void {
-    if (obs === this.#obs) return; // The same OBS only publishes anew.
+    if (obs === this.#obs) return; // Ignores an OBS that has only started its stream again.
     const { saveMs } = this.stage.ownObs.habits;
     const savingMs = 2 * saveMs + MOMENT_MS;
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
@@ -127,7 +128,7 @@ export class PutAway {
 
   #compare({ app, goesOn, isFirstTry, scenes }: PaperObsProgram): string | undefined {
     const saved = this.#statesSince(this.#savedAfter);
-    // For as long as the app runs, it remembers every edit that it has seen, saved or not.
+    // The app remembers every change that it has seen while it runs, even if OBS hasn't saved the change.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
     const known = app === this.#obs?.app ? seen : saved;
     const [first] = saved;
@@ -136,7 +137,7 @@ export class PutAway {
     if (back !== undefined) return `the streamer had put this away: ${back}`;
     const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
-    // If OBS seems to have died of a new scene, the app goes back to the scene before.
+    // If the app believes that a new scene has made OBS crash, it returns to the previous scene.
     const isTrusted = isFirstTry && this.#states.at(-1)?.program !== DEADLY;
     const shown = isTrusted ? seen : this.#statesSince(this.#aliveAt - UNPROVEN_MS);
     const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths];
@@ -144,7 +145,10 @@ export class PutAway {
     return left ? `the streamer had left this scene: ${left}` : undefined;
   }
 
-  /** The scene before the last, if OBS has died of the last scene twice, as it seems to the app. */
+  /**
+   * The scene before the last scene. The app returns to it if OBS seems to have crashed twice because of the last
+   * scene.
+   */
   get #sceneBeforeDeaths(): string | undefined {
     const hasDiedAgain = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
     const last = this.#states.at(-1)?.program;
