@@ -4,7 +4,7 @@ export function withoutErrors(listener: (payload: unknown) => void): (payload: u
     try {
       listener(payload);
     } catch {
-      // The error comes from the page's own script, and the app can't do anything about it.
+      // An error in a page's event listener comes from the page itself, and the app can't do anything about it.
     }
   };
 }

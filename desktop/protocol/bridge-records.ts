@@ -350,7 +350,7 @@ export interface ChatQuery extends ChatChannel {
 
 export interface FoundChat {
   readonly ok: boolean;
-  /** The messages that were found, the newest first. */
+  /** The chat messages that were found, the newest first. */
   readonly rows: readonly unknown[];
   readonly error?: string;
 }
@@ -382,11 +382,11 @@ export type ChatlogRun =
 export interface VisionStatus {
   /** The game to watch, or an empty text for no game. */
   readonly slug: string;
-  /** Whether the page must stop watching. */
+  /** Whether the page must stop watching the game. */
   readonly standDown: boolean;
   /** The id of the signed-in account. Empty until the id is known. */
   readonly userId: string;
-  /** Whether the page has crashed or could not be opened. */
+  /** Whether the page that watches the game has crashed or could not be opened. */
   readonly gone: boolean;
   /**
    * The OBS source that shows the game. Empty if the page must watch the program's picture. Undefined until OBS has

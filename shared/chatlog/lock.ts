@@ -81,7 +81,8 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.rmSync(lockPath);
       } catch {
-        // The lock file is gone already, or the claim in it ends by itself.
+        // The lock file is already gone, or can't be removed. In the second case, this program's claim on the archive
+        // ends by itself after a while.
       }
     },
     held: () => isHeld,

@@ -36,8 +36,8 @@ export class MonthFile {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // Completes a line that was cut off. The line may end in a brace like a whole line. The blank after the brace tells
-    // the search that the line has to be parsed.
+    // Ends a line that was cut off in a crash. Such a line can end in a brace like a whole line. The added blank shows
+    // that the line must be parsed.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });
@@ -51,8 +51,7 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // Compares only the last 16 bits of the hashes at first. That rules out most hashes, and is faster than looking up
-    // each of them.
+    // Comparing only the last 16 bits of the hashes rules out most of them, and is faster than looking up each hash.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {
@@ -93,10 +92,11 @@ export class MonthFile {
         this.#noteLines(piece, end);
         this.#readTo += end;
       } else if (piece.length === room) {
-        room *= 2; // The line is longer than the memory for it, so the next attempt uses twice the memory.
+        // The line is longer than the piece of the file that was read, so the next attempt reads twice as much.
+        room *= 2;
       } else {
-        // A last line without a line feed may still hold a whole message. The line is read again when it has its line
-        // feed.
+        // The last line has no line feed yet, but may already hold a whole message. The line is read again as soon as
+        // it is complete.
         this.#isLineOpen = piece.length > 0;
         this.#noteIds([messageIdOf(piece)]);
         return;

@@ -54,7 +54,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   return found;
 }
 
-/** Returns all lines of a piece in which `find` finds something. */
+/** Returns all lines in a piece of the file in which `find` finds a match. */
 function linesOf(piece: Uint8Array, first: number, find: (at: number) => number): Uint8Array[] {
   const lines: Uint8Array[] = [];
   for (let at = find(first); at < piece.length;) {

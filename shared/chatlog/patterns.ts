@@ -15,7 +15,7 @@ interface Letter {
   readonly bytes: readonly number[];
   /** Bit masks for the letter's bytes. They hide the bits in which the capital letter differs. */
   readonly masks: readonly number[];
-  /** Other ways to write the letter that take a different number of bytes. */
+  /** Other ways to write the same letter, which take more or fewer bytes. */
   readonly strays: readonly string[];
 }
 
@@ -39,7 +39,7 @@ function letterOf(letter: string, next: string | undefined): Letter {
   const alike = capitals.map(encoded).filter((capital) => capital.length === bytes.length);
   const strays = capitals.filter((capital) => encoded(capital).length !== bytes.length);
   if (letter === '/') strays.push('\\/');
-  // In lower case, İ becomes an i and a dot. The text may contain both characters, or end or begin between them.
+  // A search for "i" must also find the letter İ, because İ becomes an i and a dot in lower case.
   if (letter === DOT || (letter === 'i' && (next === undefined || next === DOT))) strays.push(DOTTED_I);
   const masks = bytes.map((byte, at) => alike.reduce((mask, capital) => mask & ~(capital[at]! ^ byte), 0xff));
   return { bytes: bytes.map((byte, at) => byte & masks[at]!), masks, strays };

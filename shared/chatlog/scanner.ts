@@ -9,7 +9,7 @@ export const PATTERN_BYTES = 32;
 const PATTERNS_AT = 0;
 const PIECE_AT = 1024;
 const MAX_PATTERNS = PIECE_AT / PATTERN_BYTES;
-/** The search code may read up to 64 bytes beyond the end of the piece. */
+/** How many bytes the WebAssembly code may read beyond the end of the piece of a file that is in memory. */
 const SLACK_BYTES = 64;
 const PAGE_BYTES = 64 * 1024;
 

@@ -37,7 +37,7 @@ export function createStateFile({ root, fs, pid, warn }: StateFileWorld): StateF
       const channels = recordOf(state?.channels);
       const entry = Object.hasOwn(channels, key) ? recordOf(channels[key]) : undefined;
       const changes = members(entry);
-      // Without a change, nothing is written, because each write would have to wait for the disk.
+      // If nothing has changed, nothing is written, because each write would have to wait for the disk.
       if (state && entry && Object.entries(changes).every(([name, value]) => entry[name] === value)) return;
       const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...changes } } };
       try {

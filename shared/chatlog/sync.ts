@@ -52,11 +52,12 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // Notes the messages that the service has already deleted. That must happen before the new page is stored,
-        // because nobody would notice the missing span later.
+        // Notes if the service has deleted messages before they were fetched. That must happen before the page is
+        // stored, because nobody could notice the gap later.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
-        // If the page could not be stored completely, the next run has to fetch the same page again.
+        // Notes up to which message the chat is stored. If the page could not be stored completely, the next run has to
+        // fetch it again.
         if (page.nextSince && !failure) archive.setCursor(platform, channelId, page.nextSince, onFailure);
         if (failure) throw failure;
         hasMore = Boolean(page.hasMore);

@@ -28,9 +28,9 @@ export const INVITE_SCOPES = Object.freeze(['bot', 'applications.commands'] as c
 export interface InviteOptions {
   /** The number under which Discord knows the service's bot. */
   readonly clientId?: unknown;
-  /** The Discord server that is already chosen when the page opens. */
+  /** The Discord server that is already chosen when Discord's page opens. */
   readonly guildId?: unknown;
-  /** Whether the streamer can't choose another Discord server on the page. */
+  /** Whether Discord's page keeps the streamer from choosing another Discord server. */
   readonly disableGuildSelect?: unknown;
 }
 

@@ -42,7 +42,8 @@ export function levelForXp(xp: unknown): number {
   const total = Math.floor(decimalNumber(xp));
   if (!Number.isFinite(total) || total < xpForLevel(1)) return 0;
   let level = Math.min(MAX_LEVEL, Math.floor((Math.sqrt(1 + total / 12.5) - 1) / 2));
-  // Because of rounding, the computed level can be wrong by one. The points that the level needs decide.
+  // Because of rounding, the computed level can be wrong by one. The two loops correct it with the points that each
+  // level needs.
   while (xpForLevel(level) > total) level -= 1;
   while (level < MAX_LEVEL && xpForLevel(level + 1) <= total) level += 1;
   return level;

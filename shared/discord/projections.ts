@@ -47,9 +47,9 @@ export function resolveProjections(json: unknown): DiscordProjections {
 }
 
 export interface ProjectionPatch {
-  /** The settings that change, with their new values. */
+  /** The settings that a request changes, with their new values. */
   readonly value: Partial<DiscordProjections>;
-  /** The names in the request that belong to no setting. */
+  /** The names in a request that belong to no setting. */
   readonly dropped: readonly string[];
 }
 

@@ -20,7 +20,7 @@ export const LCU_PHASES: ReadonlyMap<string, LcuPhase> = new Map<string, LcuPhas
   ['Matchmaking', { state: 'pre_match' }],
   ['ReadyCheck', { state: 'pre_match' }],
   ['ChampSelect', { state: 'pre_match' }],
-  // The player has lost the connection, but the match goes on.
+  // The player has lost the connection to the match, but the match goes on.
   ['Reconnect', { state: 'in_match' }],
   ['TerminatedInError', { state: 'in_match' }],
 ]);

@@ -34,9 +34,9 @@ export interface ParsedObsItem {
   readonly classification: ObsItemClassification;
   /** A message that tells the streamer why the source can't be imported. */
   readonly reason?: string;
-  /** The address of the page. Only browser sources have one. */
+  /** The address of the page that a browser source shows. Other sources have no address. */
   readonly url?: string;
-  /** The path of the image file. Only image sources have one. */
+  /** The path of the file that an image source shows. Other sources have no file. */
   readonly file?: string;
   /**
    * The original size of the source in pixels: of the page for a browser source, and of the captured picture for a
@@ -159,7 +159,7 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
       : { ...unsupported('image source has no file'), file: '' };
   }
   if (CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
-  // OBS calls these sources "color_source", but adds a version to the name in another field: "color_source_v3".
+  // OBS calls this kind of source "color_source" in one field, and adds a version in another field: "color_source_v3".
   const reason = UNSUPPORTED_REASON.get(kind) ?? UNSUPPORTED_REASON.get(filledText(versionedId) ?? '');
   return unsupported(reason ?? `${kind} isn’t supported`);
 }

@@ -49,6 +49,6 @@ export function discard(path: string): void {
   try {
     whenFree(() => rmSync(path, { recursive: true, force: true }));
   } catch {
-    // The app can go on although the file is still there, so the error is ignored.
+    // If the file or folder can't be removed, it stays there, and the app goes on as if nothing had happened.
   }
 }

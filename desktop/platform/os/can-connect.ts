@@ -11,8 +11,8 @@ export function canConnect(host: string, port: number, limitMs: number): Promise
       socket.destroy();
       resolve(isOpen);
     };
-    // If this process was busy, the other program's answer may have arrived although the time limit is over.
-    // `setImmediate` lets Node read the answer before the port counts as closed.
+    // If this process was busy, Node may report the time limit before an answer that has already arrived.
+    // `setImmediate` lets the answer come first.
     const limit = setTimeout(() => setImmediate(finish, false), limitMs);
     socket.once('close', () => clearTimeout(limit));
     socket.once('connect', () => finish(true));

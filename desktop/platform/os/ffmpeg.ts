@@ -84,8 +84,8 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     if (isBackground) lowerPriority(child.pid);
     const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
     child.on('error', (error) => {
-      // Node also raises this event when a signal couldn't be delivered. Only a process without an id has failed to
-      // start.
+      // Node also raises the event `error` when a signal could not be delivered. Only a process without an id has
+      // failed to start.
       if (child?.pid === undefined) failLaunch(error);
     });
     child.once('exit', (code, signal) => {
@@ -95,7 +95,8 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     });
     letGo(child);
   } catch (error) {
-    // Node reports most failed starts with an event. For some, such as a damaged program file, it throws an error.
+    // Node reports most failed starts with the event `error`. For some, such as a damaged program file, it throws an
+    // error.
     setImmediate(failLaunch, error);
   }
 

@@ -8,7 +8,7 @@ const MAX_LINE_LENGTH = 16_384;
 
 export interface LineSplitter {
   write(text: string): void;
-  /** Passes on the last line, even if the text doesn't end with a line end. */
+  /** Must be called at the end of the text. Passes on the last line, even if it has no line end. */
   end(): void;
 }
 

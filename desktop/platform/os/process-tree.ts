@@ -23,7 +23,7 @@ function killGroup(pid: number): void {
       process.kill(target, 'SIGKILL');
       return;
     } catch {
-      // The process has already ended, or it was not started as the head of a group.
+      // Nothing is left to kill: the process has already ended, or there is no group of processes with this id.
     }
   }
 }

@@ -38,7 +38,7 @@ export async function writeUncached(file: string, { buffer, length }: Uint8Array
 export async function readUncached(file: string, memory: Uint8Array): Promise<Uint8Array> {
   const handle = await openUncached(file, constants.O_RDONLY);
   try {
-    // Only as much as the file holds is read. For a longer read, the system would provide all of the memory.
+    // Reads only as much as the file holds. For a longer read, the system would reserve all of the memory.
     const { size } = await handle.stat();
     const { bytesRead } = await handle.read(memory, 0, size, 0);
     return memory.subarray(0, bytesRead);

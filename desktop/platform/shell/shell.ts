@@ -158,7 +158,7 @@ export interface WindowEvents {
   maximize: [];
   unmaximize: [];
   'ready-to-show': [];
-  /** The page's document has been read. Its pictures may still be loading. */
+  /** The document of the window's page has been read, but its pictures may still be loading. */
   'dom-ready': [];
   load: [];
   /**

@@ -9,7 +9,7 @@ export interface ConfirmOptions {
   /** How many of the latest pictures must show the banner. `of` tells how many pictures are looked at. */
   readonly need?: number;
   readonly of?: number;
-  /** The lowest score with which a picture counts as showing the banner. */
+  /** The lowest score with which a picture of the game counts as showing the banner. */
   readonly enterAt?: number;
   /** The score at or below which the banner counts as gone. */
   readonly exitAt?: number;

@@ -106,7 +106,7 @@ function isBetween(hue: number, low: number, high: number): boolean {
   return hue >= low && hue <= high;
 }
 
-/** Returns the same angle as a number from 0 up to, but not including, 360. */
+/** Turns any angle in degrees into the equal angle that is at least 0 and below 360. */
 export function normHue(deg: unknown): number {
   const rest = readFinite(deg) % 360 || 0;
   // Adding 360 to a tiny negative angle gives exactly 360 after rounding, which must become 0.

@@ -10,7 +10,7 @@ import { readNumber } from './numbers.ts';
  * events.
  */
 export const SHADOW_TOLERANCE_MS = 5000;
-/** The longest delay with which an event may be reported. */
+/** How long after an event a report about it can still arrive, in milliseconds. */
 export const SHADOW_REORDER_MS = 2000;
 /** The age at which the result for an event is final, because no matching event can arrive any more. */
 export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
@@ -199,8 +199,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // The event counts for the description of the screen that is in use now. A newer description isn't to blame if
-      // the event is missed.
+      // If the event is missed, the current version of the screen's description is to blame, and not a later version.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };

@@ -74,7 +74,7 @@ test('the first of equally good places wins, and a place that can not be judged 
   expect(znccScan({ ...thrice, data: new Uint8Array(1200) }, tpl, 15, 10, 15)).toEqual(nothing);
   expect(znccScan(thrice, { ...tpl, mask: new Uint8Array(100).fill(1, 0, 7) }, 15, 10, 15)).toEqual(nothing);
   expect(znccScan(thrice, { ...tpl, data: new Uint8Array(100).fill(9) }, 15, 10, 15)).toEqual(nothing);
-  // The picture is cut off in the middle of the lowest of the three copies.
+  // The picture ends in the middle of the lowest of the three copies of `tpl`.
   const short = { ...thrice, data: thrice.data.slice(0, 27 * 40) };
   expect(znccScan(short, tpl, 2, 18)).toEqual(nothing);
   expect(znccAt(short, tpl, 2, 18)).toBe(0);

@@ -13,7 +13,7 @@ export { IMAGE_VAR_FLOOR } from './zncc/score.ts';
 
 export interface ScanAnswer {
   readonly r: number;
-  /** How far the best place is to the right of the expected place, in pixels. */
+  /** How far to the right of its expected place the small picture was found, in pixels. */
   readonly dx: number;
   readonly dy: number;
 }
@@ -81,7 +81,7 @@ export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRec
   const levels = levelsOf(rgba);
   const rowBytes = readNumber(imgW) * 4;
   const start = readNumber(corner.y) * rowBytes + readNumber(corner.x) * 4;
-  // This kind of array rounds fractions by itself, and a half to the nearest even number.
+  // A `Uint8ClampedArray` rounds fractions by itself. It rounds a half to the nearest even number.
   const data = new Uint8ClampedArray(w * h);
   for (let row = 0; row < h; row++) {
     let from = start + row * rowBytes;

@@ -30,13 +30,14 @@ const MANIFEST = {
   background: { service_worker: WORKER },
 };
 
-/** Writes the extension's files into `folder`, and loads the extension into Chromium. */
+/** Loads the extension that opens the app's windows into Chromium. The extension's files are written into `folder`. */
 export async function createAppWindows(devtools: DevTools, folder: string): Promise<AppWindows> {
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
   writeFileSync(join(folder, WORKER), '');
   const worker = startWorker(devtools);
-  // The command makes Chromium load the user's profile. Chromium can load no extension before that.
+  // The command `Storage.getCookies` makes Chromium load the user's profile. Chromium can't load an extension before
+  // that.
   await devtools.send('Storage.getCookies', {});
   await devtools.send('Extensions.loadUnpacked', { path: folder });
   const extension = await worker;
@@ -68,7 +69,7 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
   };
 }
 
-/** Resolves with a connection to the extension's background script, once the script can run commands. */
+/** Resolves with a connection to the background script of the app's extension, once this script can run commands. */
 function startWorker(devtools: DevTools): Promise<DevToolsSession> {
   devtools.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'service_worker' }] });
   return new Promise((resolve, reject) => {

@@ -49,7 +49,7 @@ export function createApp({ version, isPackaged, userDataDir, start, stop, endPr
       });
       if (isHeld) return;
       for (const window of windows()) window.close();
-      // The app goes on if one of its windows has refused to close.
+      // If one of the windows has refused to close, the app goes on.
       if (windows().length === 0) void end();
     },
     exit: () => void end(),

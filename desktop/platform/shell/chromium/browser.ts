@@ -22,8 +22,8 @@ export interface BrowserOptions {
 
 const UNWANTED = [
   'SpareRendererForSitePerProcess',
-  // Chromium would load two pages with suggestions for an address bar, although no window has an address bar. Chromium
-  // would then take twice as long to start.
+  // With this feature, Chromium would load two pages for an address bar, which no window has, and would take twice as
+  // long to start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
   // With this feature, Chromium would count the app's own pages as a music player of the streamer.
@@ -40,7 +40,7 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--disable-sync',
   '--password-store=basic',
-  // As in Electron, pages may play sound before the user has clicked in them.
+  // Pages may play sound before the user has clicked in them, as they may in Electron.
   '--autoplay-policy=no-user-gesture-required',
   '--use-fake-device-for-media-stream',
   // Chromium runs the network and the drawing in its main process, because extra processes would slow down its start.

@@ -80,7 +80,7 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
   input.on('close', () => {
     for (const line of lines.values()) line.end();
   });
-  // The errors need no handling, because a broken connection also closes, and the listener above then ends all
+  // Errors of the connection to Chromium need no handling, because the connection then closes, and that ends all
   // sessions.
   for (const end of [output, input]) end.on('error', () => undefined);
 

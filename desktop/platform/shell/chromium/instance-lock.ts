@@ -20,8 +20,8 @@ export async function takeInstanceLock(dataDir: string, onKnock: () => void): Pr
   try {
     await once(server.listen(path), 'listening');
   } catch {
-    // Another instance of the app is running. The connection tells that instance about the new start, unless it is just
-    // ending.
+    // Another instance of the app is running. The connection to its socket tells it about the new start. If that
+    // instance is just ending, the error is ignored.
     const knock = connect(path).on('error', () => undefined);
     await once(knock, 'close');
     return undefined;

@@ -115,7 +115,7 @@ export function wrapWindow(
     setUserAgent: (userAgent) => page.setUserAgent(userAgent),
     load(url, headers = {}) {
       const extraHeaders = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
-      // The error needs no handling, because the event `load-failed` also reports it.
+      // If the page can't be loaded, the event `load-failed` reports it, so the error needs no handling.
       native.loadURL(url, { extraHeaders: extraHeaders.join('\n') }).catch(() => undefined);
     },
     filterNavigations(isAllowed) {

@@ -29,7 +29,7 @@ export function resampledSize({ w, h }: Pick<Template, 'w' | 'h'>, scaleX: numbe
   return { w: Math.floor(w / scaleX), h: Math.floor(h / scaleY) };
 }
 
-/** Returns only a part of the picture in its new size. */
+/** Returns a part of `picture` in another size. */
 export function resamplePiece(picture: Template, scaleX: number, scaleY: number, piece: PixelRect): Resampled {
   const { w, h } = piece;
   const columns = nearest(piece.x, w, scaleX, picture.w);

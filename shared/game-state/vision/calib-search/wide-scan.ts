@@ -150,7 +150,8 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
     if (!view) break;
     const radius = Math.ceil(Math.max(view.w, view.h) / 2 / stride) * stride;
     const found = search.best(view, small, { x: radius, y: radius, radius, step: stride });
-    // The first pass has searched a picture that is `decimate` times smaller, so the position must be converted.
+    // The first pass of the search has used a picture that was `decimate` times smaller, so the position must be
+    // converted.
     if (found) finds.push({ scaleX, scaleY, r: found.r, x: found.x * decimate, y: found.y * decimate });
   }
   const best = highest(finds);

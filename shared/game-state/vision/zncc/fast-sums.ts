@@ -43,7 +43,7 @@ export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach
   const width = Math.ceil(w / STEP) * STEP;
   const stride = across.last - across.first + w;
   const pictureAt = OUT_BYTES + width * h * 4;
-  // The 16 bytes at the end are needed because the code also reads the filled-up part of the last row.
+  // `STEP` more bytes are needed, because the WebAssembly code also reads the filled-up end of the last row.
   const bytes = pictureAt + stride * (down.last - down.first + h) + STEP;
   if (width > MAX_WIDTH || bytes > MAX_BYTES) return undefined;
   code = code === undefined ? compile() : code;

@@ -35,12 +35,12 @@ export interface ReadTemplate {
   readonly mask: ArrayLike<number> | null;
   readonly w: number;
   readonly h: number;
-  /** The number of rows up to the last row that has a pixel to compare. */
+  /** The number of rows in the small picture, up to the last row with a pixel that is compared. */
   readonly rows: number;
-  /** The number of pixels to compare. */
+  /** The number of pixels in the small picture that are compared. */
   readonly count: number;
   readonly sum: number;
-  /** Tells how much the brightness in the picture varies: the variance, multiplied by the square of `count`. */
+  /** How much the brightness varies within the small picture: the variance, multiplied by the square of `count`. */
   readonly energy: number;
 }
 
@@ -65,7 +65,7 @@ export function readTemplate(value: unknown): ReadTemplate | undefined {
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // The loop must not go beyond the end of the lists, even if `w` and `h` are far too large.
+  // `w` and `h` may be far too large, so the loop must stop where the lists end.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {
