@@ -73,8 +73,8 @@ export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
 export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
 
 /**
- * The widgets that show a list. Their text grows only with the width of the source. A lower source shows fewer rows
- * instead of smaller text.
+ * The widgets that show a list. Their text grows only with the width of the source. If the source gets less height, it
+ * shows fewer rows instead of smaller text.
  */
 export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'chat-box': 'w',

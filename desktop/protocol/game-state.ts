@@ -185,7 +185,9 @@ export interface VisionView {
   readonly readings: number;
   readonly refused: number;
   readonly ensures: number;
-  /** What the streamer should know about the recognition. Empty if there is nothing to tell. */
+  /**
+   * What the streamer should know about how well the game's picture is recognised. Empty if there is nothing to tell.
+   */
   readonly state: VisionState | '';
   readonly message: string;
   readonly shadow: ShadowCounts &

@@ -72,7 +72,7 @@ export interface MediaHelperStatus {
   readonly ready: boolean;
   /** The id of the player that the app watches. Empty if the app watches the player that Windows calls current. */
   readonly watching: string;
-  /** The last error of the helper program. Empty if all is well. */
+  /** The last error of the helper program that controls the music players. Empty if all is well. */
   readonly lastError: string;
   /** How many times the helper program was restarted since it last worked. */
   readonly attempt: number;

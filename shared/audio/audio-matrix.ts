@@ -169,8 +169,8 @@ export function compileObsVodSplit(buses: unknown, outputs: unknown, cells: unkn
   if (layout.busIds.length === 0 || vodMix === undefined) {
     return { inputTracks: [], recTracksMask: 0, streamTrack: 1, applies: false };
   }
-  // If the streamer has removed all sounds from the recording, it gets all sounds, because a silent recording would be
-  // useless.
+  // If the streamer has removed all sounds from the recording, the recording gets all sounds, because a silent
+  // recording would be useless.
   const recTrack = vodMix === 0n ? 1 : layout.tracks.indexOf(vodMix) + 1;
   return {
     inputTracks: obsTrackAssignmentsToInputTracks(buses, tracksOfBuses(layout)),

@@ -5,7 +5,7 @@
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
-/** A pattern of four letters is long enough, because it already matches only few lines. */
+/** A search pattern with this many letters is long enough, because only few lines match it. */
 const ENOUGH = 4;
 /** The letter İ. It is the only capital letter that becomes two characters in lower case: an i and a dot. */
 const DOTTED_I = '\u0130';

@@ -7,8 +7,7 @@ import type { AdGameState, AdGameStateEvent, AdWindowClass, GameStateReport } fr
 export interface FortnitePattern {
   readonly id: string;
   /**
-   * The pattern that finds the line in the log. If the pattern has a group in parentheses, the group is the name of the
-   * game mode.
+   * Matches lines of Fortnite's log. If the pattern has a group in parentheses, the group is the name of the game mode.
    */
   readonly re: RegExp;
   readonly state: AdGameState;

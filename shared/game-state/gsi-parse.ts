@@ -11,7 +11,7 @@ export interface GsiPhase {
   readonly windowClass?: AdWindowClass;
 }
 
-/** The games that send reports, by their numbers in the Steam store. */
+/** The games that tell the app how a match stands, by their numbers in the Steam store. */
 export const GSI_APPIDS: ReadonlyMap<number, 'cs2' | 'dota2'> = new Map([
   [730, 'cs2'],
   [570, 'dota2'],

@@ -44,7 +44,7 @@ export function startStatusLine(show: (text: string) => void, random = Math.rand
   };
 }
 
-/** Returns the lines in random order. Each order is as likely as any other. */
+/** Returns the given lines in random order. Each order is as likely as any other. */
 function shuffled(lines: readonly string[], random: () => number): string[] {
   const rest = [...lines];
   return lines.flatMap(() => rest.splice(Math.floor(random() * rest.length), 1));

@@ -58,8 +58,8 @@ export function parseLaunchArgs(argv: readonly string[]): { envName?: string; ap
 }
 
 /**
- * Finds the service to which the app connects. A given address counts more than the name of an environment, and the
- * variable `RERUDUDI_API_BASE_URL` counts more than the argument `--api-base-url`.
+ * Finds the service to which the app connects. An address counts more than a name such as "local", and the variable
+ * `RERUDUDI_API_BASE_URL` counts more than the argument `--api-base-url`.
  */
 export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
   const flags = parseLaunchArgs(argv);

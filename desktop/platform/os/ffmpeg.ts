@@ -29,7 +29,10 @@ export interface FfmpegOptions {
    * Gets each line that ffmpeg writes to standard error, trimmed and with masked stream keys. Blank lines are left out.
    */
   readonly onLine?: ((line: string) => void) | undefined;
-  /** Is called exactly once: after ffmpeg's last message, and never before `startFfmpeg` has returned. */
+  /**
+   * Is called when ffmpeg has ended or could not be started. It is called exactly once, after ffmpeg's last message,
+   * and never before `startFfmpeg` has returned.
+   */
   readonly onExit: (exit: FfmpegExit) => void;
 }
 

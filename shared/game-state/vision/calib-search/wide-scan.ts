@@ -40,7 +40,7 @@ export interface WideScanResult {
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
-  /** How much higher the score of the chosen size is than the scores of clearly different sizes. */
+  /** How much better the small picture fits in the size that was found than in clearly different sizes. */
   readonly margin: number;
   readonly pixelOps: number;
   readonly budget: number;
@@ -187,7 +187,7 @@ function finePairs(coarse: Find, isPerAxis: boolean): Pair[] {
     });
 }
 
-/** Returns how much higher the score of the best size is than the score of the next best size. */
+/** Returns how much higher the score of the best size is than the scores of clearly different sizes. */
 function marginOf(winner: Find, finds: readonly Find[]): number {
   const rungsApart = ({ scaleX, scaleY }: Find) =>
     Math.max(Math.abs(rungOf(scaleX) - rungOf(winner.scaleX)), Math.abs(rungOf(scaleY) - rungOf(winner.scaleY)));
