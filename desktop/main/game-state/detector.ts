@@ -1,10 +1,15 @@
-/** The interface of a detector, which watches a game for the supervisor. */
+/**
+ * Defines what a game detector offers. A detector is a part of the app that finds out how the match in one game stands.
+ */
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { errorText } from '#shared/error-text.ts';
 
 export type StartAnswer<Reason = string> = { readonly ok: true } | { readonly ok: false; readonly reason: Reason };
 
-/** A detector hands its readings to the supervisor, sends nothing to the service itself, and never throws. */
+/**
+ * A detector passes on what it finds out about the game. It sends nothing to the service itself, and never throws an
+ * error.
+ */
 export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
   readonly start: () => Start;
   readonly stop: () => Stop;
@@ -13,7 +18,10 @@ export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
 
 export type OnReading<Reading = GameStateReport> = (reading: Reading) => void;
 
-/** If the receiver of a reading fails, that is logged and the detector goes on. */
+/**
+ * Wraps the function that gets a detector's news about a game. If the function fails, the error is logged and the
+ * detector goes on.
+ */
 export function guarded<Reading>(prefix: string, onReading: OnReading<Reading>): OnReading<Reading> {
   return (reading) => {
     try {

@@ -1,4 +1,7 @@
-/** The port and the secret with which CS2 and Dota 2 report. They stay the same, or the games would have to restart. */
+/**
+ * Keeps the port and the secret with which CS2 and Dota 2 report to the app. If they changed, the streamer would have
+ * to restart the games.
+ */
 import { GSI_TOKEN_RE } from '#shared/game-state/cs2-cfg.ts';
 import { isBindablePort, recordOf } from '#shared/outside-data.ts';
 import type { Preferences, Prefs } from '../app/preferences.ts';
@@ -8,7 +11,7 @@ const PREFS_KEY = 'adsGameState';
 
 export type GsiIdentity = Prefs[typeof PREFS_KEY];
 
-/** Reads the stored port and token. A value that is missing or unusable is replaced and stored. */
+/** Reads the stored port and secret. If one of them is missing or unusable, the app makes a new one and stores it. */
 export function gsiIdentity({ readPrefs, writePref }: Preferences): GsiIdentity {
   const stored = recordOf(readPrefs()[PREFS_KEY]);
   const keptToken = typeof stored.token === 'string' && GSI_TOKEN_RE.test(stored.token) ? stored.token : undefined;

@@ -1,4 +1,4 @@
-/** Tells the service which game the streamer plays, and tells pages whether the detection works. */
+/** Tells the service which game the streamer plays and how the match stands, and tells pages whether that works. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { Shell } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -10,7 +10,10 @@ import type { VisionWindow } from './reports/vision-door.ts';
 import { createSteamSetup } from './steam/run-setup.ts';
 import { createGameStateSupervisor, type GameStateSupervisor } from './supervisor.ts';
 
-/** Game detection starts late, so that it doesn't slow down anything that a broadcast needs. */
+/**
+ * How long after its start the app begins to look for games. The delay keeps the PC free for everything that a
+ * broadcast needs.
+ */
 const START_AFTER_MS = 25_000;
 
 export interface GameStateWorld extends VisionWindow {
@@ -39,7 +42,7 @@ export function createGameState(world: GameStateWorld) {
   return {
     ingestVisionReading: (reading: unknown) => gameState().ingestVisionReading(reading),
     handlers: {
-      /** Null until detection has begun. */
+      /** Returns how the detection of games stands, or null if it hasn't begun yet. */
       'gameState.status': answering(() => supervisor?.status() ?? null),
       'gameState.arm': (game = '') => gameState().arm(game),
     },

@@ -1,4 +1,6 @@
-/** Builds the status of game detection for pages: the facts of every detector, and a text for each. */
+/**
+ * Tells pages how the detection of games stands: the facts for each game, and a sentence that the streamer understands.
+ */
 import type {
   CfgInstallResult,
   FortniteState,
@@ -27,7 +29,10 @@ import {
   VISION_STATE_WORDS,
 } from './words.ts';
 
-/** A game counts as silent after three missed heartbeats. */
+/**
+ * How long a game may be silent before it counts as not reporting. Until then, it has missed three of its regular
+ * reports.
+ */
 const GSI_STALE_AFTER_MS = GSI_HEARTBEAT_SEC * 1000 * 3;
 
 export interface GameStateFacts extends Pick<
@@ -68,7 +73,7 @@ export function gameStateStatus(facts: GameStateFacts, now: number): GameStateSt
 
 function gsiState({ listening, lastBeatAt }: GsiListenerStatus, installs: Installs, now: number): GsiState {
   if (!listening) return 'not_listening';
-  // A heartbeat in the future means that the PC's clock has been set back since.
+  // If the game's last report lies in the future, the PC's clock has been set back since.
   if (lastBeatAt > 0) return Math.abs(now - lastBeatAt) > GSI_STALE_AFTER_MS ? 'stale' : 'live';
   const titles = Object.values(installs);
   if (titles.some(({ ok }) => ok)) return 'waiting';
@@ -82,7 +87,10 @@ function fortniteState({ running, present, lines, readings }: FortniteTailerStat
   return readings > 0 ? 'live' : 'no_readings';
 }
 
-/** Empty while no game runs that is read from the screen, or while the vision window is still opening. */
+/**
+ * Returns how the watching of the game's picture goes. The result is empty while no game needs that, or while the
+ * hidden window is still opening.
+ */
 export function visionState({ slug, window, lastReadingAtMs }: VisionFacts): VisionState | '' {
   if (!window || !slug) return '';
   if (window.gone) return 'vision_window_gone';

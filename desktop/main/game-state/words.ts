@@ -1,4 +1,4 @@
-/** The sentences that tell the streamer the state of game detection, one for each state. */
+/** Contains the sentences that tell the streamer how the detection of games stands. */
 import type {
   CfgInstallReason,
   FortniteState,
@@ -36,7 +36,10 @@ export const GSI_REASON_WORDS: Words<GsiListenerReason> = {
   bad_token: `Vesk could not start listening for your game. ${OUR_BUG}`,
 };
 
-/** "{game}" stands for the name of the game. A clean install needs no words. */
+/**
+ * The sentences for problems with the setup of a game. "{game}" stands for the game's name, and a setup without
+ * problems needs no sentence.
+ */
 const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   no_library: 'Vesk found no Steam on this machine, so there was nothing to set up for {game}.',
   no_install: '{game} is not installed in this Steam, so Vesk skipped it.',
@@ -49,7 +52,7 @@ const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   error: `Vesk could not finish setting up {game}. ${OUR_BUG}`,
 };
 
-/** Reasons that are no problem: there was nothing to set up. */
+/** The reasons that are no problem, because there was nothing to set up. */
 const CFG_SKIPPED_REASONS: readonly CfgInstallReason[] = ['no_install', 'no_library'];
 
 export const FORTNITE_STATE_WORDS: Words<FortniteState> = {

@@ -1,24 +1,24 @@
-/** Cuts a growing log into lines. A piece of a line is never taken for a whole one. */
+/** Cuts a log file into lines while the game still writes it. An unfinished line is never taken for a whole line. */
 
-/** The most that is kept of a line whose end hasn't been written yet. */
+/** The most that the app keeps of a line whose end hasn't been written yet, in bytes. */
 const MAX_LINE_BYTES = 524_288;
 
 const LINE_FEED = 0x0a;
 
 export interface LogLines {
   readonly write: (bytes: Buffer) => void;
-  /** Forgets an unfinished line: the next bytes come from another place in the log. */
+  /** Forgets an unfinished line. Call this if the next bytes come from another place in the log. */
   readonly reset: () => void;
-  /** Like `reset`, and starts to count from 0. */
+  /** Forgets an unfinished line, and counts the lines from 0 again. */
   readonly restart: () => void;
-  /** How many lines were read, without empty ones. */
+  /** Returns how many lines were read. Empty lines don't count. */
   readonly count: () => number;
   readonly overflows: () => number;
 }
 
 export function createLogLines(onLine: (line: string) => void): LogLines {
   let begun: Buffer = Buffer.alloc(0);
-  /** True until the end of a line that is dropped because it's too long. */
+  /** Whether the rest of a line is being dropped, because the line is too long. */
   let isDropping = false;
   let count = 0;
   let overflows = 0;
@@ -50,7 +50,7 @@ export function createLogLines(onLine: (line: string) => void): LogLines {
       }
       const all = begun.length > 0 ? Buffer.concat([begun, fresh]) : fresh;
       const end = all.lastIndexOf(LINE_FEED) + 1;
-      // The bytes are decoded up to a line end, so that no character is cut in two.
+      // Turns the bytes into text only up to the end of a line, so that no character is cut in two.
       for (const line of all.toString('utf8', 0, end).split('\n')) {
         const text = line.endsWith('\r') ? line.slice(0, -1) : line;
         if (!text) continue;

@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Follows a log that holds `content`. Without `content`, the log doesn't exist yet. */
+/** Makes the app follow a Fortnite log with the given content. Without `content`, the log doesn't exist yet. */
 function follow(content?: string, files: Partial<TailerFiles> = {}) {
   const LOCALAPPDATA = join(temporaryFolder(), 'AppData');
   const path = defaultFortniteLogPath({ LOCALAPPDATA });
@@ -65,7 +65,8 @@ test('a log that appears later is read from its beginning, unless it is too larg
   late.write(`${MARKER}\n`.padEnd(MAX_CATCHUP_BYTES, 'x'));
   late.look(5);
   expect(late.readings).toHaveLength(1);
-  expect(said()).toHaveLength(1); // the rest is one line that is far too long
+  // The rest of the log is a single line that is far too long, so nothing more is reported.
+  expect(said()).toHaveLength(1);
 
   const old = follow();
   old.write(`${MARKER}\n`.padEnd(MAX_CATCHUP_BYTES + 1, '\n'));

@@ -1,6 +1,6 @@
 /**
- * Learns the phase of a match from the League client, a program of its own. It finds the client by its lockfile,
- * subscribes to the phase, and tries again after any failure.
+ * Learns from the League of Legends client how the match stands. The client is a separate program. It writes a lockfile
+ * with which the app finds it, and after any failure the app tries again.
  */
 import type { TLSSocket } from 'node:tls';
 import type { WebSocket } from 'ws';
@@ -36,22 +36,25 @@ export interface LcuClientOptions {
   readonly platform: string;
   readonly env: NodeJS.ProcessEnv;
   readonly caPem?: string;
-  /** If set, only a certificate with this fingerprint is accepted. */
+  /** The fingerprint of the only certificate that the app accepts. */
   readonly expectedFingerprint?: string;
 }
 
 export type LcuClient = GameDetector<LcuClientStatus, StartAnswer<'no_path' | 'no_ws'>>;
 
-/** The state for one run of the League client. It's kept when the connection is lost. */
+/** What the app knows about one run of the League client. It stays the same when the connection is lost. */
 interface Session {
   readonly identity: string;
-  /** The phase of the last reading. It's kept so that a lost connection doesn't open the same ad break again. */
+  /**
+   * The phase of the match that the client reported last. The app keeps it, so that viewers don't get the same ad break
+   * twice after a lost connection.
+   */
   heldPhase: string;
   fingerprint: string;
   isCertRefused: boolean;
-  /** Failed connections in a row. */
+  /** How many attempts to connect have failed in a row. */
   attempt: number;
-  /** When the next attempt may begin, on the clock of `performance.now`. */
+  /** When the app may try to connect again, on the clock of `performance.now`. */
   retryAt: number;
 }
 
@@ -147,7 +150,10 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
     console.log(`[lcu] subscribed on port ${port} (cert mode ${certMode})`);
   }
 
-  /** Asks for the current phase: the client itself reports only changes, and a match may already be under way. */
+  /**
+   * Asks the client for the present phase of the match. The client itself reports only changes, and a match may already
+   * be under way.
+   */
   async function prime(asked: WebSocket, api: LocalApi): Promise<void> {
     try {
       const answer = phaseIn(await askPhase(api));
@@ -171,7 +177,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   }
 
   /**
-   * False if `phase` is unreadable. The held phase then stays, or the next phase would open the same ad break again.
+   * Takes a new phase of the match. Returns false if the phase can't be read. The last known phase then stays, so that
+   * viewers don't get the same ad break twice.
    */
   function takePhase(phase: unknown): boolean {
     const reading = phaseToReading(phase, session.heldPhase, Date.now());
@@ -194,7 +201,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // Only this one question is lost: the subscription has its own connection, which still reports every change.
+      // Only this question about the present phase is lost. The client reports every change over another connection,
+      // which stays open.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
     } else {
@@ -216,12 +224,12 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
     session.attempt += 1;
   }
 
-  /** Closes the socket and ignores its later events. */
+  /** Closes the connection to the League client, and ignores its later events. */
   function drop(why: string): void {
     if (!socket) return;
     counts.reconnects += 1;
     console.log(`[lcu] dropping the socket: ${why}`);
-    // A socket that is still connecting raises an error when it's closed.
+    // Listens for errors, since a connection that is still being opened raises one when the app closes it.
     socket.removeAllListeners().on('error', () => undefined);
     socket.terminate();
     socket = undefined;
@@ -281,7 +289,10 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   };
 }
 
-/** The pause doubles with each failed attempt. */
+/**
+ * Returns how long the app waits before it connects again. The wait doubles with each failed attempt, up to half a
+ * minute.
+ */
 export function nextDelayMs(attempt: number): number {
   return Math.min(BACKOFF_BASE_MS * 2 ** attempt, BACKOFF_CAP_MS);
 }

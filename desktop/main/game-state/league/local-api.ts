@@ -1,4 +1,7 @@
-/** Asks the League client's local API, over TLS on this PC and only after its certificate was accepted. */
+/**
+ * Asks the League of Legends client on this PC for the phase of the match. The app sends the question only after it has
+ * accepted the client's certificate.
+ */
 import { Agent, request } from 'node:https';
 import { createRequire } from 'node:module';
 import { connect, type ConnectionOptions, type TLSSocket } from 'node:tls';
@@ -15,9 +18,15 @@ const LCU_AUTH_USER = 'riot';
 export interface LocalApi {
   readonly port: number;
   readonly password: string;
-  /** The only authority that may have signed the certificate. If empty, the signature isn't checked. */
+  /**
+   * The only root certificate with which the client's certificate may be signed. If it is empty, the app doesn't check
+   * the signature.
+   */
   readonly caPem: string;
-  /** Returns an error if the certificate is refused. Called before a byte of the request is sent. */
+  /**
+   * Returns an error if the app refuses the client's certificate. Called before the app sends anything over the
+   * connection.
+   */
   readonly refuse: (connection: TLSSocket) => Error | undefined;
 }
 
@@ -32,12 +41,12 @@ export class LocalApiAgent extends Agent {
 
   override createConnection(): TLSSocket {
     const { port, caPem, refuse } = this.#api;
-    // The certificate names no address, so only the authority that signed it is checked.
+    // The client's certificate names no address, so the app checks only who has signed it.
     const trust: ConnectionOptions = caPem
       ? { ca: caPem, checkServerIdentity: () => undefined }
       : { rejectUnauthorized: false };
     const connection = connect({ host: LOOPBACK, port, ...trust });
-    // This listener is the first, so it runs before the request with the password is sent.
+    // This listener is added first, so it runs before the request with the password is sent.
     connection.once('secureConnect', () => {
       const refusal = refuse(connection);
       if (refusal) connection.destroy(refusal);
@@ -52,11 +61,13 @@ export function authorization(password: string): string {
 
 export interface PhaseAnswer {
   readonly status: number;
-  /** Cut off one character past the limit, which shows that the answer was too long. */
+  /**
+   * The text of the answer. If the answer is too long, the text ends one character past the limit, which shows that.
+   */
   readonly body: string;
 }
 
-/** Asks for the current phase, since the client itself reports only changes. */
+/** Asks the League client for the present phase of the match, since the client itself reports only changes. */
 export function askPhase(api: LocalApi): Promise<PhaseAnswer> {
   return new Promise((resolve, reject) => {
     const asking = request({
@@ -85,7 +96,7 @@ export function askPhase(api: LocalApi): Promise<PhaseAnswer> {
   });
 }
 
-/** Reads the phase from the client's answer, or names the problem with it. */
+/** Reads the phase of the match from the League client's answer, or says what is wrong with the answer. */
 export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string } | { readonly problem: string } {
   if (body.length > MAX_PRIME_BYTES) return { problem: 'a body too large to be a phase' };
   if (status !== 200) return { problem: `${status}; waiting for the next transition instead` };
@@ -94,7 +105,10 @@ export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string
   return { problem: phase === undefined ? 'something that is not json' : 'no phase' };
 }
 
-/** Loads `ws` only when it's needed: a build without it can do everything else. */
+/**
+ * Loads the package `ws` only when it's needed, since a build without it can do everything else. Returns undefined if
+ * it's missing.
+ */
 export function resolveWs(): typeof WebSocket | undefined {
   try {
     const ws: { readonly WebSocket: typeof WebSocket } = createRequire(import.meta.url)('ws');

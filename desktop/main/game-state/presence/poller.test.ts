@@ -28,7 +28,7 @@ function watch() {
     onTestFinished(() => endProcess(game, 'SIGKILL'));
     return game;
   };
-  /** Lets the poller look at the list of processes once more, and returns its new reading. */
+  /** Makes the app look once more at the list of running programs, and returns what it has found. */
   const look = async () => {
     const { length } = readings;
     if (poller.status().running) vi.advanceTimersByTime(POLL_MS);
@@ -70,12 +70,13 @@ test('a failed look at the processes does not count as a closed game', async () 
   }
   expect(readings).toEqual([running('cs2')]);
   expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
-  // PowerShell may report an error although the list is complete. Of a long list, only the beginning is kept.
+  // PowerShell may report an error although its list is complete. If the list is long, the app keeps only the
+  // beginning.
   pc.breakPowershell(`yes process | head -c 200000; exit 1`);
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });
   expect(log).toHaveBeenLastCalledWith('[presence] poll exited 1 with a usable list');
-  // PowerShell gets the arguments that the script needs.
+  // The app passes on to PowerShell the arguments that the script needs.
   pc.breakPowershell(`printf '%s\\n' "$@" >'${folder}/arguments'`);
   vi.advanceTimersByTime(POLL_MS);
   const given = () => readFileSync(join(folder, 'arguments'), 'utf8').split('\n');

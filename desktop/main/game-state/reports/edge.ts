@@ -1,17 +1,23 @@
-/** Decides which readings are sent to the service, and which of them say the same as the last report. */
+/** Decides which news about a game goes to the service, and which news says the same as the last report. */
 import { PRESENCE_FLOOR_GAMES } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { UNCONFIRMED_CAP } from '#shared/game-state/vision/vision-calibrate.ts';
 
-/** Sources that know more about a game than that it runs. */
+/** The sources that know more about a game than whether it runs. */
 const EVENT_TIERS: readonly string[] = ['gsi', 'log', 'lcu', 'vision'];
 
-/** A reading which only says that a game runs is sent only for games whose own data no detector reads. */
+/**
+ * Returns true if the service should get the report. If a report only says that a game runs, the service gets it only
+ * for games about which the app can learn nothing else.
+ */
 export function isReportable({ source, game }: GameStateReport): boolean {
   return EVENT_TIERS.includes(source) || (source === 'presence' && PRESENCE_FLOOR_GAMES.includes(game));
 }
 
-/** Gives the same text for readings that differ only in a countdown or slightly in confidence. */
+/**
+ * Returns a text that is the same for two reports if only a countdown differs, or if the app is a little more or less
+ * certain.
+ */
 export function edgeOf({
   source,
   game,

@@ -1,10 +1,10 @@
-/** The report which only says that a game runs. */
+/** Writes the report that only says that a game runs. */
 import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
 /**
- * Null if the last report came from a better source. The service keeps only the latest report, and would forget the
- * match that the better source has reported.
+ * Returns the report, or null if the last report came from a source that knows more. The service keeps only the latest
+ * report, and would forget the match that the better source has reported.
  */
 export function floorReport(
   game: string,

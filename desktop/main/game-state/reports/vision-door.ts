@@ -1,6 +1,6 @@
 /**
- * Four games are read from the screen, by a page in a hidden window. This file opens the window, tells it which game to
- * watch, and turns its readings into reports.
+ * Follows four games that don't report their matches. A page of the service reads the game's picture in a hidden
+ * window. The app opens the window, tells the page which game to watch, and turns its results into reports.
  */
 import type { VisionView, VisionWindowStatus } from '#protocol/game-state.ts';
 import type { AdGameWindow, GameStateReport } from '#shared/game-state/report.ts';
@@ -9,9 +9,11 @@ import type { Shadow } from '#shared/game-state/vision/vision-shadow.ts';
 import { filledText, isRecord } from '#shared/outside-data.ts';
 import type { OnReading } from '../detector.ts';
 
-/** Functions of the hidden window. They're missing in a build without that window. */
+/**
+ * The functions of the hidden window that watches the game's picture. They are missing in a build without that window.
+ */
 export interface VisionWindow {
-  /** Does nothing if the window is already open. */
+  /** Opens the hidden window, unless it is already open. */
   readonly ensureVisionWindow?: () => { readonly ok: boolean; readonly error?: string };
   readonly visionWindowStatus?: () => VisionWindowStatus;
   readonly sendVisionStatus?: (message: { readonly slug: string; readonly standDown: boolean }) => void;
@@ -28,7 +30,10 @@ export type VisionAnswer =
 export type VisionFacts = Omit<VisionView, 'state' | 'message' | 'shadow'>;
 
 export interface VisionDoor {
-  /** Call after each look at the list of processes. */
+  /**
+   * Opens the hidden window if it's needed, and tells its page which game to watch. Call this with each new list of
+   * running games.
+   */
   readonly notePresence: (games: readonly string[]) => void;
   readonly ingestVisionReading: (reading: unknown, isStarted: boolean) => VisionAnswer;
   readonly status: () => VisionFacts;
@@ -55,7 +60,8 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // The page is told at each look while a game runs, since it may still have been loading at the last look.
+      // While a game runs, the page hears of it again each time the app looks for games. The page may still have been
+      // loading the last time.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {
@@ -84,7 +90,10 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
   };
 }
 
-/** Takes only the known fields from the page, which can't choose the source of its reading. */
+/**
+ * Turns what the page has read into a report. Only known fields are taken over, and the page can't choose the report's
+ * source.
+ */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);
   const window = windowOf(reading);
@@ -108,7 +117,7 @@ function windowOf(reading: Readonly<Record<string, unknown>>): AdGameWindow<stri
   return windowClass ? { class: windowClass, ...(secondsLeft !== undefined && { secondsLeft }) } : undefined;
 }
 
-/** Converts like `Number`, but a list, an object or an infinite value gives undefined. */
+/** Converts a value to a number as `Number` does, but returns undefined for a list, an object or an infinite value. */
 function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
   return Number.isFinite(number) ? number : undefined;

@@ -11,7 +11,7 @@ const CS2 = 'steamapps/common/Counter-Strike Global Offensive/game/csgo/cfg';
 const DOTA2 = 'steamapps/common/dota 2 beta/game/dota/cfg';
 const FILE = 'gamestate_integration_vesk.cfg';
 
-/** Creates a Steam folder with `games`, whose list also names `libraries`. */
+/** Creates a Steam folder with `games`. Steam's list of game folders also names `libraries`. */
 function laySteam(games: readonly string[], libraries: readonly string[] = []): string {
   const root = temporaryFolder();
   for (const game of games) mkdirSync(join(root, game), { recursive: true });
@@ -68,7 +68,8 @@ test.each([
   ['one of two folders', [CS2], 'partial', true],
   ['the only folder', [], 'all_failed', false],
 ])('%s refuses the file', (_case, games, reason, ok) => {
-  const library = laySteam([`${CS2}/${FILE}`]); // a folder where the file should be
+  // A folder has the name of the config file, so the app can't write the file.
+  const library = laySteam([`${CS2}/${FILE}`]);
   const steamRoot = laySteam(games, [library]);
   const lines: string[] = [];
   const result = writeCs2Cfg({ ...GSI, steamRoot, log: (line) => lines.push(line) });

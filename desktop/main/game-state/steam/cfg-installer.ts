@@ -1,6 +1,6 @@
 /**
- * Writes the config file that makes CS2 and Dota 2 report, for every copy of the games under one Steam folder. It waits
- * for disks, so it runs in a process of its own.
+ * Writes the config file that makes CS2 and Dota 2 report to the app, for every copy of the games under one Steam
+ * folder. The disks may be slow, so a separate process does that.
  */
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { replaceFile } from '#platform/os/replace-file.ts';
@@ -22,7 +22,7 @@ import { isRecord } from '#shared/outside-data.ts';
 const CS2_RESTART_NOTICE = 'Restart CS2 once so it picks up the new config.';
 const DOTA2_RESTART_NOTICE = 'Restart Dota 2 once so it picks up the new config.';
 
-/** The two places under a Steam folder where Steam keeps the list of its libraries. */
+/** The two places in a Steam folder where Steam keeps the list of the folders with its games. */
 const LIBRARY_FOLDERS_VDF = [
   ['config', 'libraryfolders.vdf'],
   ['steamapps', 'libraryfolders.vdf'],
@@ -41,13 +41,18 @@ export interface InstallerFiles {
   readonly writeFileSync: (path: string, content: Buffer) => void;
 }
 
-/** An existing file is replaced, not overwritten: it may be a link to another file. */
+/**
+ * The real file functions of this PC. An existing config file is replaced and not overwritten, since it may be a link
+ * to another file.
+ */
 export const realFiles: InstallerFiles = { statSync, readFileSync, mkdirSync, writeFileSync: replaceFile };
 
 interface TitleSpec {
   readonly title: SteamTitle;
   readonly targetsOf: (libraryPaths: readonly string[]) => string[];
-  /** The folder for the config file, if a fresh copy of the game may lack it. */
+  /**
+   * The name of the folder for the config file, if the app may have to create it. A fresh copy of the game can lack it.
+   */
   readonly createSegment?: string | undefined;
   readonly notice: string;
 }
@@ -120,7 +125,10 @@ export function nothingInstalled(title: SteamTitle): CfgInstallResult {
   };
 }
 
-/** True if the folder of the game exists. An error other than "not found" is thrown: the game may still be there. */
+/**
+ * Returns true if the game's folder exists. If the disk gives another error than "not found", the function throws it,
+ * since the game may still be there.
+ */
 function isInstalled({ createSegment }: TitleSpec, folder: string, { statSync: stat }: InstallerFiles): boolean {
   const ownFolder = createSegment ? folder.slice(0, -1 - createSegment.length) : folder;
   try {
@@ -136,11 +144,14 @@ function holdsExactly(path: string, content: Buffer, files: InstallerFiles): boo
     const found = files.statSync(path);
     return found.isFile() && found.size === content.length && files.readFileSync(path).equals(content);
   } catch {
-    return false; // The file is then written again.
+    return false; // If the file can't be read, the app writes it again.
   }
 }
 
-/** The Steam folder itself, which its lists may leave out, and the libraries that the lists name. */
+/**
+ * Returns the Steam folder itself and the other folders where Steam keeps games. Steam's own lists name them, but may
+ * leave out the Steam folder.
+ */
 export function librariesOf(steamRoot: string, log: CfgInstallOptions['log'], files = realFiles): string[] {
   const root = steamRoot.trim();
   const isPath = root !== '' && !hasControlCharacter(root);
@@ -157,15 +168,15 @@ function readLibraryList(path: string, log: CfgInstallOptions['log'], files: Ins
     if (found.size <= MAX_VDF_LEN) return parseLibraryFolders(files.readFileSync(path).toString());
     log(`[gsi-cfg] ignoring an implausible ${found.size}-byte ${path}`);
   } catch {
-    // Most Steam folders have only one of the two lists.
+    // It's normal that a list is missing, since most Steam folders have only one of the two.
   }
   return [];
 }
 
-/** The reasons, from the least to the most informative. */
+/** The reasons why nothing was set up, from the least to the most helpful. */
 const RANKS: readonly CfgInstallReason[] = ['no_library', 'no_install', 'all_failed', 'bad_cfg', 'error'];
 
-/** Merges the results for a game that was looked for under several Steam folders. */
+/** Combines the results for one game that the app has looked for in several Steam folders. */
 export function mergeInstalls(title: SteamTitle, results: readonly CfgInstallResult[]): CfgInstallResult {
   const ok = results.some((result) => result.ok);
   const failed = results.flatMap((result) => result.failed);

@@ -1,6 +1,6 @@
 /**
- * Tells the streamer how to add the launch option without which Dota 2 doesn't report. The app leaves Steam's settings
- * alone.
+ * Tells the streamer how to add the launch option that Dota 2 needs for reporting to the app. The app itself doesn't
+ * change Steam's settings.
  */
 import type { DotaLaunchOptionWizard } from '#protocol/game-state.ts';
 

@@ -30,7 +30,7 @@ interface Answer {
   readonly body: string;
 }
 
-/** The status is 0 when the connection ended without an answer. */
+/** Sends a request as a game would. The answer has status 0 if the connection ended without an answer. */
 function post(port: number, body: string | Buffer, { path = '/gsi', method = 'POST', agent = new Agent() } = {}) {
   return new Promise<Answer>((resolve) => {
     const posting = request({ port, path, method, agent, headers: { 'Content-Length': Buffer.byteLength(body) } });
@@ -55,7 +55,7 @@ test('a report with the right token is accepted, and its connection stays open',
   agent.destroy();
   expect(readings).toMatchObject([{ game: 'cs2', state: 'in_match' }, { sessionId: 'de_dust2' }]);
   expect(listener.status().lastBeatAt).toBeGreaterThanOrEqual(startedAt);
-  // A report of an unknown game counts as a heartbeat, but gives no reading.
+  // A report from an unknown game shows that a game is there, but tells nothing about a match.
   expect(await post(port, signed(TOKEN, { provider: { appid: 440 } }))).toMatchObject({ status: 200 });
   expect(readings).toHaveLength(2);
 });
@@ -77,7 +77,7 @@ test.each<[string, string, Parameters<typeof post>[2] | undefined, number]>([
   const log = vi.spyOn(console, 'log');
   const { listener, readings, port } = await listen();
   const answer = await post(port, body, how);
-  // A client that is still sending a large body may lose its connection before it gets the answer.
+  // If the body is large, the connection may end before the sender has read the answer.
   if (status !== 413 || answer.status) expect(answer).toEqual({ status, isKept: false, body: '' });
   expect([readings, listener.status().lastBeatAt, log.mock.calls]).toEqual([[], 0, []]);
   expect(await post(port, padded(MAX_BODY_BYTES))).toMatchObject({ status: 200 });

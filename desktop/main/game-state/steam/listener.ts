@@ -1,6 +1,6 @@
 /**
- * Receives the reports of CS2 and Dota 2, whose config file names this port. Web pages can post here too, so a request
- * without the token is refused and its connection closed.
+ * Receives the reports of CS2 and Dota 2, whose config file names this port. Web pages can send requests to the port
+ * too, so the app refuses a request without the secret token and closes its connection.
  */
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
@@ -16,16 +16,19 @@ import { guarded, type GameDetector, type OnReading, type StartAnswer } from '..
 export const DEFAULT_PORT = 30_599;
 const GSI_PATH = '/gsi';
 export const MAX_BODY_BYTES = 262_144;
-/** The most connections that may be open without having shown the token. */
+/** How many connections may be open at most that haven't shown the secret token. */
 export const MAX_CONNECTIONS = 64;
-/** Must be longer than the pause between two heartbeats of a game. */
+/**
+ * How long a connection may be silent before the app closes it. The time must be longer than the pause between two
+ * reports of a game.
+ */
 const REAPER_MS = 45_000;
 
 export interface GsiListenerOptions {
   readonly onReading: OnReading;
   readonly port?: number;
   readonly token: string;
-  /** How long a connection may be silent. */
+  /** How long a connection may be silent before the app closes it, in milliseconds. */
   readonly reaperMs?: number;
 }
 
@@ -40,7 +43,7 @@ export function createGsiListener({
   reaperMs = REAPER_MS,
 }: GsiListenerOptions): GsiListener {
   const deliver = guarded('gsi', onReading);
-  /** Connections over which no game has reported yet, the oldest first. */
+  /** The connections over which no game has reported yet, the oldest first. */
   const strangers = new Set<Socket>();
   let server: Server | undefined;
   let binding: Promise<StartAnswer<Refused>> | undefined;
@@ -52,7 +55,7 @@ export function createGsiListener({
     if (!payload) return answer(response, 403);
     if (response.socket) strangers.delete(response.socket);
     lastBeatAt = Date.now();
-    // The game waits for the answer, so it's sent before the report is read.
+    // The game waits for the answer, so the app answers before it reads the report.
     answer(response, 200);
     const reading = parseGsi(payload);
     if (reading) deliver(reading);
@@ -74,15 +77,18 @@ export function createGsiListener({
     opened.on('connection', (connection: Socket) => {
       strangers.add(connection);
       connection.once('close', () => strangers.delete(connection));
-      // The oldest connection is closed, not the new one: otherwise a page that opens many would shut the game out.
+      // Closes the oldest connection and not the new one. Otherwise a web page could open many connections and shut out
+      // the game.
       const [oldest] = strangers;
       if (strangers.size > MAX_CONNECTIONS) oldest?.destroy();
     });
-    // Node would end a connection some seconds after an answer, though the game uses it again half a minute later.
+    // Keeps connections open after an answer, since a game uses its connection again half a minute later. Node.js would
+    // close it after some seconds.
     opened.keepAliveTimeout = 0;
     opened.setTimeout(reaperMs);
     try {
-      // A name could resolve to another address, and on Windows a bind to all addresses hides that the port is taken.
+      // Listens on the address 127.0.0.1. A name could mean another address, and with all addresses Windows wouldn't
+      // say if another program uses the port.
       await once(opened.listen(port, '127.0.0.1'), 'listening');
     } catch (error) {
       if (server === opened) server = undefined;
@@ -104,7 +110,7 @@ export function createGsiListener({
     async stop() {
       const closing = server;
       server = undefined;
-      // A port that is still being opened can only be closed afterwards.
+      // A port that is still being opened can be closed only when it is open.
       await binding;
       reason = 'stopped';
       if (!closing?.listening) return;
@@ -117,12 +123,15 @@ export function createGsiListener({
   };
 }
 
-/** A fresh secret for the games of this PC. */
+/** Makes a new secret with which the games on this PC report to the app. */
 export function newToken(): string {
   return randomBytes(24).toString('base64url');
 }
 
-/** A refusal also closes the connection, or web pages could use up all connections. */
+/**
+ * Answers a request. If the app refuses the request, it also closes the connection, since web pages could otherwise use
+ * up all connections.
+ */
 function answer(response: ServerResponse, status: number): void {
   if (response.writableEnded) return;
   response.statusCode = status;
@@ -149,10 +158,13 @@ function readBody(
   request.on('end', () => response.writableEnded || onBody(Buffer.concat(chunks), response));
 }
 
-/** Finds the text behind the first "token" in a body. */
+/** Finds the text after the first "token" in a request. */
 const SHOWN_TOKEN = /"token"\s*:\s*("(?:[^"\\]|\\.){0,768}")/;
 
-/** Only a body that shows the token is parsed: otherwise a web page could keep this process busy with nested lists. */
+/**
+ * Reads a report from a request, but only if the request shows the secret token. Otherwise a web page could keep the
+ * app busy with deeply nested data.
+ */
 function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown>> | undefined {
   const shown = SHOWN_TOKEN.exec(body.toString('latin1'))?.[1] ?? '';
   if (!tokenMatches(parseJson(shown), token)) return undefined;
@@ -160,7 +172,10 @@ function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown
   return tokenMatches(recordOf(payload.auth).token, token) ? payload : undefined;
 }
 
-/** Takes equally long for every text, so that the time reveals nothing about the token. */
+/**
+ * Compares a token with the secret. That takes the same time for every text, so nobody can guess the secret from the
+ * time.
+ */
 function tokenMatches(sent: unknown, token: string): boolean {
   if (typeof sent !== 'string') return false;
   const texts = [sent.slice(0, MAX_TOKEN_LEN), token].map((text) => Buffer.from(text));

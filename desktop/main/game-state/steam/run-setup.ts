@@ -1,4 +1,4 @@
-/** Sets up the Steam games in a process of its own, and gives up after 45 s. */
+/** Starts the process that sets up the Steam games, and gives up after 45 seconds. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { Shell, UtilityProcess } from '#platform/shell/shell.ts';
 import type { SteamTitle } from '#protocol/game-state.ts';
@@ -7,10 +7,10 @@ import { STEAM_SETUP } from '../../app/files.ts';
 import { nothingInstalled } from './cfg-installer.ts';
 import type { Installs, SteamSetup } from './setup.ts';
 
-/** Longer than the registry and all disks may take together. */
+/** How long the app waits for the process. Reading the registry and all disks never takes that long. */
 const LIMIT_MS = 45_000;
 
-/** Never fails; ends early when `until` is aborted. */
+/** Sets up the Steam games. Never fails, and ends early when `until` is aborted. */
 export type RunSteamSetup = (setup: SteamSetup, until: AbortSignal) => Promise<Installs>;
 
 export function createSteamSetup(
@@ -20,10 +20,10 @@ export function createSteamSetup(
 ): RunSteamSetup {
   return async (setup, until) => {
     try {
-      // Enough threads for all folders, since each folder on a disk that doesn't answer blocks a thread.
+      // Gives the process enough threads for all folders, since each folder on a disk that doesn't answer blocks one.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // The result doesn't wait for the end of the process: ending a process can hang too.
+      // The result doesn't wait until the process has ended, since ending a process can hang too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
@@ -47,7 +47,7 @@ function answerOf(child: UtilityProcess, setup: SteamSetup, until: AbortSignal):
   });
 }
 
-/** Ends the process, and with it a `reg` that may still hang. */
+/** Ends the process and every program that it has started, such as a `reg` that still hangs. */
 async function end(child: UtilityProcess): Promise<void> {
   const pid = child.pid();
   if (pid !== undefined) await killProcessTree(pid);

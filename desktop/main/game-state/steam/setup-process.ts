@@ -1,5 +1,6 @@
 /**
- * The process that sets up the Steam games. It takes one order, sends back log lines and the result, and is then ended.
+ * Sets up the Steam games in a separate process. The process gets one order, sends back log lines and the result, and
+ * is then ended by the app.
  */
 import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';
@@ -7,6 +8,6 @@ import { setUpSteamGames, type SteamSetup } from './setup.ts';
 
 receiveParentPort((port) => {
   onParentGone(() => void killProcessTree(process.pid));
-  // The order needs no check: run-setup.ts sends it.
+  // The order needs no check, since only run-setup.ts sends it.
   port.onMessage((order) => void setUpSteamGames(order as SteamSetup, port.post).then(port.post));
 });

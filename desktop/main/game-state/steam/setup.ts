@@ -1,6 +1,6 @@
 /**
- * Finds Steam's folders and makes the games in them report. Runs in a process of its own, since the registry and a disk
- * that sleeps or is gone can keep it waiting.
+ * Finds Steam's folders and makes the games in them report to the app. That happens in a separate process, which may
+ * have to wait for the registry, or for a disk that sleeps or is gone.
  */
 import { stat } from 'node:fs/promises';
 import { sleep } from '#platform/os/sleep.ts';
@@ -25,9 +25,9 @@ export type Installs = Readonly<Record<SteamTitle, CfgInstallResult>>;
 
 export interface SteamSetupWorld {
   readonly env: NodeJS.ProcessEnv;
-  /** Settles once the disk of the path answers, even with an error. */
+  /** Resolves or fails as soon as the disk with the path answers. */
   readonly touch: (path: string) => Promise<unknown>;
-  /** A disk that slept needs some seconds. */
+  /** How long the app waits for a disk, in milliseconds. A disk that slept needs some seconds. */
   readonly diskLimitMs: number;
 }
 
@@ -52,8 +52,8 @@ export async function setUpSteamGames(
 }
 
 /**
- * The files of this PC, but folders on a disk that doesn't answer count as missing. That is no failure: Steam also
- * lists a library on a NAS that is switched off.
+ * Returns the file functions of this PC, but a folder counts as missing if its disk doesn't answer. That is no failure,
+ * since Steam also lists folders on network disks that are switched off.
  */
 async function withoutSilentDisks(
   roots: readonly string[],
