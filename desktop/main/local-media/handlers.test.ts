@@ -26,7 +26,7 @@ test('without Windows, pages learn that players can’t be reached, and no helpe
 
 const SNAP = { id: 'a.exe', status: 'Playing', title: 'Song', hasArt: true };
 
-/** Answers a page's requests as on a PC where the player "a.exe" plays beside the app's own player. */
+/** Sets up a PC on which the player "a.exe" plays beside the app's own player, and answers requests of pages. */
 function setUp(more: Partial<Supervisor> = {}) {
   const told: unknown[] = [];
   const tell =

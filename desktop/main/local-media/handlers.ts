@@ -1,4 +1,4 @@
-/** Lets pages see and steer the PC's media players. */
+/** Lets pages see and control the music players that run on the PC. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { Refusal } from '#protocol/result.ts';
 import { asText } from '#shared/outside-data.ts';
@@ -12,9 +12,12 @@ import { sessionIsSelf } from './song-requests/session-target.ts';
 import type { SongRequests } from './song-requests/song-requests.ts';
 
 export interface HandlersWorld {
-  /** Whether the app can reach the players of this PC. */
+  /** Whether the app can reach the music players of this PC. */
   readonly isSupported: boolean;
-  /** Starts the helper if it isn't running. Undefined where the helper can't run. */
+  /**
+   * Returns the helper program that reaches the players, and starts it if it isn't running. Returns undefined where it
+   * can't run.
+   */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
   readonly songRequests: SongRequests;
@@ -29,7 +32,10 @@ const UNSUPPORTED = refusal('unsupported_platform');
 
 export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
   const { isSupported, helper, onStream, songRequests, selfIds } = world;
-  /** Without a session id the request is about the player that Windows calls current. */
+  /**
+   * Wraps a function that needs the helper program. If a page's request names no player, it is about the player that
+   * Windows calls current.
+   */
   const withHelper =
     <Answer>(answer: (supervisor: Supervisor, sessionId: string, request: Request) => Answer | Promise<Answer>) =>
     async (request: Request | undefined): Promise<Answer | Refusal> => {
@@ -69,7 +75,7 @@ export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
     }),
     'media.local.watch': withHelper((supervisor, sessionId) => {
       supervisor.watch(sessionId);
-      void onStream.arm(supervisor, sessionId); // A watched player is also shown on stream.
+      void onStream.arm(supervisor, sessionId); // If a page follows a player, viewers see its song too.
       return { ok: true, watching: sessionId };
     }),
     'media.local.push': async (request) => {

@@ -1,4 +1,7 @@
-/** Reads the orders that pages and the service give to players. An unreadable value gives undefined, never a guess. */
+/**
+ * Reads the orders that pages and the service give to music players. If a value can't be read, the result is undefined
+ * and never a guess.
+ */
 import type { TransportVerb } from './helper-protocol.ts';
 
 const VERBS: readonly TransportVerb[] = ['play', 'pause', 'next', 'previous'];
@@ -11,19 +14,22 @@ export function normalizeVerb(value: unknown): TransportVerb | undefined {
   return VERBS.find((known) => known === verb);
 }
 
-/** A position before the start, which may come from rounding, counts as the start. */
+/**
+ * Reads the position in a song to which the player should jump, in seconds. A position before the start, which may come
+ * from rounding, counts as the start.
+ */
 export function normalizeSeekSeconds(value: unknown): number | undefined {
   const seconds = readNumber(value);
   return seconds === undefined ? undefined : clamp(seconds, SEEK_MAX_SECONDS);
 }
 
-/** The level in the mixer, 0 to 1. */
+/** Turns a volume in percent into a number from 0 to 1, which Windows' volume mixer uses. */
 export function volumePctToLevel(value: unknown): number | undefined {
   const percent = readNumber(value);
   return percent === undefined ? undefined : Math.round(clamp(percent, 100)) / 100;
 }
 
-/** Reads a number from JSON data, also if it's written as text. Null, false and empty text count as 0. */
+/** Reads a number from JSON data, also if it is written as text. Null, false and an empty text count as 0. */
 export function readNumber(value: unknown): number | undefined {
   const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const number = isPlain ? Number(value) : NaN;

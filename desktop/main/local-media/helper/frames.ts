@@ -1,11 +1,14 @@
-/** Splits the helper's output into frames, one JSON object a line. A line with a cover may exceed 100 KB. */
+/**
+ * Splits the output of the helper program into messages. Each line is one JSON object, and a line with a song's cover
+ * may exceed 100 KB.
+ */
 import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
-  /** The unfinished last line, to be put before the next chunk. */
+  /** The unfinished last line of the output. It must be put before the next piece. */
   readonly carry: string;
-  /** The number of lines that hold no JSON object. */
+  /** The number of lines that contain no JSON object. */
   readonly bad: number;
 }
 

@@ -1,10 +1,10 @@
 /**
- * The messages between the app and its media-session helper: one JSON object a line, commands on the helper's standard
- * input and frames on its standard output.
+ * Defines the messages between the app and the helper program that reaches Windows' music players. Each message is one
+ * line with a JSON object.
  */
 import type { MediaCapabilities } from '#protocol/local-media.ts';
 
-/** An empty `session` stands for the session that Windows calls current. */
+/** Names the player that a command is about. An empty text stands for the player that Windows calls current. */
 interface OfSession {
   readonly session: string;
 }
@@ -20,7 +20,10 @@ export type LocalMediaHelperCommand = { readonly id?: number } & (
   | { readonly cmd: 'setVolume'; readonly pid: number; readonly volume: number }
 );
 
-/** `status` is Windows' own word, and a newer Windows may have new words. */
+/**
+ * A music player as the helper program reports it. `status` is Windows' own word, and a newer Windows may use new
+ * words.
+ */
 export interface HelperSession {
   readonly id: string;
   readonly status: string;
@@ -32,25 +35,25 @@ export interface HelperSnapshot extends HelperSession {
   readonly artist: string;
   readonly album: string;
   readonly hasArt: boolean;
-  /** Seconds. */
+  /** The position in the song, in seconds. */
   readonly position: number | null;
-  /** When the player last told its position, in milliseconds since the epoch. It may be minutes ago. */
+  /** When the player last reported its position, in milliseconds since 1970. That may be minutes ago. */
   readonly positionAt: number | null;
   readonly duration: number | null;
 }
 
-/** One process in Windows' volume mixer. */
+/** One program in Windows' volume mixer. */
 export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** 0 to 1; -1 when it can't be read. */
+  /** The program's volume from 0 to 1, or -1 if it can't be read. */
   readonly volume: number;
-  /** 1 while the process makes sound. */
+  /** The value is 1 while the program plays sound. */
   readonly state: number;
 }
 
-/** The fields of a reply beside its `id`, by command. */
+/** The answers of the helper program, by command. Each answer also has the `id` of its command. */
 export interface HelperReplies {
   readonly ping: object;
   readonly watch: { readonly watching: string };
@@ -69,7 +72,7 @@ export type LocalMediaHelperFrame =
   | ({ readonly t: 'reply'; readonly id: number | null; readonly ok: true } & HelperReplies[keyof HelperReplies])
   | {
       readonly t: 'poll';
-      /** Milliseconds since the epoch. */
+      /** When the helper program looked at the players, in milliseconds since 1970. */
       readonly ts: number;
       readonly currentId: string;
       readonly sessions: readonly HelperSession[];

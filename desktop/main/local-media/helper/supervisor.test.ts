@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** A helper whose lines the test writes and reads. */
+/** A fake helper program. The test writes its output and reads what the app sends to it. */
 class PaperHelper extends EventEmitter {
   readonly pid = 4711;
   readonly stdin = new PassThrough();
@@ -32,7 +32,7 @@ class PaperHelper extends EventEmitter {
     this.stdout.write(`${JSON.stringify(frame)}\r\n`);
   }
 
-  /** All commands since the last call. */
+  /** Returns all commands that the app has sent since the last call. */
   commands(): unknown[] {
     const lines = String(this.stdin.read() ?? '').split('\n');
     return lines.filter(Boolean).map((line) => JSON.parse(line) as unknown);

@@ -1,6 +1,6 @@
 /**
- * Reaches the PC's media players and its mixer through the media-session helper. Every request gets an answer, and none
- * throws. Changes in the players come as events.
+ * Controls the PC's music players and their volume through the helper program. Every request gets an answer and none
+ * throws an error. Changes in the players are reported as events.
  */
 import type { LocalMediaEvent, MediaHelperStatus } from '#protocol/local-media.ts';
 import type { Refusal } from '#protocol/result.ts';
@@ -12,17 +12,20 @@ import { createHelperProcess, type Frame, type HelperProgram } from './helper-pr
 import type { LocalMediaHelperCommand, TransportVerb } from './helper-protocol.ts';
 
 const REQUEST_TIMEOUT_MS = 8000;
-/** Longer than for other requests, since the helper may have to make the picture smaller. */
+/**
+ * How long the app waits for a song's cover. The time is longer than for other requests, since the helper program may
+ * have to make the picture smaller.
+ */
 const ART_TIMEOUT_MS = 12_000;
 
-/** The helper's reply, whose fields are still unchecked, or the reason why there is no reply. */
+/** The answer of the helper program with unchecked fields, or the reason why there is no answer. */
 export type HelperAnswer = ({ readonly ok: true } & Frame) | Refusal;
 
-/** An empty session id stands for the player that Windows calls current. */
+/** Controls the PC's music players. An empty `sessionId` stands for the player that Windows calls current. */
 export interface Supervisor {
   readonly start: () => void;
   readonly stop: () => Promise<void>;
-  /** Sets the player that events are about, also after a restart of the helper. */
+  /** Chooses the player about which events are reported. The choice stays when the helper program is restarted. */
   readonly watch: (sessionId: string) => void;
   readonly sessions: () => Promise<HelperAnswer>;
   readonly snapshot: (sessionId: string) => Promise<HelperAnswer>;
@@ -47,7 +50,8 @@ export function createSupervisor(program: HelperProgram, onEvent: (event: LocalM
     },
     onFrame(frame) {
       if (frame.t === 'reply') pending.get(Number(frame.id))?.(readReply(frame));
-      // Only polls count: a reply lacks the list of players or the watched player, which would then seem to be gone.
+      // Only the regular messages are compared with each other. An answer lacks the list of players or the followed
+      // player, which would then seem to be gone.
       if (frame.t === 'poll') differ.push(frame, Date.now()).forEach(onEvent);
     },
     onEnd: (error) => pending.forEach((settle) => settle(refusal(error))),

@@ -1,7 +1,7 @@
-/** Turns the application id under which Windows lists a media player into the name that streamers know. */
+/** Turns the id under which Windows lists a music player into the name that streamers know. */
 import { INSTALLED_APP_ID } from '#platform/os/app-id.ts';
 
-/** Names by application id in lower case. */
+/** The names of well-known players, by their Windows id in lower case. */
 const KNOWN_APPS = new Map(
   Object.entries({
     'spotify.exe': 'Spotify',
@@ -46,7 +46,7 @@ const KNOWN_APPS = new Map(
   }),
 );
 
-/** An unknown app gets a tidied form of its id, never an empty name. */
+/** Returns the name of a player. For an unknown player, it's made from the id, and it's never empty. */
 export function humanizeAppId(appId: string): string {
   const id = appId.trim();
   const known = KNOWN_APPS.get(id.toLowerCase());
@@ -55,7 +55,10 @@ export function humanizeAppId(appId: string): string {
   return titleCase(packaged || splitWords(id.replace(/\.(?:exe|com|bat)$/i, ''))) || id;
 }
 
-/** A packaged app's id consists of its family name, "_", the publisher's hash, "!" and a part of the app. */
+/**
+ * Returns the family name in the id of an app from the Microsoft Store. The id consists of this name, "_", a code for
+ * the publisher, "!" and the name of a part of the app.
+ */
 export function familyName(packagedId: string): string {
   return packagedId.replace(/!.*$/s, '').replace(/_.*$/s, '');
 }

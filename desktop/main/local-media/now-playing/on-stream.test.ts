@@ -8,7 +8,10 @@ import { createOnStream } from './on-stream.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A player that takes a second for each answer, and gives the cover of a song `coverAfterMs` after its title. */
+/**
+ * Sets up a player that takes a second for each answer, and has the cover of a song only `coverAfterMs` after the
+ * title.
+ */
 function play(coverAfterMs: number) {
   const pushed: object[] = [];
   const apiFetch: ApiFetch = async (_path, request) => {

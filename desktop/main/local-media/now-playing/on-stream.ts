@@ -1,4 +1,7 @@
-/** Shows viewers which song a player plays: the title at once, and the cover as soon as the player provides it. */
+/**
+ * Shows viewers which song the streamer's music player plays. They see the title at once, and the cover as soon as the
+ * player has it.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
@@ -14,22 +17,26 @@ export interface OnStream extends Pick<MediaPusher, 'disarm' | 'state'> {
   readonly onEvent: (event: LocalMediaEvent, helper: Supervisor) => void;
 }
 
-/** Many players give the title first and the cover a moment later. */
+/**
+ * How long the app waits before it asks the player for the cover again, since many players have the title first and the
+ * cover a moment later.
+ */
 const COVER_AGAIN_MS = 2000;
 const COVER_TRIES = 6;
 
 export function createOnStream(apiFetch: ApiFetch): OnStream {
   const pusher = createMediaPusher(apiFetch);
-  /** The track of the last track change. Null if nothing plays any more. */
+  /** The song that plays now, or null if the music has ended. */
   let latest: LocalMediaSnapshot | null = null;
 
-  /** Asks the player for the cover until the cover is there or another track is on stream. */
+  /** Asks the player for the cover of a song until the cover is there, or until viewers see another song. */
   const followCover = async (helper: Supervisor, snapshot: LocalMediaSnapshot) => {
     const key = trackKey(snapshot);
     for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {
       const art = await readArt(helper, snapshot.sessionId);
       if (art) return void pusher.noteArt(key, art.artBase64);
-      if (tries === 1) pusher.noteArt(key, ''); // The cover of the track before must not stay.
+      // Removes the cover of the last song, which must not stay beside the new title.
+      if (tries === 1) pusher.noteArt(key, '');
       await sleep(COVER_AGAIN_MS);
     }
   };
@@ -39,10 +46,11 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
       const armed = pusher.arm(sessionId, null);
       const before = latest;
       const answer = await readSnapshot(helper, sessionId, { withArt: true });
-      // While a slow player answered, the streamer may have taken it off the stream or picked another player.
+      // While a slow player answered, the streamer may have stopped showing its songs to viewers, or may have picked
+      // another player.
       const now = pusher.state();
       if (!answer.ok || !now.armed || now.sessionId !== sessionId) return armed;
-      // If the streamer has skipped to another song meanwhile, that song is on stream already.
+      // If the streamer has skipped to another song meanwhile, viewers already see that song.
       if (latest !== before) return armed;
       pusher.arm(sessionId, answer.snapshot);
       if (!answer.snapshot.artBase64) void followCover(helper, answer.snapshot);
@@ -59,7 +67,7 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   };
 }
 
-/** If the player provides no cover, the snapshot comes without it. */
+/** Asks a player which song it plays. If `withArt` is true, the result includes the cover, if the player has one. */
 export async function readSnapshot(
   helper: Supervisor,
   sessionId: string,

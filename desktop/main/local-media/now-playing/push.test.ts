@@ -30,7 +30,7 @@ interface Pushed {
   readonly artBase64?: string;
 }
 
-/** The service takes `answersAfterMs` for each push. */
+/** Sets up a fake service that takes `answersAfterMs` to answer each request. */
 function setUp(answersAfterMs = 10) {
   const pushes: Pushed[] = [];
   const apiFetch: ApiFetch = async (_path, request) => {

@@ -1,6 +1,6 @@
 /**
- * Tells the service which song to show to viewers: 1 s after a change, so that a burst of changes is one request, and
- * every 10 s while nothing changes. Requests go out one at a time.
+ * Tells the service which song viewers should see. That happens a second after a change, so that many changes at once
+ * need only one request, and every 10 seconds while nothing changes.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
@@ -11,14 +11,20 @@ const DEBOUNCE_MS = 1000;
 const HEARTBEAT_MS = 10_000;
 
 export interface MediaPusher {
-  /** Without a snapshot the first push waits for the player's next change. */
+  /**
+   * Begins to show a player's songs to viewers. Without a `snapshot`, viewers see nothing until something changes in
+   * the player.
+   */
   readonly arm: (sessionId: string, snapshot: LocalMediaSnapshot | null) => { ok: true } & NowPlayingPush;
-  /** Resolves when the service has been told that nothing plays any more. */
+  /** Stops showing songs to viewers. Resolves when the service knows that nothing plays any more. */
   readonly disarm: () => Promise<void>;
   readonly onEvent: (event: LocalMediaEvent) => void;
-  /** Whether the track with this key is on stream. */
+  /** Returns true if viewers see the song with this key. */
   readonly shows: (key: string) => boolean;
-  /** Sets the cover of the track with this key; empty for no cover. Answers false if another track is on stream by now. */
+  /**
+   * Sets the cover of the song with this key. An empty text stands for no cover. Returns false if viewers see another
+   * song by now.
+   */
   readonly noteArt: (key: string, artBase64: string) => boolean;
   readonly state: () => { readonly armed: boolean; readonly sessionId: string };
 }
@@ -35,7 +41,7 @@ interface PushBody {
   readonly duration: number | null;
   readonly updatedAt: number;
   readonly canSeek?: boolean;
-  /** Empty if the track has no cover. Left out if the cover hasn't changed. */
+  /** The cover of the song. The text is empty if the song has no cover, and left out if the cover hasn't changed. */
   readonly artBase64?: string;
 }
 
@@ -43,11 +49,11 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let isArmed = false;
   let sessionId = '';
   let snap: LocalMediaSnapshot | null = null;
-  /** The cover that the next push sends. Null if viewers already see the right cover. */
+  /** The cover that the next request contains. Null if viewers already see the right cover. */
   let art: string | null = null;
   let debounce: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
-  /** Settles when nothing is being sent any more. */
+  /** Settles when the app isn't sending anything to the service any more. Undefined if it isn't sending now. */
   let sending: Promise<void> | undefined;
   let isDirty = false;
   let goodbye: PushBody | undefined;
@@ -76,7 +82,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       return;
     }
     const body = pushBody(snap, art);
-    art = null; // A cover is large, so it isn't sent again even if this push fails.
+    art = null; // A cover is large, so the app doesn't send it again, even if this request fails.
     sending = sendAll(body);
   };
 
@@ -134,13 +140,13 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       if (event.type === 'timeline') {
         const { position, duration, status, ts } = event;
         if (snap) snap = { ...snap, position, duration, status, updatedAt: ts };
-        return; // The next heartbeat sends the position.
+        return; // The next regular request contains the new position in the song.
       }
       if (event.type === 'sessions-change') return;
       if (event.type === 'status-change') snap = event.snapshot;
       else if (event.snapshot) {
         snap = event.snapshot;
-        // The bytes of a cover come later, through `noteArt`.
+        // If the song has a cover, `noteArt` gets the picture a little later.
         art = snap.artBase64 || (snap.hasArt ? null : '');
       } else {
         snap &&= { ...snap, status: 'closed', title: '', artist: '', album: '' };

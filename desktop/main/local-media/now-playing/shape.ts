@@ -1,4 +1,4 @@
-/** Turns what the media-session helper reports about players into the records that the rest of the app uses. */
+/** Turns what the helper program reports about music players into the records that the rest of the app uses. */
 import type {
   LocalMediaSessionRow,
   LocalMediaSnapshot,
@@ -8,33 +8,35 @@ import type {
 import { asText, filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { humanizeAppId } from './app-name.ts';
 
-/** The largest cover that the service gets, in characters of Base64. */
+/** The largest cover that the app sends to the service, in characters of Base64 text. */
 const ART_MAX_BASE64 = 100 * 1024;
-/** The largest cover that the helper may send, so that its Base64 text stays below ART_MAX_BASE64. */
+/**
+ * The largest cover that the helper program may send, in bytes. Its Base64 text is then shorter than ART_MAX_BASE64.
+ */
 export const ART_MAX_BYTES = 72 * 1024;
 
 const STATUSES: readonly MediaStatus[] = ['closed', 'opened', 'changing', 'stopped', 'playing', 'paused'];
 
-/** A word that only a newer Windows knows reads as "unknown". */
+/** Reads what a player is doing. If a newer Windows uses an unknown word, the result is "unknown". */
 export function normalizeStatus(value: unknown): MediaStatus {
   const word = textOf(value).trim().toLowerCase();
   return STATUSES.find((status) => status === word) ?? 'unknown';
 }
 
-/** PowerShell may write a list with a single entry as the entry itself. */
+/** Returns a value as a list, since PowerShell may write a list with a single entry as the entry itself. */
 export function asArray(value: unknown): readonly unknown[] {
   if (value == null) return [];
   return Array.isArray(value) ? value : [value];
 }
 
-/** The players of a poll, or of the answer to "sessions". */
+/** Reads the list of players from a message of the helper program. */
 export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   const { sessions, currentId } = recordOf(frame);
   const rows = new Map<string, LocalMediaSessionRow>();
   for (const session of asArray(sessions)) {
     const { id: rawId, status, can } = recordOf(session);
     const id = textOf(rawId).trim();
-    // A player without an id can't be addressed, and a player with two sessions is listed once.
+    // The app can't control a player without an id. If Windows lists a player twice, it appears only once.
     if (!id || rows.has(id)) continue;
     rows.set(id, {
       id,
@@ -47,7 +49,10 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   return [...rows.values()];
 }
 
-/** `playedUntilMs` is the present time by the PC's clock as it was set when the player told its position. */
+/**
+ * Reads which song a player plays. `playedUntilMs` is the time now, on the PC's clock as it was set when the player
+ * reported its position.
+ */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
   const sessionId = textOf(snap.id).trim();
@@ -73,8 +78,8 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
 }
 
 /**
- * Adds the time since the player told its position: many players tell it only on play, pause and seek. If the result is
- * past the song's end, that time belongs to an earlier song and isn't added.
+ * Adds the time since the player reported its position, since many players report it only on play, pause and seek. If
+ * the result is past the song's end, the time belongs to an earlier song and isn't added.
  */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;
@@ -86,7 +91,7 @@ export interface Artwork {
   readonly artMime: string;
 }
 
-/** Null if the player has sent no cover, or a cover that is too large. */
+/** Reads a cover from the player's answer. Returns null if there is no cover, or if it is too large. */
 export function shapeArt(reply: unknown): Artwork | null {
   const { b64, mime } = recordOf(reply);
   const artBase64 = filledText(b64)?.trim();

@@ -1,4 +1,7 @@
-/** Picks the player whose music gives way to requests, and tells the policy, the helper and the stream which it is. */
+/**
+ * Picks the music player that gives way to viewers' song requests, and tells all who need to know: the rules for
+ * requests, the helper program, and the display for viewers.
+ */
 import type { LocalMediaEvent, MediaPolicyView } from '#protocol/local-media.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { OnStream } from '../now-playing/on-stream.ts';
@@ -10,7 +13,7 @@ import { type LocalMediaSettings, NOT_ACCEPTED } from './songs.ts';
 export interface AnchorWorld {
   readonly engine: MediaPolicyEngine;
   readonly perform: Performer['perform'];
-  /** Starts the helper when it doesn't run yet. */
+  /** Returns the helper program that reaches the players, and starts it if it isn't running. */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
   readonly selfIds: () => readonly string[];
@@ -19,7 +22,7 @@ export interface AnchorWorld {
 export interface Anchor {
   readonly observe: (players: Extract<LocalMediaEvent, { readonly type: 'sessions-change' }>) => void;
   readonly setSettings: (settings: LocalMediaSettings) => Promise<void>;
-  /** To be called now and then: a player is followed only once it has stayed Windows' choice for a while. */
+  /** Follows another player if one has been Windows' choice for long enough. Call this again and again. */
   readonly keepUp: () => void;
   readonly view: () => Pick<MediaPolicyView, 'mode' | 'ack' | 'autoTarget'>;
 }
@@ -27,26 +30,27 @@ export interface Anchor {
 export function createAnchor({ engine, perform, helper, onStream, selfIds }: AnchorWorld): Anchor {
   const autoTarget = createAutoTarget(selfIds);
   let settings = NOT_ACCEPTED;
-  /** The ids of the players that Windows lists. */
+  /** The ids of the music players that Windows lists. */
   let listed: readonly string[] = [];
   let onStreamId = '';
 
-  /** The player to follow; empty for none. */
+  /** Returns the id of the player that gives way to song requests, or an empty text if there is none. */
   const target = (): string => {
     if (!settings.ack) return '';
     if (settings.mode === 'manual') return settings.pickedId;
     const wanted = autoTarget.target();
     const { sessionId, yielded, ducked } = engine.state();
-    // During a request, Windows calls the app's own player current. The streamer's player stays the target, so that its
-    // music resumes afterwards.
+    // During a song request, Windows calls the app's own player current. The app keeps following the streamer's player,
+    // so that its music goes on afterwards.
     const mustStay = listed.includes(sessionId) && (wanted === '' || yielded || ducked);
     return mustStay ? sessionId : wanted;
   };
 
   const anchor = async () => {
-    // The policy goes first, so that the former player gets its volume and its music back.
+    // The rules for song requests come first, so that the last player gets its volume and its music back.
     await perform(engine.setSettings(target(), settings));
-    const { sessionId } = engine.state(); // The settings may have changed meanwhile.
+    // While the app waited, the streamer may have changed the settings, so the player is read again.
+    const { sessionId } = engine.state();
     const pushed = onStream.state();
     const isPushed = pushed.armed && pushed.sessionId === sessionId;
     if (sessionId === onStreamId && (sessionId === '' || isPushed)) return;
@@ -64,7 +68,7 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // Nothing starts the helper for a streamer who hasn't accepted the feature.
+      // The helper program doesn't start as long as the streamer hasn't turned this feature on.
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

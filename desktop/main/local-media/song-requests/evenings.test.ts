@@ -1,6 +1,6 @@
 /**
- * Plays random evenings with song requests, and checks each second for silence, music over a request, and music that
- * was left quiet. A failure names its seed, and `SEED=… SCENARIOS=1` plays that evening again.
+ * Plays random evenings with song requests. Each second, the test checks for silence, for music during a request, and
+ * for music that stays too quiet. A failure names its seed, and `SEED=… SCENARIOS=1` repeats that evening.
  */
 import { afterEach, test, vi } from 'vitest';
 import { seededRandom } from '#shared/testing/random.ts';
@@ -10,14 +10,17 @@ const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 40);
 const EVENING_MS = 20 * 60_000;
 const LAST_EVENT_MS = EVENING_MS - 100_000;
-/** How long a fault may last, since the app reads the queue every 5 s and a player takes up to 4 s to obey. */
+/**
+ * How many seconds a fault may last. The app reads the list of requests only every 5 seconds, and a player takes up to
+ * 4 seconds to obey.
+ */
 const PATIENCE_S = 15;
 
-/** The functions to fake. `setImmediate` stays real, so that promises can settle. */
+/** The functions of the clock that the test controls. `setImmediate` stays real, so that promises can settle. */
 const CLOCKS = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
 afterEach(() => void vi.useRealTimers());
 
-/** Faults that listeners would notice if they last longer than PATIENCE_S. */
+/** The faults that listeners notice if they last longer than PATIENCE_S. */
 const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
   'nothing sounds': ({ music, isRequestPlaying, isRequestWaiting }) =>
     !music.isPlaying && !isRequestPlaying() && (music.isWanted || isRequestWaiting()),
@@ -27,7 +30,7 @@ const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
     music.isOpen && music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
 };
 
-/** Answers the first fault with its story, or undefined if the evening went well. */
+/** Plays one evening. Returns the first fault with everything that led to it, or undefined if the evening went well. */
 async function play(seed: number): Promise<string | undefined> {
   const random = seededRandom(seed);
   const evening = createEvening({

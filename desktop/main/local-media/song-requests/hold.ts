@@ -1,8 +1,11 @@
-/** Holds the queue of song requests at the service, or releases it. */
+/**
+ * Asks the service to keep viewers' song requests waiting until the streamer's song has ended, and to let them play
+ * again.
+ */
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
-  /** Resolves once the latest order was sent to the service. */
+  /** Makes requests wait or lets them play. Resolves once the service has got the latest order. */
   readonly set: (isOn: boolean) => Promise<void>;
   readonly release: () => Promise<void>;
 }
@@ -12,12 +15,12 @@ const AGAIN_MS = 3000;
 export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let wanted = false;
   let isTold = true;
-  /** The service may still hold the queue: it was asked to, and hasn't confirmed a release since. */
+  /** Whether the service may still keep requests waiting, because it hasn't confirmed that they can play again. */
   let isHeld = false;
   let sending: Promise<void> | undefined;
   let again: NodeJS.Timeout | undefined;
 
-  /** One request at a time: a renewal that overtook the release would keep a request waiting in silence. */
+  /** Sends one order at a time. If an older order arrived last, a request would wait although no music plays. */
   const tell = async () => {
     while (!isTold) {
       isTold = true;
@@ -26,7 +29,8 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
       if (hold || ok) isHeld = hold;
     }
     sending = undefined;
-    // A failed release is repeated in the background. A failed hold isn't, since the policy renews it anyway.
+    // If the service didn't get the order to let requests play, the app repeats it. The order to wait is renewed
+    // anyway.
     if (isHeld && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 

@@ -1,4 +1,7 @@
-/** After orders in quick succession, the service, the mixer and the player must be as the last order wants them. */
+/**
+ * Gives many orders within a short time. Afterwards, the service, the volume mixer and the player must be as the last
+ * order wants them.
+ */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -44,7 +47,10 @@ test('a release that failed is repeated until the service accepts it', async () 
   expect(heard).toEqual([{ hold: true }, { hold: false }, { hold: false }, { hold: false }]);
 });
 
-/** A player whose volume Windows remembers. Each `start` stands for a new start of the app with the same preferences. */
+/**
+ * Sets up a music player whose volume Windows remembers. Each call of `start` stands for a new start of the app with
+ * the same preferences.
+ */
 function setUpMixer() {
   const player = { isOpen: true, volume: 0.8 };
   let duckedPlayers: unknown;
@@ -103,7 +109,7 @@ test('a player that was closed while it was quiet gets its own volume back once 
   player.isOpen = true;
   await vi.advanceTimersByTimeAsync(6000);
   expect(player.volume).toBe(0.8);
-  // The same holds if the app was restarted meanwhile.
+  // The player also gets its volume back if the app was restarted meanwhile.
   await request();
   player.isOpen = true;
   vi.clearAllTimers();
@@ -139,7 +145,10 @@ test.each([
   expect(player.view('b')).toBeUndefined();
 });
 
-/** Player "a" plays, and is to be paused during requests. The service and the player take `answersAfterMs` to answer. */
+/**
+ * Sets up the player "a", which plays and should pause during requests. The service and the player take
+ * `answersAfterMs` to answer.
+ */
 async function setUpPerformer({ policy = 'pause-immediately' as MediaPolicy, answersAfterMs = 0 } = {}) {
   const engine = createMediaPolicy();
   const player = createPlayer();
@@ -187,7 +196,8 @@ test('the music plays on if a request is cancelled just as the song ends, and th
   const { engine, player, control, tellService, perform, look } = await setUpPerformer(slow);
   void perform(engine.setQueue({ playing: false, queued: 1 }));
   await vi.advanceTimersByTimeAsync(55_000);
-  void look(); // The hold is due again, and so is the pause.
+  // The app has to tell the service again that requests must wait, and has to pause the player for the request.
+  void look();
   void perform(engine.setQueue({ playing: false, queued: 0 }));
   player.see({ ...playing, position: 59 });
   void look();

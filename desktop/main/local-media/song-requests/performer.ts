@@ -1,4 +1,7 @@
-/** Carries out what the policy has decided for the player, its volume and the queue of requests. */
+/**
+ * Carries out what the rules for song requests have decided: it pauses the streamer's player or changes its volume, and
+ * makes requests wait at the service.
+ */
 import { volumePctToLevel } from '../helper/arguments.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { Ducking } from './ducking.ts';
@@ -20,17 +23,20 @@ export interface PerformerWorld {
 
 export interface Performer {
   readonly perform: (actions: readonly MediaPolicyAction[]) => Promise<void>;
-  /** Tells the policy what the player does now, and carries out what the policy decides. */
+  /** Tells the rules for song requests what the player is doing now, and carries out what they decide. */
   readonly look: () => Promise<void>;
 }
 
 export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
-  /** The player gets its orders first: if they waited for the service, a newer order might overtake them. */
+  /**
+   * Carries out decisions. The player gets its orders before the service does, since a newer order might overtake them
+   * otherwise.
+   */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
-    // The policy's present state counts, since it may have decided otherwise meanwhile.
+    // The rules may have decided something else meanwhile, so their present decision counts.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
 
@@ -60,7 +66,8 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The player counts as paused from now on, so the policy is told. An earlier pause was told already.
+    // The player counts as paused from now on, and the rules must know that. If the pause was already on its way, they
+    // know it.
     if (isSent) void look();
     await paused;
   };

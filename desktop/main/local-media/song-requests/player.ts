@@ -1,32 +1,38 @@
 /**
- * Knows what the streamer's player does. A player that was told to pause counts as paused before it says so. Otherwise
- * the app would send a second pause, which might arrive when the music should play again.
+ * Knows what the streamer's music player is doing. After an order to pause, the player counts as paused before it says
+ * so itself. Otherwise the app would order a second pause, which might come when the music should play again.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot } from '#protocol/local-media.ts';
 import { trackKey } from '../now-playing/differ.ts';
 import type { PlayerView } from './policy.ts';
 
-/** How long a player that has confirmed a pause may still report that it plays. */
+/** How long a player may still report that it plays after it has confirmed a pause, in milliseconds. */
 const SHOWN_WITHIN_MS = 5000;
 
-/** An event about a single player. */
+/** An event about a single player, and not about the list of players. */
 export type PlayerEvent = Exclude<LocalMediaEvent, { readonly type: 'sessions-change' }>;
 
 export interface Player {
-  /** Answers whether the player has gone on to another song. */
+  /** Takes an event about a player. Returns true if the player has gone on to another song. */
   readonly see: (event: PlayerEvent) => boolean;
-  /** Null if the player is gone. Undefined if another player was seen last, since a page can watch any player. */
+  /**
+   * Returns what the player is doing. The result is null if the player is gone, and undefined if the last event was
+   * about another player, since a page can follow any player.
+   */
   readonly view: (sessionId: string) => PlayerView | null | undefined;
-  /** Calls `pause` unless a pause is on its way. Resolves once the player has obeyed (`pause` answers true) or declined. */
+  /**
+   * Calls `pause` unless a pause is already on its way. Resolves once the player has obeyed (`pause` resolves to true)
+   * or refused.
+   */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
-  /** To be called when the player should play again: earlier pauses no longer count. */
+  /** Forgets earlier pauses. Call this when the player should play again. */
   readonly forgetPause: (sessionId: string) => void;
 }
 
 interface Pause {
   readonly answered: Promise<void>;
-  /** When the player's status must show the pause, on the steady clock. */
+  /** The time at which the player must report that it is paused, on a clock that is never set back. */
   mustShowBy: number;
 }
 

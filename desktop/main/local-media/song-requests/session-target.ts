@@ -1,19 +1,25 @@
 /**
- * Picks the player to follow. The app's own player is never picked: it plays the requests, and would be paused for
- * them.
+ * Picks the music player that gives way to song requests. The app's own player is never picked, since it plays the
+ * requests.
  */
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
-/** How long another player must stay the first choice, so that a notification sound never takes over. */
+/**
+ * How long Windows must prefer another player before the app follows it. A short notification sound therefore changes
+ * nothing.
+ */
 const AUTO_TARGET_DEBOUNCE_MS = 2000;
 
-/** The players as Windows lists them. */
+/** The music players as Windows lists them. */
 export interface Observation {
   readonly currentId: string;
   readonly sessions: readonly Pick<LocalMediaSessionRow, 'id' | 'status' | 'isCurrent'>[];
 }
 
-/** Ids are compared whole: a longer name that begins with the app's id belongs to another program. */
+/**
+ * Returns true if the id belongs to the app's own player. Only whole ids count, since a longer name that begins with
+ * the app's id belongs to another program.
+ */
 export function sessionIsSelf(id: string, selfIds: readonly string[]): boolean {
   const name = normalized(id);
   const own = selfIds.map(normalized).filter((selfId) => selfId !== '');
@@ -27,7 +33,7 @@ function normalized(id: string): string {
     .replace(/\.(?:exe|com|bat)$/, '');
 }
 
-/** The id of the best player to follow. Empty if there is none. */
+/** Returns the id of the player that fits best, or an empty text if there is none. */
 export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
   const others = sessions.filter(({ id }) => id !== '' && !sessionIsSelf(id, selfIds));
   const current = currentId.trim();
@@ -40,7 +46,7 @@ export function preferredSessionId({ currentId, sessions }: Observation, selfIds
 /** Follows the player that Windows calls current. */
 export interface AutoTarget {
   readonly observe: (observation: Observation) => void;
-  /** The id of the player to follow. Empty if there is none. */
+  /** Returns the id of the player that the app should follow, or an empty text if there is none. */
   readonly target: () => string;
 }
 

@@ -7,7 +7,10 @@ import { createSongRequests } from './song-requests.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** The streamer's player "a" has just been paused for a request. `verbs` are the orders that the player gets. */
+/**
+ * Sets up an evening on which the app has just paused the streamer's player "a" for a request. `verbs` lists the orders
+ * that the player gets.
+ */
 async function playRequest() {
   const settings = { localMediaMode: 'manual', localMediaSessionId: 'a', localMediaPolicy: 'pause-immediately' };
   const service = {

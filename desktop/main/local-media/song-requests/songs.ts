@@ -1,16 +1,21 @@
-/** Reads the service's music state: how the streamer wants the music treated, and the queue of song requests. */
+/** Reads from the service how the streamer wants the music treated, and which song requests are playing or waiting. */
 import type { MediaPolicyView } from '#protocol/local-media.ts';
 import { asText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { INITIAL_SETTINGS, normalizeDuckPct, normalizePolicy, type PolicySettings, type SongQueue } from './policy.ts';
 
 export interface LocalMediaSettings extends PolicySettings, Pick<MediaPolicyView, 'mode' | 'ack'> {
-  /** The id of the player that the streamer has picked. It counts only in manual mode. */
+  /**
+   * The id of the player that the streamer has picked. It counts only if the streamer doesn't leave the choice to the
+   * app.
+   */
   readonly pickedId: string;
 }
 
 export const NOT_ACCEPTED: LocalMediaSettings = { ...INITIAL_SETTINGS, mode: 'auto', ack: false, pickedId: '' };
 
-/** Undefined if the answer has no settings. The last known settings then stay in force. */
+/**
+ * Reads the streamer's settings. Returns undefined if the answer has none, and the last known settings then stay valid.
+ */
 export function readSettings(songs: unknown): LocalMediaSettings | undefined {
   const { settings } = recordOf(songs);
   if (!isRecord(settings)) return undefined;

@@ -1,6 +1,6 @@
 /**
- * An evening with song requests on a fake clock: a slow player, the service's queue, viewers, the streamer and the app.
- * All times come from `performance.now`, since the PC's clock may be put back.
+ * Simulates an evening with song requests: a slow music player, the service, viewers, the streamer and the app. All
+ * times come from `performance.now`, since the PC's clock may be set back.
  */
 import { vi } from 'vitest';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -21,13 +21,13 @@ const TROUBLE_MS = 5000;
 export interface EveningOptions {
   readonly random: Random;
   readonly policy: MediaPolicy;
-  /** The longest that the player takes to obey. */
+  /** The longest time that the player takes to obey an order, in milliseconds. */
   readonly slownessMs: number;
   /** Whether the player confirms an order before it has obeyed. */
   readonly isHasty: boolean;
 }
 
-/** The streamer's music. It plays one song after the other. */
+/** The streamer's music player, which plays one song after the other. */
 class Player {
   isOpen = true;
   isPlaying = true;
@@ -74,7 +74,8 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
   };
   let currentId = MUSIC;
 
-  // The service: a request starts as soon as no other request plays and the queue isn't held
+  // Simulates the service. A request starts as soon as no other request plays and the app hasn't asked the service to
+  // wait.
 
   let queued = 0;
   let request: object | undefined;
@@ -106,7 +107,8 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     return { ok: true, status: 200, data: { settings, nowPlaying: request ? { id: 1 } : null, queue } };
   };
 
-  // The helper: one command at a time, and a waiting command goes before a poll
+  // Simulates the helper program. It carries out one command at a time, and reports the players only when no command is
+  // waiting.
 
   let helperGoneUntil = 0;
   let lastCommand = Promise.resolve();
