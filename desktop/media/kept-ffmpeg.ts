@@ -1,5 +1,5 @@
 /**
- * Runs an ffmpeg beside the broadcast, and starts a new ffmpeg whenever the last one has ended. Only `stop` ends this.
+ * Runs an ffmpeg beside the broadcast, and starts a new ffmpeg whenever the last one has ended, until `stop` is called.
  */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Keeps the picture going when the sound of a stream stops, and the sound when the picture stops. Without this setting,
- * ffmpeg holds back ten seconds, in which viewers see a frozen picture.
+ * Keeps the picture going when the sound of a stream stops, and the sound when the picture stops. By default, ffmpeg
+ * would hold back ten seconds, and viewers would see a frozen picture.
  */
 
 /**

@@ -26,7 +26,10 @@ const ENGINE_METHODS: ReadonlySet<string> = new Set([...FIRE_AND_FORGET, ...REQU
 
 export type HostedEngine = Engine & EventEmitter<{ status: [StatusEvent] }>;
 
-/** Connects both processes. `createEngine` gets a `host` whose functions are calls to the main process. */
+/**
+ * Connects the media process with the main process. `createEngine` gets a `host` whose functions are calls to the main
+ * process.
+ */
 export function createMediaHost<Hosted extends HostedEngine>(
   port: MediaPort,
   createEngine: (host: Remote<HostCalls>) => Hosted,

@@ -31,7 +31,7 @@ if (!hasParent) {
   console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
 }
 
-/** Writes to the log when the media process could not keep up. Changes nothing else. */
+/** Writes to the log whenever the media process could not keep up, and has no other effect. */
 function monitorEventLoop(): void {
   console.log('[media-perf] media-process event-loop-lag monitor armed (acceptance diagnostic)');
   watchEventLoop(STALL_MS, (stallMs) => {

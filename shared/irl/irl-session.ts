@@ -94,8 +94,8 @@ export class IrlSession {
   readonly mixedUrl: string;
   readonly switcher: SourceSwitcher;
   /**
-   * Whether viewers see the Connection Lost card when every source is gone. Whoever created the session keeps this
-   * setting up to date, and ends the session after `reconnectGraceMs`.
+   * Whether viewers see the Connection Lost card when every source is gone. The caller keeps this setting up to date,
+   * and calls `stop` after `reconnectGraceMs`.
    */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
@@ -282,12 +282,12 @@ export class IrlSession {
     return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** Tells whether viewers see the card or the program of the stream delay, and not the live program. */
+  /** Tells whether a stream delay is active, so that viewers see a card or the delayed program. */
   delayActive(): boolean {
     return this.delay?.isActive() ?? false;
   }
 
-  /** Ends the session for good. Even the session's own callbacks may call this function. */
+  /** Ends the program for good. Even the callbacks of this class may call this function. */
   stop(): void {
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
     this.delay?.stop();

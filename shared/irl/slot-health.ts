@@ -50,7 +50,7 @@ export class SlotHealth {
   }
 
   /**
-   * The latest measurement, dated back to the latest picture. A source that sends only sound then counts as silent,
+   * The latest measurement, with the time of the latest picture. A source that sends only sound then looks silent,
    * because it can't be on air.
    */
   get pictureSample(): HealthSample | undefined {

@@ -170,7 +170,7 @@ export class SourceSwitcher {
     return !canvas || !this.lockedCanvas || isSameSize(canvas, this.lockedCanvas);
   }
 
-  /** Sends the frames and the sound of the card that are due. */
+  /** Sends the frames and the sound of the card whose time has come. */
   pumpFB(): void {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
   }

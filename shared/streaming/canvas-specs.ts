@@ -39,8 +39,8 @@ export function parseResolution(res: unknown): Size | null {
 }
 
 /**
- * Returns all picture formats. `registry` contains the user's own formats as they are stored. An own format with the id
- * of a built-in format replaces the built-in format.
+ * Returns all picture formats. `registry` contains the user's own formats as they are stored. If one of them has the id
+ * of a built-in format, it replaces the built-in format.
  */
 export function listCanvasSpecs(registry?: unknown): CanvasSpec[] {
   const specs = new Map(CANVAS_PRESETS.map((preset) => [preset.id, { ...preset }]));

@@ -8,29 +8,32 @@ import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platf
 import { errorText } from '#shared/error-text.ts';
 
 /**
- * Size of the memory for one chunk: 16 MiB, and room for one more frame of the largest size. Memory that is never
- * filled costs nothing.
+ * Size of one block of memory, which holds a few seconds of the delayed program: 16 MiB, and room for one more frame of
+ * the largest size. Memory that is never filled costs nothing.
  */
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
 export interface ChunkFiles {
   /**
-   * The reason why an earlier chunk could not be written. The delay buffer clears this text when it drops all its
-   * chunks.
+   * The reason why an earlier part of the delayed program could not be written. The delay buffer clears this text when
+   * it drops everything.
    */
   failure: string | undefined;
-  /** Returns a block of memory for a new chunk. The caller gives the block back with `write` or `free`. */
+  /**
+   * Returns a block of memory for the next few seconds of the program. The caller gives the block back with `write` or
+   * `free`.
+   */
   allocate(): Uint8Array;
   /**
-   * Writes a chunk to a file. The chunk must begin at the start of a block from `allocate`. Throws if the drive can't
-   * take the chunk.
+   * Writes a few seconds of the program to a file. `chunk` must begin at the start of a block from `allocate`. Throws
+   * if the drive can't take the data.
    */
   write(file: string, chunk: Uint8Array): void;
-  /** Begins to read a file in the background, because its chunk will be needed in a moment. */
+  /** Begins to read a file in the background, because viewers will need its few seconds of the program in a moment. */
   readAhead(file: string): void;
   /**
-   * Reads a chunk from its file. The chunk's memory belongs to the caller until the caller passes it to `free`. Throws
-   * if the file can't be read.
+   * Reads a few seconds of the program from a file. The memory belongs to the caller until the caller passes it to
+   * `free`. Throws if the file can't be read.
    */
   read(file: string): Uint8Array;
   free(chunk: Uint8Array): void;
@@ -41,7 +44,7 @@ export interface ChunkFiles {
   remove(path: string): void;
 }
 
-/** Reads and writes chunks directly, so that each call waits for the drive. */
+/** Reads and writes files directly, so that each call waits for the drive. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
   allocate: () => new Uint8Array(CHUNK_MEMORY_BYTES),
@@ -64,20 +67,19 @@ export const directFiles: ChunkFiles = {
  */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
 /**
- * How many unused blocks of memory are kept for later chunks. Two are enough, since one chunk fills while another
- * plays.
+ * How many unused blocks of memory are kept for later. Two are enough, since one block fills while another block plays.
  */
 const MAX_SPARE = 2;
 
 /**
- * Writes and reads chunks in the background, without the system's file cache: an hour of video would push the game's
- * files out of that cache. A chunk that is not yet written is read from memory.
+ * Writes and reads files in the background and without the system's file cache, because an hour of video would push the
+ * game's files out of that cache. Data that is not yet written is read from memory.
  */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
   readonly #spare: Uint8Array[] = [];
   readonly #unwritten = new Map<string, Uint8Array>();
-  /** The chunks that are read in advance, by file name. The value is undefined while the drive is still reading. */
+  /** The files that were read in advance, by file name. The value is undefined while the drive is still reading. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
   /**
@@ -100,7 +102,7 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // If the write fails, the chunk stays in memory, where `read` still finds it. Because of `failure`, no further
+        // If the write fails, the data stays in memory, where `read` still finds it. Because of `failure`, no further
         // data is accepted.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
@@ -130,7 +132,7 @@ export class BackgroundFiles implements ChunkFiles {
     if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
   }
 
-  /** Removes a chunk's file. The chunk's memory is freed even during the write, because nobody will read the file. */
+  /** Removes a file. Its memory is freed even while the file is being written, because nobody will read the file. */
   remove(path: string): void {
     for (const chunks of [this.#ahead, this.#unwritten]) {
       const chunk = chunks.get(path);

@@ -1,6 +1,6 @@
 /**
- * Delays the streamer's OBS when it goes on air without the switcher. Destinations read the copy that comes from this
- * file from the start of a broadcast, so none of them has to restart when the streamer sets a delay later.
+ * Delays the streamer's OBS when it goes on air without the switcher. Destinations always read the copy that this file
+ * sends, even without a delay, so none of them has to restart when the streamer sets a delay during the broadcast.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';

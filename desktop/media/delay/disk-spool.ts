@@ -33,7 +33,7 @@ export interface DiskDelaySpoolOptions {
 /** A part of the program that is held in memory. */
 interface Stretch {
   readonly memory: Uint8Array;
-  /** The tags (frames and pieces of sound) that are still to be played. Their bytes lie in `memory`. */
+  /** The frames and the pieces of sound that are still to be played. Their bytes lie in `memory`. */
   readonly tags: FlvTag[];
 }
 
@@ -41,9 +41,9 @@ interface Stretch {
  * The newest part of the program. Its memory has the same layout as a file, so that it can be written without changes.
  */
 interface Head extends Stretch {
-  /** The position in `memory` at which the next record is written. */
+  /** The position in `memory` at which the next frame or piece of sound is written. */
   end: number;
-  /** The timestamp of the first record, even if that record has already been played. */
+  /** The timestamp of the first frame or piece of sound, even if viewers have already seen it. */
   firstAt?: number | undefined;
 }
 
@@ -52,7 +52,7 @@ interface Chunk {
   readonly bytes: number;
   readonly firstAt: number;
   /**
-   * The latest timestamp in the file. The last record may have an earlier timestamp, since sound and picture are not in
+   * The latest timestamp in the file. The last frame may have an earlier timestamp, since sound and picture are not in
    * strict order.
    */
   readonly lastAt: number;
@@ -65,7 +65,7 @@ let spoolsMade = 0;
 
 export class DiskDelaySpool implements DelaySpool {
   readonly dir: string;
-  /** Why the buffer could not take or return data. Empty if everything worked. */
+  /** The reason why the delay buffer could not store or return data. Empty if everything worked. */
   lastError = '';
   readonly #files: ChunkFiles;
   readonly #chunkMs: number;
@@ -147,7 +147,7 @@ export class DiskDelaySpool implements DelaySpool {
   destroy(): void {
     if (!this.#isUsable) return;
     this.#isUsable = false;
-    this.#chunks = []; // The files need no removal of their own, because the whole folder is removed.
+    this.#chunks = []; // The files are not removed one by one, because the whole folder is removed.
     this.reset();
     this.#files.remove(this.dir);
     inUse.delete(this.dir);
@@ -178,10 +178,7 @@ export class DiskDelaySpool implements DelaySpool {
     return due;
   }
 
-  /**
-   * Takes out the tags that are due at `ms`, and stops at the first tag that is not yet due. Frees the memory when no
-   * tag is left.
-   */
+  /** Takes out the frames and the sound up to the time `ms`. Frees the memory when nothing is left in it. */
   #takeDue({ memory, tags }: Stretch, ms: number): FlvTag[] {
     const firstLater = tags.findIndex(({ timestamp }) => timestamp > ms);
     const due = tags.splice(0, firstLater === -1 ? tags.length : firstLater);
@@ -225,8 +222,8 @@ export class DiskDelaySpool implements DelaySpool {
   }
 
   /**
-   * Reads the oldest file back into memory once its first record is due. If the file can't be read, viewers miss only
-   * the few seconds in it.
+   * Reads the oldest file back into memory when viewers need it. If the file can't be read, viewers miss only the few
+   * seconds in it.
    */
   #loadChunk(ms: number): boolean {
     const [chunk] = this.#chunks;

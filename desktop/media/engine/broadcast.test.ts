@@ -52,7 +52,7 @@ function createBroadcast(
     },
   };
   const { broadcast, running } = createBroadcastOnPaper({
-    // Keeps the getters of the relay and the delay. A plain copy would freeze their values.
+    // Keeps the getters of `relay` and `delay`. A plain copy of these objects would freeze the getters' values.
     parts: {
       ...parts,
       switcher,

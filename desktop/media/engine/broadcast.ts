@@ -516,7 +516,7 @@ export class Broadcast {
     this.world.emitStatus({ reason: 'studio-ended' });
   }
 
-  /** Ends everything when the app quits. */
+  /** Ends the broadcast and the switcher when the app quits. */
   stop(): void {
     this.world.parts.switcher.stop();
     this.#publishes.clear();
@@ -524,7 +524,7 @@ export class Broadcast {
     this.#withdraw('manual_stop');
   }
 
-  /** Takes the service's latest settings for the relay. They come every few seconds. */
+  /** Takes the service's latest settings for the relay, which come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher, delay } = this.world.parts;
     // During a Stop that waits for delayed viewers, new settings have to wait, too. They may turn off the relay,

@@ -1,6 +1,4 @@
-/**
- * Decides what happens to each stream that a program on this PC sends to the app. The first rule that matches counts.
- */
+/** Decides what happens to each stream that a program on this PC sends to the app, by the first rule that matches. */
 import {
   DELAYED_APP,
   PORTRAIT_LOCAL_APP,

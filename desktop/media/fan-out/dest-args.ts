@@ -47,7 +47,7 @@ export function buildTsHandshake({ streamKey, trackCount }: { streamKey: string;
 
 /**
  * Builds the ffmpeg arguments that send all audio tracks to the cloud studio over RTSP, which needs the sound encoded
- * again and takes no data streams. "mt" tells this address from the RTMP address with the same key.
+ * again and takes no data streams. The "mt" makes the address different from the RTMP address with the same key.
  */
 export function buildPodRtspUplinkArgs(uplink: {
   sourceUrl: string;

@@ -45,7 +45,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
   /** Tells where the sources are merged. Used only for the log. */
   readonly mode: () => SwitcherMode;
-  /** Returns the path of the program if the streamer wants it on air, otherwise null. */
+  /** Returns the local path of the program if the streamer wants the program on air, otherwise null. */
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
   readonly emitStatus: (meta: StatusMeta) => void;
@@ -78,7 +78,7 @@ export class FanOut {
   #isRestarting = false;
   /** Waits for the next start, or for the next attempt to reach the destinations that are still missing. */
   #timer: NodeJS.Timeout | undefined;
-  /** How many attempts in a row have failed because the service didn't answer everything. */
+  /** How many attempts in a row have failed because the service left a question unanswered. */
   #failedTries = 0;
 
   constructor(private readonly world: FanOutWorld) {

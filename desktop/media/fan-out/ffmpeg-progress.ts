@@ -3,8 +3,8 @@
 /** What a running ffmpeg has reported. Each figure is missing until ffmpeg has reported it. */
 export interface FfmpegProgress {
   /**
-   * When ffmpeg last reported its progress completely. Before the first report, the time at which this record was
-   * created.
+   * When ffmpeg last reported its progress completely. Before the first complete report, the time of ffmpeg's first
+   * line.
    */
   readonly at: number;
   /** How much of the program ffmpeg has sent, as "HH:MM:SS". */

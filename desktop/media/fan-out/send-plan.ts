@@ -16,7 +16,7 @@ import {
 
 const DEFAULT_TS_PORT = 2936;
 
-/** Describes the program as it can be sent at the moment. Read again each time an ffmpeg starts. */
+/** Describes the program as it can be sent at the moment. The app reads this description again for every new ffmpeg. */
 export interface ProgramSource {
   /** The local address of the program. */
   readonly sourceUrl: string;

@@ -42,7 +42,7 @@ export interface DesktopIrlOptions {
    * Tells whether the studio composes the program. Asked before every decision, because the studio can end at any time.
    */
   readonly studioMode: () => boolean;
-  /** Tells whether the program may show the source in this slot ("A" or "B") now. */
+  /** Tells whether the program may show this source, "A" or "B", now. */
   readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;

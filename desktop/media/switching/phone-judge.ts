@@ -23,14 +23,14 @@ export class PhoneJudge {
     return this.#isListenedTo;
   }
 
-  /** Lets the studio's picture decide until the phone's own stream delivers something again. */
+  /** Lets the studio's picture decide whether source A is alive, until the phone's own stream delivers data again. */
   forget(): void {
     this.#isListenedTo = false;
   }
 
   /**
-   * Called when the phone's broadcast is over. The phone's stream counts again only if the phone stays connected.
-   * Otherwise the silence of a phone that has left would keep the studio off air after the next Go Live.
+   * Called when the phone's broadcast is over. Ignores the phone's stream for some seconds. Otherwise a phone that has
+   * left would count as lost, and keep the studio off air after the next Go Live.
    */
   dismiss(now: number): void {
     this.forget();

@@ -108,7 +108,7 @@ export class Publish implements PublishSession {
         tap.hasFailed = true;
       }
     }
-    // Sends the message to the players, unless a tap has just rejected the stream.
+    // Sends the message to the players, unless a listener has just rejected the stream.
     if (this.#state === 'let in') this.stream.send(message);
   }
 

@@ -169,15 +169,17 @@ export class DelayPipe {
     this.#rememberHeader(tag);
     this.#rate.add(tag);
     if (this.#isHeldBack) return;
-    // After the PC has slept, everything that is due is sent before new data is added. Otherwise viewers could get the
-    // new data without a delay.
+    // After the PC has slept, the overdue part of the delayed program is sent before new data is added. Otherwise
+    // viewers could get the new data without a delay.
     if (this.#phase === PHASE.LIVE && this.#now() - this.#steppedAt > OVERDUE_MS) this.tick();
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
   }
 
-  /** Sends everything that is due, even if this function is called late. */
+  /**
+   * Sends what viewers should see by now, from the card or the delayed program, even if this function is called late.
+   */
   tick(): void {
     const now = this.#now();
     this.#steppedAt = now;
@@ -197,7 +199,7 @@ export class DelayPipe {
     return { ok: reason === '', targetSec, clamped: wanted !== asked, reason };
   }
 
-  /** Lets viewers see the rest of the delayed program, adds nothing new, and then calls `onEmpty`. */
+  /** Ends the delay without a loss: viewers see the rest of the delayed program, and then `onEmpty` is called. */
   drain(): DelayReply {
     if (this.#isStopped) return STOPPED;
     if (this.#phase === PHASE.OFF) this.#finish();
@@ -244,7 +246,7 @@ export class DelayPipe {
     return this.#headers.video && frameRateIn(this.#headers.video);
   }
 
-  /** Tells whether viewers see the card or the delayed program, and not the program as it arrives. */
+  /** Tells whether a delay is active, so that viewers see the card or the delayed program. */
   isActive(): boolean {
     return this.#phase !== PHASE.OFF;
   }
@@ -429,7 +431,7 @@ export class DelayPipe {
     this.#phase = PHASE.DRAINING;
   }
 
-  /** Sends the part of the delayed program that is due. */
+  /** Sends the part of the delayed program that viewers should see by now. */
   #release(now: number): void {
     const playhead = this.#playhead(now);
     const holdAt = this.#holdAt !== undefined && playhead >= this.#holdAt ? this.#holdAt : undefined;

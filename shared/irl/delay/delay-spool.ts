@@ -8,15 +8,15 @@ export interface DelaySpool {
    * Adds one complete FLV tag, as `writeFlvTag` returns it. Returns false if the tag doesn't fit or can't be stored.
    */
   append(record: Uint8Array): boolean;
-  /** Removes and returns everything that is due at `ms`, in the original order. */
+  /** Removes and returns the frames and the sound up to the time `ms`, in their original order. */
   readInto(ms: number): FlvTag[];
-  /** Drops everything that is due at `ms`, without reading it. */
+  /** Drops the frames and the sound up to the time `ms`, without reading them. */
   dropUpTo?(ms: number): void;
   /** Returns how many bytes are stored at the moment. */
   bytes(): number;
   /** Drops everything that is stored. New data can still be added. */
   reset(): void;
-  /** Drops everything for good. A second call does nothing. */
+  /** Drops everything that is stored, and takes no new data afterwards. A second call does nothing. */
   destroy(): void;
 }
 

@@ -14,7 +14,7 @@ export interface HeldKeyframe {
 }
 
 /**
- * If the storage fails, it counts as empty, so that the broadcast goes on. All times are milliseconds of the program,
+ * Treats a storage that fails as empty, so that the broadcast goes on. All times are milliseconds of the program,
  * without gaps.
  */
 export class HeldProgram {

@@ -269,7 +269,7 @@ async function readTags(file: string): Promise<readonly FlvTag[]> {
   }
 }
 
-/** Runs one step of the work. If the step fails, the error's text begins with the step's name. */
+/** Runs one step of making a card. If the step fails, the error's text begins with the step's name. */
 async function step<T>(name: string, run: () => T | Promise<T>): Promise<T> {
   try {
     return await run();
