@@ -10,7 +10,7 @@ import type { Template } from '#shared/game-state/vision/picture.ts';
 
 export const PICTURE = { width: 960, height: 540, fps: 5 } as const;
 
-/** The words by the second of each minute at which they begin to appear. */
+/** The words that appear in the video. The number is the second of each minute at which a word begins to appear. */
 export const WORDS = {
   3: 'VICTORY',
   12: 'DEFEAT',

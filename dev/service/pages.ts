@@ -8,8 +8,8 @@ import { fileURLToPath } from 'node:url';
 
 export interface Pages {
   /**
-   * Whether the main page plays the streamer's video. To play it takes as much processor time as OBS needs to compose
-   * it.
+   * Whether the main page plays the streamer's video. That takes as much processor time as OBS needs to compose the
+   * video.
    */
   isPreviewShown: boolean;
 }

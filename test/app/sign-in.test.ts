@@ -45,7 +45,8 @@ test('links to other sites open in the browser, and links that would start a pro
   );
   expect(await app.run(({ windows }) => windows.all().length)).toBe(1);
 
-  // Checks the same in a window that a page has opened. Such a window can show a chat, in which viewers post links.
+  // Checks that links also open in the browser if they are clicked in a window that a page has opened. Such a window
+  // can show a chat, in which viewers post links.
   await app.ask('open("/app/streaming"); 0');
   await eventually(async () => expect(await app.ask('location.pathname')).toBe('/app/streaming'));
   await app.ask('open("https://site.example/b"); 0');

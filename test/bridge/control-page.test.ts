@@ -24,7 +24,8 @@ test('the streamer can watch, stop and restart the broadcast on the page', async
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
-  // Checks that the page still shows why the first press was refused. Only another press removes the message.
+  // Checks that the page still shows why the app has refused the Go Live. Only another press of the button removes the
+  // message.
   await pageSays(/Live\s+Stop\s+(no scenes|the studio is not installed)[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
   await pageSays(/You are live/);
 

@@ -84,7 +84,7 @@ test('the picture of a real OBS reaches every platform', async () => {
   const { outputSkippedFrames } = await obs.request('GetStats');
   await obs.request('StopStream');
   await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
-  // Allows longer steps for frames that OBS itself has left out, as it does on a busy machine.
+  // Allows longer gaps between frames if OBS itself has left out frames, as it does on a busy machine.
   const longestStepMs = 34 * (1 + Number(outputSkippedFrames));
   for (const sink of plane.sinks) expect(sink.latest?.video.longestStepMs).toBeLessThanOrEqual(longestStepMs);
   expectNoKey(plane);

@@ -60,8 +60,8 @@ test('the broadcast continues without a delay if the folder with the delayed par
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
   await begin(6);
   await isIn('live');
-  // Renames the folder of the delay. To delete it would fail, because the app writes more files into it at the same
-  // time.
+  // Renames the folder with the delayed part of the broadcast. It can't be deleted, because the app writes more files
+  // into it at the same time.
   renameSync(bufferDir, `${bufferDir}-elsewhere`);
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');

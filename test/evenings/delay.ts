@@ -2,42 +2,45 @@
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
 
-/** The longest delay that is set on a simulated evening, in ms. */
+/** The longest stream delay that is set on a simulated evening, in ms. */
 const LONGEST_MS = 43_000;
 /**
- * How much later than the set delay viewers may get the program, in ms. It is the longest time between two key frames.
+ * How much later than with the set stream delay viewers may get the program, in ms. It is the longest time between two
+ * key frames.
  */
 const GROUP_MS = 4000;
-/** By how much the delay may shrink when the app switches between two sources that both send, in ms. */
+/** By how much the stream delay may shrink when the app switches between two sources that both send, in ms. */
 const SWITCHING_MS = 10_000;
 /**
- * The shortest time in which a delayed picture may reach viewers, in ms. When a source fails for a while, the app uses
- * up the delay to fill the gap, so it may be almost gone.
+ * The shortest time in which a picture may reach viewers in spite of the stream delay, in ms. The app uses up the delay
+ * to fill the gap when a source fails for a while, so almost nothing of it may be left.
  */
 const LIVE_MS = 10;
 
 export class Delay {
   /** Whether viewers still see the delayed part of the broadcast after a Stop. */
   playsOut = true;
-  /** The delay that viewers have now, in ms. Undefined while the delay is changing. */
+  /** The stream delay with which viewers get the program now, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
   /**
-   * Pictures that were recorded after `since` have the present delay. If a source failed after `steadyFrom`, the delay
-   * may be shorter.
+   * Pictures that were recorded after `since` reach viewers with the present stream delay. If a source failed after
+   * `steadyFrom`, the delay may be shorter.
    */
   #since = 0;
   #steadyFrom = 0;
   /**
-   * The delay that the app reports, and when the app last made it longer. Only that restores a delay that has shrunk.
+   * The stream delay that the app reports, and when the app last made it longer. Only that restores a delay that has
+   * shrunk.
    */
   #targetSec = 0;
   #raisedAt = 0;
-  /** Whether the delay was left to run out. The rest of the broadcast may then reach viewers without a delay. */
+  /** Whether the stream delay was left to run out. The rest of the broadcast may then reach viewers without a delay. */
   #isDrained = false;
   #isUsed = false;
   /**
-   * The delay that the streamer wants. Undefined if nobody can tell, for example after two changes at the same moment.
+   * The stream delay that the streamer wants. Undefined if nobody can tell, for example after two changes at the same
+   * moment.
    */
   #wantedSec: number | undefined;
 
@@ -49,26 +52,29 @@ export class Delay {
     this.#isUsed = true;
   }
 
-  /** Whether viewers have this delay already. To set the same delay again doesn't restore a delay that has shrunk. */
+  /**
+   * Returns whether viewers already get the program with this stream delay. To set the same delay again doesn't restore
+   * a delay that has shrunk.
+   */
   isSetTo(sec: number): boolean {
     return this.#ms === sec * 1000;
   }
 
-  /**
-   * Gives the app more time for a change, because the PC has slept or no source sends a picture that could be delayed.
-   */
+  /** Gives the app more time to change the stream delay, because the PC has slept or no source sends a picture. */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
 
-  /** Notes that the media process has crashed. The new media process may not know the latest change of the delay. */
+  /**
+   * Notes that the media process has crashed. The new media process may not know the latest change of the stream delay.
+   */
   mayBeLost(): void {
     this.#wantedSec = undefined;
   }
 
   /**
-   * Takes over the delay that the app reports, if the app has had time to learn of the last change. Returns false if
-   * the streamer wanted another delay.
+   * Takes over the stream delay that the app reports, if the app has had time to learn of the last change. Returns
+   * false if the streamer wanted another delay.
    */
   look(heardAt: number | undefined, targetSec: number): boolean {
     if (targetSec > this.#targetSec) this.#raisedAt = steadyNow();
@@ -87,7 +93,8 @@ export class Delay {
   }
 
   /**
-   * Notes that a broadcast or its source has ended. If the delay was still filling up, viewers see its content at once.
+   * Notes that a broadcast or its source has ended. If the stream delay was still filling up, viewers see its content
+   * at once.
    */
   programEnds(): void {
     this.#since = this.#steadyFrom = steadyNow();
@@ -98,14 +105,15 @@ export class Delay {
   }
 
   /**
-   * Returns the shortest delay with which viewers may see a picture. No source must have failed since `steadySince`.
+   * Returns the shortest stream delay with which viewers may see a picture. No source must have failed since
+   * `steadySince`.
    */
   leastMs(recordedAt: number, steadySince: number): number {
     if (!this.#ms || this.#isDrained || recordedAt <= this.#since + HANG_MS) return 0;
     return steadySince < this.#steadyFrom ? this.#ms - SWITCHING_MS : LIVE_MS;
   }
 
-  /** The longest delay with which viewers may see a picture, in ms. */
+  /** The longest stream delay with which viewers may see a picture, in ms. */
   get mostMs(): number {
     return this.#isUsed ? LONGEST_MS + GROUP_MS : 0;
   }

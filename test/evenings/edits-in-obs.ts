@@ -10,7 +10,7 @@ import { tagOf } from './wishes.ts';
 export const PAGES = 'https://pages.example/';
 const CAMERA = 'studio-cam';
 
-/** What OBS's menu entry "Reset Transform" sets. It doesn't change the size of the source's frame. */
+/** The values that OBS's menu entry "Reset Transform" sets. They don't contain the size of the source's frame. */
 const { boundsWidth: _width, boundsHeight: _height, ...AS_NEW } = NEW_TRANSFORM;
 
 export interface EditsWorld {

@@ -84,8 +84,7 @@ export class EditsWatch {
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#doubtful.has(key.slice(0, key.lastIndexOf(' ')))) {
       this.wishes.forget(key);
-      // Another device may delete all copies that it knows at the same moment. It doesn't know the copy that was just
-      // pasted in OBS.
+      // If another device deletes the source at the same moment, it may miss the copy that was just pasted in OBS.
       if (!key.endsWith(' there') || value !== true) return;
       this.wishes.say(device, key, value);
       return this.wishes.loseSight(key);

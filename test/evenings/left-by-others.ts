@@ -1,4 +1,4 @@
-/** Checks, after another account has taken over this PC, that its viewers see nothing of the previous account. */
+/** Checks that viewers see nothing of the previous account after another account has taken over this PC. */
 import { accountOf } from './paper-account.ts';
 import type { SignIns } from './sign-ins.ts';
 import type { StudioJudge } from './studio-judge.ts';

@@ -9,7 +9,10 @@ import { FRAME_MS } from './sources.ts';
 import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
-/** Plays such an evening. `pauseMs` is the time between the end of the first broadcast and the next Go Live. */
+/**
+ * Plays an evening with a broadcast of the streamer's OBS, followed by a Go Live. `pauseMs` is the time between the end
+ * of the broadcast and the Go Live.
+ */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>
   async (random, clock) => {

@@ -39,13 +39,13 @@ export class PaperAccount {
   /** Every status that the relay has had, with the time at which it was set. The latest status comes first. */
   #statuses: { readonly status: ServiceState['relayStatus']; readonly since: number }[];
   /**
-   * The delays that the streamer has set on the phone, the latest first. The app reads them together with the relay's
-   * status.
+   * The stream delays that the streamer has set on the phone, the latest first. The app reads them together with the
+   * relay's status.
    */
   readonly #delays: DelayWish[] = [];
   /**
-   * When the app could first rely on the latest delay. Undefined until then, and 0 if the streamer has set no delay on
-   * the phone.
+   * When the app could first rely on the latest stream delay. Undefined until then, and 0 if the streamer has set no
+   * delay on the phone.
    */
   delayReadAt: number | undefined = 0;
   /**
@@ -117,8 +117,8 @@ export class PaperAccount {
   }
 
   /**
-   * Returns whether the app can rely on a delay that it has read. The delay must be the latest, and must not look like
-   * an older delay that the service reports again.
+   * Returns whether the app can rely on a stream delay that it has read. The delay must be the latest, and must not
+   * look like an older delay that the service reports again.
    */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.#isDelayAskedAgain;
@@ -129,8 +129,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer has chosen an earlier delay again shortly after another delay. The app can't tell this from an
-   * outdated answer.
+   * Whether the streamer has chosen an earlier stream delay again shortly after another delay. The app can't tell that
+   * from an outdated answer of the service.
    */
   get #isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

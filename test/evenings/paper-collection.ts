@@ -8,7 +8,7 @@ import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-clie
 export interface PaperInput {
   readonly kind: string;
   settings: ObsData;
-  /** Whether viewers hear the input: they hear the first of OBS's audio tracks. */
+  /** Whether the sound of this input is on OBS's first audio track, which viewers hear. */
   isOnStream: boolean;
 }
 

@@ -12,7 +12,7 @@ export interface FfmpegWorld {
   /** Returns the simulated server with this host and port. Returns undefined if there is none. */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** How long an ffmpeg needs until it begins to read, and also to end after it was told to, in ms. */
+  /** How long an ffmpeg needs to begin reading, and later to end, in ms. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }

@@ -202,11 +202,11 @@ export class PaperService {
 
   #noteHeard(account: PaperAccount, { since, delay }: Known, mood: ServiceMood, isProbe: boolean): void {
     if (mood !== 'forgetful') account.toldSince = Math.max(account.toldSince, since);
-    // Ignores a delay that the service has reported before. The app relies on it only if the service still reports it
-    // after a while.
+    // Ignores a stream delay that the service has reported before. The app relies on it only if the service still
+    // reports it after a while.
     if (isProbe || !account.isNews(delay)) return;
-    // Waits longer if the service has two machines, because the app may read an older delay from the other machine in
-    // between.
+    // Waits longer if the service has two machines, because the app may read an older stream delay from the other
+    // machine in between.
     const settlesMs = this.hasTwoMachines && account.hasChangedDelay ? LONGEST_LAG_MS : 0;
     account.delayReadAt ??= steadyNow() + settlesMs;
   }

@@ -1,6 +1,6 @@
 /**
- * Plays the role of the streamer at the PC and on the phone, and keeps track of what may be on air after each press.
- * Each function returns false if the streamer can't do this at the moment.
+ * Plays the role of the streamer at the PC and on the phone, and keeps track of what may be on air after each press. A
+ * function returns false if the streamer can't press the button at the moment.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -21,7 +21,7 @@ export const HEARD_MS = 2 * HANG_MS;
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
-/** If OBS is away for less than this time, it continues its broadcast. */
+/** How long OBS may be away and still continue its broadcast, in ms. */
 const OBS_BACK_MS = 20_000;
 
 /** The relay's status at the service after the streamer has ended the broadcast there. */
@@ -70,7 +70,7 @@ export class Streamer {
   #obsShownAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
-  /** The delay that was last set on the phone of each account. The service keeps reporting it to the app. */
+  /** The stream delay that was last set on the phone of each account. The service keeps reporting it to the app. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
   /** When the PC last woke up from a long sleep. */
   #wokeAt = -Infinity;
@@ -85,7 +85,7 @@ export class Streamer {
     return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
-  /** Returns whether viewers may get the picture that a source makes now, even if only after the delay. */
+  /** Returns whether viewers may get the picture that a source makes now, even if only after the stream delay. */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
@@ -194,7 +194,7 @@ export class Streamer {
     return this.#inApp(({ ask }) => ask(how === 'on' ? 'irl.start' : 'irl.stop', undefined));
   }
 
-  // These functions change the delay.
+  // These functions change the stream delay.
 
   setDelay(sec: number): boolean {
     return this.#inApp(({ ask }) => {
@@ -210,7 +210,7 @@ export class Streamer {
     });
   }
 
-  /** Lets the delay run out. The rest of the broadcast reaches viewers without a delay. */
+  /** Lets the stream delay run out. The rest of the broadcast reaches viewers without a delay. */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {
       this.delay.change(undefined, 'drain');
@@ -220,8 +220,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // Expects that the delayed part is still shown after a Stop if the phone has set a delay. The app may read that
-      // delay only after this setting, and then undoes the setting.
+      // Expects that viewers still see the delayed part after a Stop if the phone has set a stream delay. If the app
+      // reads that delay later, it undoes the streamer's choice.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -232,10 +232,10 @@ export class Streamer {
     return sec === 'cut' ? 0 : sec;
   }
 
-  /** Sets the delay on the phone. The app learns of it from the service. */
+  /** Sets the stream delay on the phone. The app learns of it from the service. */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
-    // Notes whether the phone changes anything. If it sets the same delay again, the app notices nothing.
+    // Notes whether the phone changes the stream delay. If it sets the same delay again, the app notices nothing.
     const { owner } = this.stage.service;
     const isNews = this.#delayOnPhone[owner] !== sec;
     this.#delayOnPhone[owner] = sec;
@@ -246,7 +246,7 @@ export class Streamer {
     this.delay.playsOut = true;
   }
 
-  /** Sets a delay on the phone of the other account. It must affect only broadcasts of that account. */
+  /** Sets a stream delay on the phone of the other account. It must affect only broadcasts of that account. */
   askForOthersDelay(sec: number): boolean {
     const { accounts, owner } = this.stage.service;
     if (this.#isHandedOver) return false;

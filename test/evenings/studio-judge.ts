@@ -25,8 +25,8 @@ const MOVE_MS = 15_000;
 /** How long OBS may record without a broadcast, in ms. Of several Go Lives, the last may still wait for the service. */
 const RECORDING_MS = 7000;
 /**
- * The longest delay that is set on an evening, in ms, plus the few seconds by which viewers may get the program even
- * later.
+ * The longest stream delay that is set on an evening, in ms, plus the few seconds by which viewers may get the program
+ * even later.
  */
 const MOST_LATE_MS = 45_000;
 /**
@@ -47,8 +47,8 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers may get the program, in ms. It is 0 on half of the evenings, because with a delay the test can't
-   * tell exactly for how long viewers see nothing.
+   * How late viewers may get the program, in ms. It is 0 on half of the evenings, because with a stream delay the test
+   * can't tell exactly for how long viewers see nothing.
    */
   readonly lateMs: number;
   /** Whether the program should be on air. `open` means that nobody can tell. */
@@ -59,7 +59,7 @@ export class StudioJudge {
   #appStartedAt = 0;
   /** The time by which viewers must see the program after the latest Go Live. */
   #beginsBy = 0;
-  /** The time by which viewers must see the program again after the latest trouble. */
+  /** The time by which viewers must see the program again after something has interrupted it. */
   #backBy = 0;
   #interruptedUntil = 0;
   /** Whether the phone has left during this broadcast. The app may then wait for the phone. */

@@ -9,7 +9,10 @@ import type { PaperService } from './paper-service.ts';
 import { PaperStudio } from './paper-studio.ts';
 import { createStage } from './stage.ts';
 
-/** Plays such an evening. With `isInLine`, the Go Live has to wait until the app has ended another start of OBS. */
+/**
+ * Plays an evening with a Go Live that the phone takes back. With `isInLine`, the Go Live has to wait until the app has
+ * ended another start of OBS.
+ */
 export const playTakenBackEvening =
   ({ isInLine }: { readonly isInLine: boolean }): Evening =>
   async (random, clock) => {

@@ -41,7 +41,7 @@ const CARD_MS = 10_000;
 /** How long the app may take to send the delayed part of a broadcast and to end the broadcast, in ms. */
 const DRAINED_MS = 60_000;
 
-/** A source that viewers could see now, and since when. */
+/** A source that viewers could see now, and the time from which on they could see it. */
 interface Showable {
   readonly feed: Feed;
   readonly since: number;
@@ -53,7 +53,7 @@ export class Watch {
   readonly #wrongs: string[] = [];
   /** For each platform, the time until which its viewers may rightly see nothing. */
   readonly #excusedUntil = new Map<string, number>();
-  /** The names of the sources that viewers could see, and since when these are the same sources. */
+  /** The names of the sources that viewers could see, and the time since which the names haven't changed. */
   #names = '';
   #neededSince = 0;
   #undrainedAt = 0;
@@ -74,7 +74,7 @@ export class Watch {
    * relay since then, so the PC must not send it to the platforms itself.
    */
   #isLeftToRelay = false;
-  /** Since when all sources have been sending without a break, and no source has come or gone. */
+  /** The time since which all sources have been sending without a break. It begins anew when a source comes or goes. */
   #steadySince = 0;
   #steadyFeeds = '';
 
@@ -245,8 +245,8 @@ export class Watch {
   }
 
   /**
-   * Returns the shortest delay with which viewers may get a picture. The last pictures of a source that has left may
-   * come without a delay.
+   * Returns the shortest stream delay with which viewers may get a picture. The last pictures of a source that has left
+   * may come without a delay.
    */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);

@@ -107,9 +107,9 @@ async function presetSettings(base: string): Promise<void> {
   const path = join(profileRoot(base), 'global.ini');
   const settings = readIni(readText(path) ?? '');
   const wanted: IniKey[] = [
-    ['General', 'FirstRun', true], // Without this setting OBS opens a wizard at its start.
-    ['General', 'ConfirmOnExit', false], // Without this setting OBS asks a question before it ends.
-    ['OBSWebSocket', 'ServerEnabled', true], // Without this setting OBS has no remote control.
+    ['General', 'FirstRun', true], // Keeps OBS from opening a wizard at its start.
+    ['General', 'ConfirmOnExit', false], // Keeps OBS from asking a question before it ends.
+    ['OBSWebSocket', 'ServerEnabled', true], // Turns on OBS's remote control.
   ];
   const missing = wanted.filter(([section, key]) => !settings.get(section)?.has(key));
   await writeFiles([withIniKeys(path, missing)]);

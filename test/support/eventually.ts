@@ -7,7 +7,7 @@ export interface Patience {
   readonly everyMs?: number;
 }
 
-/** Repeats a failed test up to twice. This is for tests that depend on time, which a busy machine can make late. */
+/** Repeats a failed test up to twice. Tests that depend on time use it, because a busy machine can make them late. */
 export const TIMED = { retry: 2 };
 
 /** Reads the real clock, even if a test has replaced the clock for the app. */

@@ -29,7 +29,7 @@ export interface MediaPlane {
   readonly flvPort: number;
   /** The folder in which the media process stores temporary files. */
   readonly temporaryDir: string;
-  /** Returns the current media process. After a crash this is another process than before. */
+  /** Returns the media process that is running now. After a crash, it is another process than before. */
   readonly child: () => UtilityProcess;
   /** Returns all log lines and all messages to the app's windows as text. */
   readonly said: () => string;
@@ -73,7 +73,7 @@ export async function startMediaPlane({
     startUtilityProcess(options) {
       child = startUtilityProcess(options);
       for (const output of [child.stdout, child.stderr]) output.on('data', (chunk) => said.push(String(chunk)));
-      // Hides the output of the media process here. It is printed only if the test fails.
+      // Hides the output of the media process. It is printed only if the test fails.
       return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),

@@ -56,8 +56,8 @@ async function startPlaying() {
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), SystemRoot: join(folder, 'win') };
   const app = await startApp({ service, env });
   onTestFailed(() => console.error(app.log()));
-  // Makes the app look for games at once, not after 25 s. The app does so only on Windows, so it believes for a moment
-  // that this is a Windows PC.
+  // Makes the app look for games at once, not after 25 s. Also makes the app believe for a moment that it runs on
+  // Windows, because it looks for games only there.
   await app.run(() => {
     const { setTimeout, process } = globalThis;
     const { platform } = process;

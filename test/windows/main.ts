@@ -37,7 +37,7 @@ Socket.prototype.setKeepAlive = function setKeepAlive() {
 process.env.TEMP = resolve('Temp');
 mkdirSync(process.env.TEMP, { recursive: true });
 
-// Keeps this process alive while a test waits, because the app's own timers and connections don't.
+// Keeps this process running while a test waits. The timers and connections of the app wouldn't do that.
 setInterval(() => {}, 1000);
 
 const runner: VitestRunner = {

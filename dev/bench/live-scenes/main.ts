@@ -16,7 +16,7 @@ const ROUNDS = 100;
 const ITEMS = 30;
 /**
  * How many short periods the benchmark measures. Periods with and without edits alternate, so that other programs on
- * this machine slow both down alike.
+ * this machine affect both kinds alike.
  */
 const TURNS = 12;
 const TURN_MS = 10_000;

@@ -35,7 +35,8 @@ export async function soak(): Promise<void> {
  * it and connects again.
  */
 export function runFrozenReader(port: string): void {
-  setInterval(() => {}, 60_000); // Keeps this process alive, because a socket that nobody reads doesn't.
+  // Keeps this process running. An open connection doesn't do that if nobody reads from it.
+  setInterval(() => {}, 60_000);
   freezeReader(Number(port));
 }
 

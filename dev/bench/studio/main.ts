@@ -26,8 +26,8 @@ const ROUNDS = 9;
 const SETTLE_MS = 20_000;
 const IDLE_MS = 40_000;
 /**
- * The files with OBS's settings and scenes. An OBS that starts without the app needs them to stream, and creates all
- * others anew.
+ * The files with OBS's settings and scenes. An OBS that starts without the app needs them to stream. It creates all
+ * other files itself.
  */
 const PROFILE = ['basic', 'global.ini', 'user.ini'];
 

@@ -28,7 +28,10 @@ import {
 import { createDetector } from '../../service/pages/detector.js';
 
 const VISION = { calibSearch, calibrate, confidence, confirm, gate, pack: packs, roi, zncc };
-/** The backgrounds. The number tells how high the words appear, as a share of the height in which they were drawn. */
+/**
+ * The backgrounds of the videos. The number says how high the words appear on a background, as a share of the height in
+ * which they were drawn.
+ */
 const GROUNDS: readonly [Ground, number][] = [
   ['mandelbrot', 0.75],
   ['life', 0.85],
