@@ -12,7 +12,10 @@ export const TYPES = Object.freeze({
   HOSTREPLY: 'hostReply',
 } as const);
 
-/** Asks the other process to run a method. A call without `reqId` gets no answer. */
+/**
+ * The message with which the main process or the media process asks the other of the two to run a method. A call
+ * without `reqId` gets no answer.
+ */
 export interface CallMessage {
   readonly t: typeof TYPES.CALL | typeof TYPES.HOSTCALL;
   readonly method: string;
@@ -67,7 +70,7 @@ export function event(name: string, payload: unknown): EventMessage {
   return { t: TYPES.EVENT, name, payload };
 }
 
-/** Checks a value that the other process has sent. Returns undefined if the value isn't a valid message. */
+/** Checks a message between the main process and the media process. Returns undefined if the message isn't valid. */
 export function readMessage(value: unknown): MediaMessage | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { t, method, args, reqId, name } = value as Record<string, unknown>;

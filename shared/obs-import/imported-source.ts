@@ -1,4 +1,4 @@
-/** Creates the sources of a scene that is imported from OBS or another program. */
+/** Creates the sources of a scene that is imported from OBS or Streamlabs. */
 import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import {
   REFERENCE_FRAME,
@@ -37,7 +37,7 @@ export type PageContent =
 
 export type ImportedContent = PageContent | Pick<ObsNativeSource, 'type' | 'obsKind' | 'nativeSettings'>;
 
-/** The position and size of an imported source, and the name that it had in the other program. */
+/** The position and size of an imported source, and the name that it had in OBS or Streamlabs. */
 export interface ImportedPlace extends Rect {
   readonly name: string;
   readonly z: number;

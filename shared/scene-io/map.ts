@@ -13,13 +13,16 @@ export interface ImportOptions {
 }
 
 export interface ExportOptions {
-  /** The address of the service's website. Its page for texts is used to show a text in the other program. */
+  /**
+   * The address of the service's website, which has a page that draws a text. OBS or Streamlabs shows texts with the
+   * help of that page.
+   */
   readonly baseUrl?: string | undefined;
 }
 
 /**
- * A source that was read from another program. Its position and size are already converted to those of the service's
- * scenes.
+ * A source that was read from a file of OBS or Streamlabs. Its position and size are already converted to those of the
+ * service's scenes.
  */
 export interface ForeignItem extends ImportedPlace {
   /** The kind of source. Only "browser" and "image" can be imported. */
@@ -31,7 +34,7 @@ export interface ForeignItem extends ImportedPlace {
 export interface ExportItem extends Rect {
   /**
    * What is written to the file. A "placeholder" is an empty source, for which the streamer later chooses a camera in
-   * the other program.
+   * OBS or Streamlabs.
    */
   readonly kind: 'placeholder' | 'browser' | 'unsupported';
   readonly name: string;

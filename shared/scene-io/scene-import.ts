@@ -1,4 +1,6 @@
-/** Collects what was read from another program's file: the scenes, and messages about sources that need attention. */
+/**
+ * Collects what was read from a file of OBS or Streamlabs: the scenes, and messages about sources that need attention.
+ */
 import { scaleIn, type Size } from '../obs-import/canvas-scaling.ts';
 import { FULL_FRAME_CAMERA, IMPORTED_AUDIO } from '../obs-import/imported-source.ts';
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
@@ -6,14 +8,14 @@ import { itemToSource, type ForeignItem, type ImportOptions } from './map.ts';
 
 export interface ImportResult<SceneResult extends ImportedScene = ImportedScene> {
   readonly collectionName: string;
-  /** The size of the picture in the other program, in pixels. */
+  /** The size of the picture in OBS or Streamlabs, in pixels. */
   readonly baseCanvas: Size;
   readonly scenes: readonly SceneResult[];
 }
 
 export interface ImportedScene {
   readonly name: string;
-  /** Whether the other program showed this scene when the file was saved. */
+  /** Whether OBS or Streamlabs showed this scene when the file was saved. */
   readonly isActive: boolean;
   readonly scene: Scene;
   /** The sources that were imported but still need the streamer's attention. */
@@ -28,7 +30,10 @@ export interface ItemReport {
 }
 
 export interface SceneImport extends Pick<ImportedScene, 'scene' | 'warnings'> {
-  /** Adds a source in front of all others. Its position and size are given in pixels of the other program's picture. */
+  /**
+   * Adds a source in front of all others. Its position and size are given in pixels of the picture in OBS or
+   * Streamlabs.
+   */
   readonly add: (item: Omit<ForeignItem, 'z'>) => void;
 }
 

@@ -9,7 +9,10 @@ export interface GrayImage {
   readonly h: number;
 }
 
-/** A small picture to search for. Pixels whose `mask` is 0 are ignored. Without a mask, all pixels are compared. */
+/**
+ * A small picture, such as a banner, that is searched for in a game's picture. Pixels whose `mask` is 0 are ignored.
+ * Without a mask, all pixels are compared.
+ */
 export interface Template extends GrayImage {
   readonly mask?: ArrayLike<number> | null | undefined;
 }

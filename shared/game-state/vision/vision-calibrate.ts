@@ -1,27 +1,30 @@
 /**
- * Turns the score of a picture search into a confidence between 0 and 1. Each searched picture has its own limits,
- * because a score that is good for one picture can be bad for another.
+ * Turns the score with which a banner was found into a confidence between 0 and 1. Each banner has its own limits,
+ * because a score that is good for one banner can be bad for another.
  */
 import { isRecord } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
 /**
- * The limits for the score of a searched picture. At `rReject` or below the confidence is 0, at `rAccept` or above it
- * is 1.
+ * The limits for the score with which a banner is found. At `rReject` or below the confidence is 0, at `rAccept` or
+ * above it is 1.
  */
 export interface Calibration {
   readonly rReject: number;
   readonly rAccept: number;
 }
 
-/** The highest confidence for something that was seen only once and isn't confirmed yet. */
+/** The highest confidence for an event that was seen only once on the screen and isn't confirmed yet. */
 export const UNCONFIRMED_CAP = 0.84;
 
 export function usable(bounds: unknown): boolean {
   return isRecord(bounds) && readFinite(bounds.rAccept) > readFinite(bounds.rReject);
 }
 
-/** Returns the confidence for a score. It grows from 0 at the lower limit to 1 at the upper limit. */
+/**
+ * Returns the confidence for the score with which a banner was found. It grows from 0 at the lower limit to 1 at the
+ * upper limit.
+ */
 export function calibrated(r: unknown, bounds: unknown): number {
   if (!isRecord(bounds) || !usable(bounds)) return 0;
   const least = readFinite(bounds.rReject);

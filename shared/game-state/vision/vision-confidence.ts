@@ -11,8 +11,8 @@ export { clamp01 } from './numbers.ts';
 export const DEFAULT_FACTORS = Object.freeze({ roiClear: 1, geometryOk: 1, plausible: 1 });
 
 /**
- * Returns the lowest confidence of all pictures that were recognised. One clear picture must not make up for another
- * that was barely visible.
+ * Returns the lowest confidence of all banners that were recognised. One clear banner must not make up for another that
+ * was barely visible.
  */
 export function minCalibrated(calibratedR: unknown): number {
   const scores = valuesOf(calibratedR) ?? [];

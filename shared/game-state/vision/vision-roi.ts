@@ -57,7 +57,7 @@ export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): Pixe
 }
 
 /**
- * Returns the sizes to try for a searched picture. They begin with the original size, 1, and move away from it in both
+ * Returns the sizes in which a banner is searched. They begin with the original size, 1, and move away from it in both
  * directions.
  */
 export function scaleCandidates(spreadFraction: unknown, steps: unknown): number[] {

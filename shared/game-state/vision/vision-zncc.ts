@@ -1,5 +1,5 @@
 /**
- * Tells how similar a small picture and a place in a larger picture are, even if one is brighter. The score 1 means
+ * Tells how similar a banner and a place in a game's picture are, even if one of them is brighter. The score 1 means
  * equal, 0 means unrelated, and -1 means inverted. Unreadable places get the score 0.
  */
 import { isRecord } from '../../outside-data.ts';
@@ -13,7 +13,7 @@ export { IMAGE_VAR_FLOOR } from './zncc/score.ts';
 
 export interface ScanAnswer {
   readonly r: number;
-  /** How far to the right of its expected place the small picture was found, in pixels. */
+  /** How far to the right of its expected place the banner was found, in pixels. */
   readonly dx: number;
   readonly dy: number;
 }
@@ -21,7 +21,7 @@ export interface ScanAnswer {
 /** The largest distance that is accepted. It is larger than any picture, but small enough for exact calculations. */
 const FAR = 2 ** 31;
 
-/** Returns how similar the small picture `tpl` and the place at (`ox`, `oy`) in the picture `img` are, from -1 to 1. */
+/** Returns how similar the banner `tpl` and the place at (`ox`, `oy`) in the game's picture `img` are, from -1 to 1. */
 export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const image = readImage(img);
   const template = readTemplate(tpl);
@@ -31,8 +31,8 @@ export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): n
 }
 
 /**
- * Returns the place near (`cx`, `cy`) that looks most like the small picture `tpl`. If several places are equally
- * similar, the topmost of them wins, then the leftmost.
+ * Returns the place near (`cx`, `cy`) that looks most like the banner `tpl`. If several places are equally similar, the
+ * topmost of them wins, then the leftmost.
  */
 export function znccScan(
   img: GrayImage,
@@ -63,8 +63,8 @@ export function znccScan(
 }
 
 /**
- * Returns the first and the last position, in one direction, at which a small picture lies completely inside the
- * searched picture.
+ * Returns the first and the last position, in one direction, at which a banner lies completely inside the game's
+ * picture.
  */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {
   const start = centre - radius;

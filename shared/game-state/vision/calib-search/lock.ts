@@ -25,8 +25,8 @@ export type LockVerdict =
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * Returns the score that a place must reach if the streamer has marked it. The search finds a wrongly marked place
- * again and again, so only a low score shows the mistake. Returns NaN if the limits for the score are unknown.
+ * Returns the lowest score that is accepted if the streamer has marked where a banner is. A wrong mark gives the same
+ * wrong place each time, so only a low score shows the mistake. Returns NaN if the limits for the score are unknown.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

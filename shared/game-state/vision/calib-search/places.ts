@@ -21,7 +21,10 @@ export interface ChannelTransform {
   readonly frameH: number;
 }
 
-/** A place at which the search has found a banner, with its score `r` and its lead over the next best result. */
+/**
+ * A place at which the search has found a banner. `r` tells how well the banner matches, and `margin` how much worse it
+ * matches in clearly different sizes.
+ */
 export interface Sighting extends ChannelTransform {
   readonly r: number;
   readonly margin: number;
@@ -45,8 +48,8 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
 }
 
 /**
- * Turns the result of a search into a banner's distance from its expected place. That place is larger than the banner,
- * which should stand in its middle.
+ * Returns how far a banner was found from its expected place. That place is larger than the banner, which should stand
+ * in its middle.
  */
 export function scanToTransform(
   scan: unknown,

@@ -1,11 +1,10 @@
-/** Searches a picture for a smaller picture, and stops when it has done as much work as it may. */
+/** Searches a game's picture for a banner, and stops when it has done as much work as it may. */
 import type { Template } from '../picture.ts';
 import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
 /**
- * The searched picture in another size. All its pixels count as work, although only the part that is needed gets
- * copied.
+ * The game's picture in another size. All its pixels count as work, although only the part that is needed gets copied.
  */
 export interface View {
   readonly scaleX: number;
@@ -15,8 +14,8 @@ export interface View {
 }
 
 /**
- * The places that the search tries: a square around (`x`, `y`). `radius` is the distance from the middle to the edge,
- * and `step` is the distance between two places.
+ * The positions at which a banner is compared with the game's picture: a square around (`x`, `y`). `radius` is the
+ * distance from the middle to the edge, and `step` is the distance between two positions.
  */
 export interface Square {
   readonly x: number;
@@ -43,7 +42,10 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     return isAffordable;
   }
 
-  /** Counts the work for comparing a number of places. Returns how many of them may still be compared. */
+  /**
+   * Counts the work for comparing a banner with the game's picture at a number of positions. Returns how many positions
+   * may still be compared.
+   */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
     if (paid < placements) spent.budgetExhausted = true;
@@ -62,8 +64,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     },
 
     /**
-     * Returns the place in the square that looks most like `template`, or undefined if `template` fits nowhere. Places
-     * that don't look like `template` at all are compared only if `isExact` is set.
+     * Returns the position in the square at which the game's picture looks most like `template`, or undefined if
+     * `template` fits nowhere. Positions without any similarity are compared only if `isExact` is set.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;

@@ -1,6 +1,6 @@
 /**
- * Searches a picture for a smaller picture whose size isn't known. It first looks roughly everywhere, then tries more
- * sizes near the best result, and finally compares pixel by pixel.
+ * Searches a game's picture for a banner whose size on the screen isn't known. It first looks roughly everywhere, then
+ * tries more sizes near the best result, and finally compares pixel by pixel.
  */
 import { recordOf } from '../../../outside-data.ts';
 import { readNumber } from '../numbers.ts';
@@ -20,35 +20,35 @@ import { resampleNearest } from './resample.ts';
 import { createSearch, highest, type Found, type Search } from './search.ts';
 
 export interface WideScanOptions {
-  /** The most work that the search may do, counted in pixels that it compares or copies. */
+  /** The most work that the search for a banner may do, counted in pixels that it compares or copies. */
   readonly budget?: number;
-  /** Whether the search also tries sizes in which width and height are stretched differently. */
+  /** Whether the search also tries sizes in which the banner's width and height are stretched differently. */
   readonly perAxis?: boolean;
   /**
-   * How many times smaller the pictures are made for the first, rough pass of the search. If the number is left out,
-   * the search chooses it.
+   * How many times smaller the game's picture and the banner are made for the first, rough pass of the search. If the
+   * number is left out, the search chooses it.
    */
   readonly decimate?: number;
 }
 
 export interface WideScanResult {
-  /** Whether the search has found a place that looks like the small picture. */
+  /** Whether the banner was found in the game's picture. */
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
-  /** The distance from the left edge of the searched picture to the place that was found, in pixels. */
+  /** How far from the left edge of the game's picture the banner was found, in pixels. */
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
-  /** How much better the small picture fits in the size that was found than in clearly different sizes. */
+  /** How much better the banner matches in the size that was found than in clearly different sizes. */
   readonly margin: number;
   readonly pixelOps: number;
   readonly budget: number;
   readonly budgetExhausted: boolean;
   readonly decimate: number;
   /**
-   * The distance between two places that the first, rough pass of the search tries, in pixels. It is above 1 if the
-   * searched picture is too large to try every place.
+   * The distance between two positions that the first, rough pass of the search tries, in pixels. It is above 1 if the
+   * game's picture is too large to try every position.
    */
   readonly stride: number;
   readonly placements: number;
@@ -60,8 +60,8 @@ interface Find extends Found {
 }
 
 /**
- * How rough the first pass of the search is. It makes both pictures `decimate` times smaller, and tries only every
- * `stride`th place.
+ * How rough the first pass of the search is. The game's picture and the banner are made `decimate` times smaller, and
+ * only every `stride`th position is tried.
  */
 interface Grain {
   readonly decimate: number;
@@ -106,7 +106,7 @@ export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptio
   return answer({ ...inPicture(findPlace(search, sought, winner, grain)), margin });
 }
 
-/** Converts a result of the search into pixels of the original picture. */
+/** Converts the position of a banner from the picture in another size to the original picture. */
 function inPicture({ scaleX, scaleY, r, x, y }: Find) {
   return { scaleX, scaleY, r, dx: Math.round(x * scaleX), dy: Math.round(y * scaleY) };
 }
@@ -130,8 +130,8 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
 }
 
 /**
- * Returns the smallest distance between two places with which the first, rough pass of the search doesn't do too much
- * work.
+ * Returns the smallest distance between two positions with which the first, rough pass of the search doesn't do too
+ * much work.
  */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);
@@ -159,8 +159,8 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
 }
 
 /**
- * Tries the sizes near the result of the rough pass, and returns the best place for each size. The most likely sizes
- * come first, because the search may have to stop early.
+ * Tries the sizes near the result of the rough pass, and returns the best position of the banner for each size. The
+ * most likely sizes come first, because the search may have to stop early.
  */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));
@@ -187,7 +187,7 @@ function finePairs(coarse: Find, isPerAxis: boolean): Pair[] {
     });
 }
 
-/** Returns how much higher the score of the best size is than the scores of clearly different sizes. */
+/** Returns how much better a banner matches in its best size than in clearly different sizes. */
 function marginOf(winner: Find, finds: readonly Find[]): number {
   const rungsApart = ({ scaleX, scaleY }: Find) =>
     Math.max(Math.abs(rungOf(scaleX) - rungOf(winner.scaleX)), Math.abs(rungOf(scaleY) - rungOf(winner.scaleY)));

@@ -22,7 +22,7 @@ export interface VisionPack {
 
 /**
  * Describes something that can be recognised on a game's screen. A quick test (`gate`) decides whether the slow search
- * for a small picture (`confirm`) is worth it.
+ * for a banner (`confirm`) is worth it.
  */
 export interface VisionSignal {
   readonly id: string;

@@ -77,7 +77,7 @@ function checkFrame(frame: unknown, demand: Demand): void {
   }
 }
 
-/** Checks the list of small pictures that can be searched for on a game's screen, and returns their ids. */
+/** Checks the list of banners that can be searched for on a game's screen, and returns their ids. */
 function checkAssets(assets: unknown, demand: Demand): string[] {
   demand(Array.isArray(assets), () => 'assets: expected an array');
   return listOf(assets).flatMap((asset, index) => {

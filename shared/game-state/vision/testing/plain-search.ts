@@ -1,6 +1,4 @@
-/**
- * Searches a picture for a smaller picture in a simple and slow way. Tests compare its results with the fast search.
- */
+/** Searches a game's picture for a banner in a simple and slow way. Tests compare its results with the fast search. */
 import type { Template } from '../picture.ts';
 import { resampleNearest, type WideScanOptions, type WideScanResult } from '../vision-calib-search.ts';
 

@@ -1,6 +1,6 @@
 /**
- * Compares a small picture with many places of a larger picture. It uses WebAssembly, which handles 16 pixels at a
- * time, but which a web page may forbid.
+ * Compares a banner with many places in a game's picture. It uses WebAssembly, which handles 16 pixels at a time, but
+ * which a web page may forbid.
  */
 import { isBytes, type GrayImage } from '../picture.ts';
 import type { Reach, ReadTemplate, SumsAt } from './score.ts';
@@ -12,15 +12,15 @@ const GROUP_WORDS = 2 * LANES;
 /** The number of pixels that are handled at a time. Each row is filled up to a multiple of it. */
 const STEP = 2 * LANES;
 /**
- * The widest picture, in pixels, that can be searched for. With a wider picture, the sums would become too large for
+ * The widest banner, in pixels, that can be searched for. With a wider banner, the sums would become too large for
  * their memory.
  */
 const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
 /**
- * The most memory that may be used, because WebAssembly never gives memory back. Larger pictures are compared by the
- * slower function `plainSums`.
+ * The most memory that may be used, because WebAssembly never gives memory back. Larger banners and pictures are
+ * compared by the slower function `plainSums`.
  */
 const MAX_BYTES = 4 * 1024 * 1024;
 
@@ -32,7 +32,7 @@ interface SumsCode {
 let code: SumsCode | null | undefined;
 
 /**
- * Returns a function that compares a small picture with one place of a larger picture. Returns undefined if WebAssembly
+ * Returns a function that compares a banner with one place in the game's picture. Returns undefined if WebAssembly
  * can't be used, or if it isn't worth it for so few places.
  */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {

@@ -1,4 +1,4 @@
-/** Compares a small picture with one place of a larger picture at a time, in plain JavaScript. */
+/** Compares a banner with one place in a game's picture at a time, in plain JavaScript. */
 import type { GrayImage } from '../picture.ts';
 import type { ReadTemplate, SumsAt } from './score.ts';
 
@@ -10,7 +10,7 @@ export function plainSums(image: GrayImage, template: ReadTemplate): SumsAt {
       for (let at = (top + y) * image.w + left, end = at + w; at < end; at++, index++) {
         if (mask && !mask[index]) continue;
         const level = image.data[at];
-        // A pixel is missing in the larger picture. NaN tells the caller that the place can't be compared.
+        // A pixel is missing in the game's picture. NaN tells the caller that the place can't be compared.
         if (level === undefined) return { image: NaN, squares: NaN, products: NaN };
         sum += level;
         squares += level * level;

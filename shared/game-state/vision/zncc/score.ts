@@ -1,20 +1,20 @@
 /**
- * Computes how similar two pictures are from sums over their pixels. The sums are whole numbers, so that equal pictures
- * always get equal scores, whichever function has added them up.
+ * Computes from sums over their pixels how similar a banner and a place in a game's picture are. The sums are whole
+ * numbers, so that equal pictures always get equal scores, whichever function has added them up.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { levelsOf, type GrayImage } from '../picture.ts';
 
 /**
- * How much the brightness in a place must vary at least (its variance). Otherwise the noise on a plain wall could look
- * like the searched picture.
+ * How much the brightness in a place of the game's picture must vary at least (its variance). Otherwise the noise on a
+ * plain wall could look like a banner.
  */
 export const IMAGE_VAR_FLOOR = 144;
 const LEAST_PIXELS = 8;
 
 /**
- * The sums for one place in a picture: of its brightness values, of their squares, and of their products with the
- * searched picture.
+ * The sums for one place in a game's picture: of its brightness values, of their squares, and of their products with
+ * the brightness values of the banner.
  */
 export interface Sums {
   readonly image: number;
@@ -24,7 +24,7 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/** The first and the last position to try, from the left to the right or from the top to the bottom. */
+/** The first and the last position at which a banner is searched, either from left to right or from top to bottom. */
 export interface Reach {
   readonly first: number;
   readonly last: number;
@@ -35,12 +35,12 @@ export interface ReadTemplate {
   readonly mask: ArrayLike<number> | null;
   readonly w: number;
   readonly h: number;
-  /** The number of rows in the small picture, up to the last row with a pixel that is compared. */
+  /** The number of rows in the banner, up to the last row with a pixel that is compared. */
   readonly rows: number;
-  /** The number of pixels in the small picture that are compared. */
+  /** The number of pixels in the banner that are compared. */
   readonly count: number;
   readonly sum: number;
-  /** How much the brightness varies within the small picture: the variance, multiplied by the square of `count`. */
+  /** How much the brightness varies within the banner: the variance, multiplied by the square of `count`. */
   readonly energy: number;
 }
 
@@ -57,7 +57,7 @@ export function readImage(value: unknown): GrayImage | undefined {
 }
 
 /**
- * Prepares a small picture for the search. Returns undefined if nothing could match it, because it has only one colour
+ * Prepares a banner for the search. Returns undefined if nothing could match the banner, because it has only one colour
  * or too few pixels.
  */
 export function readTemplate(value: unknown): ReadTemplate | undefined {
