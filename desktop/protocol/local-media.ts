@@ -94,9 +94,7 @@ export interface NowPlayingPush {
 /** What happens to the streamer's own music when a song plays that viewers have requested. */
 export type MediaPolicy = 'finish-current-first' | 'duck' | 'pause-immediately' | 'manual';
 
-/**
- * What plays when no song requested by viewers is left: a playlist of the service or the streamer's own music player.
- */
+/** What plays when no song requested by viewers is left: a playlist, or the streamer's own music player. */
 export type MusicBackup = 'playlist' | 'local-media';
 
 export interface MediaPolicyState {

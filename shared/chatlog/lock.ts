@@ -60,7 +60,8 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.mkdirSync(lockPath.replace(/[\\/][^\\/]*$/, ''), { recursive: true });
       } catch {
-        // If the folder can't be created, writing the file also fails, and that error is logged.
+        // The error can be ignored, because without the folder the file can't be written either, and that error is
+        // logged.
       }
       try {
         write({ flag: 'wx' });
@@ -81,8 +82,8 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.rmSync(lockPath);
       } catch {
-        // The lock file is already gone, or can't be removed. In the second case, this program's claim on the archive
-        // ends by itself after a while.
+        // The error does no harm: the lock file is already gone, or this program's claim in it ends by itself after a
+        // while.
       }
     },
     held: () => isHeld,

@@ -24,7 +24,7 @@ export interface Scanner {
   /** Returns memory for a piece of a file. The previous piece is overwritten. */
   readonly room: (bytes: number) => Uint8Array;
   readonly setPatterns: (patterns: readonly Uint8Array[]) => void;
-  /** Returns the next position after `at` where one of the patterns may match. Returns `end` if there is none. */
+  /** Returns the first position from `at` on where one of the patterns may match. Returns `end` if there is none. */
   readonly find: (at: number, end: number) => number;
   /**
    * Computes a number (hash) from the id of each message between `at` and `end`. Stops at a line that has to be parsed

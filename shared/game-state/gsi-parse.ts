@@ -86,8 +86,8 @@ function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameS
 function numberOf(value: unknown): number {
   let only = value;
   while (Array.isArray(only) && only.length === 1) only = only[0];
-  // JavaScript's `Number` reads a list as a text. Neither [true], read as "true", nor [1, 2], read as "1,2", is a
-  // number.
+  // JavaScript would read the list [true] as the text "true", and the list [1, 2] as the text "1,2". Neither of them is
+  // a number.
   if (typeof only === 'object' || (typeof only === 'boolean' && only !== value)) return 0;
   return Number(only ?? 0) || 0;
 }

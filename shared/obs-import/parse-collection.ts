@@ -68,7 +68,7 @@ interface Point {
   readonly y: number;
 }
 
-/** The kinds of OBS sources that show the streamer, such as a webcam. */
+/** The kinds of OBS sources that are taken for the streamer's camera when a scene is imported. */
 export const CAMERA_KINDS: ReadonlySet<string> = new Set([
   'dshow_input',
   'av_capture_input',

@@ -5,8 +5,7 @@ const MASK = '***';
 const STREAM_ADDRESS = /\b((?:rtmp[a-z]*|rtsps?|srt|rist):\/\/)([^\s'"/?#]*)(\/[^\s'"/?#]*)?([^\s'"]*)/gi;
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
 /**
- * Matches the paths of the streams that the app sends within this PC. These paths are the same on every PC, so they
- * hold no secret.
+ * Matches the paths of streams that never leave this PC. These paths are the same on every PC, so they hold no secret.
  */
 const OWN_STREAM = /^\/(?:live\/rerududi:?$|(?:irl|mixed|preview|portrait|delayed)(?:\/|$))/;
 

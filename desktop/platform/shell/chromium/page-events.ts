@@ -10,8 +10,8 @@ export async function watchPage(
   emit: Events<WindowEvents>['emit'],
 ): Promise<void> {
   /**
-   * Whether a page of the app is shown, and not the blank page with which every window starts or the browser's error
-   * page.
+   * Whether the window has loaded a real page, and not the blank page with which every window starts or the browser's
+   * error page.
    */
   let isRealPage = false;
   let hasPainted = false;

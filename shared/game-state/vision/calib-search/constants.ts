@@ -20,9 +20,15 @@ export const MARGIN_NEIGHBOURHOOD = 1;
 export const DECIMATE_TARGET_PX = 24;
 export const MAX_DECIMATE = 8;
 
-/** How far around its expected place on the screen a banner is searched, as a fraction of the screen's height. */
+/**
+ * The search looks for a banner up to this far from its expected place on the screen, as a fraction of the screen's
+ * height.
+ */
 export const SEARCH_SPREAD_H = 0.04;
-/** How far around a place that the streamer has marked a banner is searched, as a fraction of the screen's height. */
+/**
+ * The search looks for a banner up to this far from the place that the streamer has marked, as a fraction of the
+ * screen's height.
+ */
 export const HINT_SPREAD_H = 0.02;
 
 /** How many times in a row a banner must be found at the same place. Two equal results can be a coincidence. */
