@@ -4,8 +4,8 @@
  */
 
 /**
- * How long ffmpeg waits for missing sound or picture. The wait must end before the switcher gives up the source, but
- * ffmpeg fails if the first sound or picture comes after it.
+ * How long ffmpeg waits for missing sound or picture. The wait must end before the switcher gives up the source. But
+ * ffmpeg fails if the first sound or picture comes after the end of the wait.
  */
 const HELD_BACK_MICROSEC = 2_000_000;
 

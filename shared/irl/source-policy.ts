@@ -12,8 +12,8 @@ export const FALLBACK = 'FB';
 
 interface PolicyTiming {
   /**
-   * How many milliseconds the source on air must be silent before the program leaves it, and how many a source that the
-   * streamer has chosen must be live before the program shows it.
+   * How many milliseconds the source on air must be silent before the program leaves it. A source that the streamer has
+   * chosen by hand must be live for just as long before the program shows it.
    */
   readonly failoverDebounceMs: number;
   /** How many milliseconds the preferred source must be live without a break before the program returns to it. */

@@ -403,8 +403,8 @@ export class Broadcast {
 
   /** Called when the studio has started. From now on, source A is the studio's picture and no longer the phone's. */
   studioBegan(): void {
-    // Off air, the switcher starts again. Otherwise the phone or an old program would go on air first, and the studio's
-    // picture would have to take its size.
+    // While nothing is on air, the switcher starts again. Otherwise the phone or an old program would go on air first,
+    // and the studio's picture would have to take its size.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
@@ -412,8 +412,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when the studio has ended. Off air, the program ends too, because it accepts only pictures of the studio's
-   * size.
+   * Called when the studio has ended. If nothing is on air, the program ends, too, because it accepts only pictures of
+   * the studio's size.
    */
   studioEnded(): void {
     const { switcher } = this.world.parts;

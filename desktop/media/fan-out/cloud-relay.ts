@@ -20,7 +20,7 @@ const RETRY_MS = 3000;
  */
 const PICK_MS = 2000;
 /**
- * How long a relay is avoided that answered but didn't take the broadcast. Each further attempt would interrupt the
+ * How long the app avoids a relay that answered but didn't take the broadcast. Each further attempt would interrupt the
  * picture for viewers.
  */
 const DISTRUST_MS = 600_000;

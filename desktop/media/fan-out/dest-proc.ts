@@ -126,8 +126,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // For a copy of the program in another size, the delay is measured against the program itself, since a slow PC also
-    // makes the copy late.
+    // A copy of the program in another size is compared with the program itself, because a slow PC makes such a copy
+    // late before it is even sent.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({

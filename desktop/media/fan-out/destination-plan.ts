@@ -21,7 +21,7 @@ export interface PlanRequest {
   /** Tells whether the broadcast may still go on air. Called again after every wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
-  /** The size of the program as the switcher keeps it. Null without the switcher. */
+  /** The size of the program that comes from the switcher. Null if there is no switcher. */
   readonly canvas: Size | null;
   /** Finds out the size of a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;

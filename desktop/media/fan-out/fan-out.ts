@@ -49,7 +49,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
   readonly emitStatus: (meta: StatusMeta) => void;
-  /** Sets a message that the streamer sees until a start succeeds. */
+  /** Sets a message that the streamer sees until the program goes out. */
   readonly setLastError: (message: string | null) => void;
   /** Called when no ffmpeg sends to a destination any more, perhaps only until the next ffmpeg starts. */
   readonly onAllEnded: () => void;
@@ -302,8 +302,8 @@ export class FanOut {
   }
 
   /**
-   * Plans again at once, because the destinations or their pictures may have changed. After a Stop, no destination is
-   * added.
+   * Plans the destinations again at once, because the list or the pictures may have changed. After a Stop, no
+   * destination is added.
    */
   planAnew(): void {
     // The relay knows the destinations by itself, without a plan from this PC.

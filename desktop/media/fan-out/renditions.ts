@@ -65,7 +65,7 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld): KeptFfmpeg {
   const { masterUrl, outUrl, width, height, codec } = rendition;
   let lastError = '';
-  /** The reason why this version of ffmpeg can't send the format at all. Empty if it can. */
+  /** The reason why this version of ffmpeg can't send the video format of the copy at all. Empty if it can. */
   let refusal = '';
   let quickFailures = 0;
 

@@ -10,8 +10,8 @@
 const LATE_MS = 8000;
 const IN_TIME_MS = 2000;
 /**
- * How many seconds in a row a destination must be in time before the warning ends. A skipped part removes the delay
- * only for a moment.
+ * How many seconds in a row a destination must be in time before the warning ends. A destination that skips a part of
+ * the program is in time only for a moment.
  */
 const CAUGHT_UP_AFTER_SEC = 10;
 
@@ -28,8 +28,8 @@ export class SendLag {
 
   /** Called once a second with the position of the program and the time that ffmpeg says it has sent. */
   note(programMs: number | undefined, sentMs: number): void {
-    // Compares with the program's position a second ago, because ffmpeg reports late and the program may jump ahead
-    // when a source comes back.
+    // Compares ffmpeg's time with the program's position a second ago, because ffmpeg reports late and the program may
+    // jump ahead when a source comes back.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;

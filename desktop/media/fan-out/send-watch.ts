@@ -18,7 +18,7 @@ export interface SendWatchWorld {
    * counts instead.
    */
   readonly programMs?: (() => number | undefined) | undefined;
-  /** Called once when the destination has taken no data for too long. The watch then ends. */
+  /** Called once when the destination has taken no data for too long. The checks then end. */
   readonly onStuck: () => void;
 }
 

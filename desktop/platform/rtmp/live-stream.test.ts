@@ -5,7 +5,7 @@ import { MediaMessage, encodeMetadata } from './media.ts';
 import { eventually } from './testing/eventually.ts';
 import { aacHeader, audio, avcHeader, keyFrame, laterFrame, sound, video } from './testing/messages.ts';
 
-/** Describes the messages in each encoded buffer by their kind, last byte and time. */
+/** Lists for each encoded buffer the messages in it, with their kind, last byte and time. */
 const linesOf = new WeakMap<Buffer, string[]>();
 const told: ReaderFormat = {
   encode(messages) {

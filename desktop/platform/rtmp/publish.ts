@@ -6,8 +6,8 @@ import type { MediaMessage } from './media.ts';
 export type Tap = (message: MediaMessage) => void;
 
 /**
- * How long a client may send nothing before the stream counts as silent. Encoders send sound many times a second, so
- * the connection is lost or the encoder hangs.
+ * How long a client may send nothing before its stream counts as silent. Encoders send sound many times a second, so a
+ * silent client has lost its connection or hangs.
  */
 const SILENT_MS = 2000;
 
