@@ -7,7 +7,10 @@ import type { Reach, ReadTemplate, SumsAt } from './score.ts';
 import { SUMS_CODE } from './sums-code.ts';
 
 const LANES = 8;
-/** The space for 8 pixels: their brightness, followed by their masks, which tell which pixels to compare. */
+/**
+ * The memory for 8 pixels, in units of 16 bits: the brightness of each pixel, followed by a value for each that tells
+ * whether to compare it.
+ */
 const GROUP_WORDS = 2 * LANES;
 /** The number of pixels that are handled at a time. Each row is filled up to a multiple of it. */
 const STEP = 2 * LANES;
