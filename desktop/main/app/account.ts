@@ -50,7 +50,10 @@ export interface Account {
    * were out of reach, so nobody gets an answer that is meant for another account.
    */
   readonly apiFetch: ApiFetch;
-  /** Returns an `apiFetch` for the present owner alone. Its requests fail while this PC works for another account. */
+  /**
+   * Returns a function that sends requests for the present owner alone. They fail while this PC works for another
+   * account.
+   */
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
   readonly isOwnerSignedIn: () => boolean;
@@ -59,19 +62,23 @@ export interface Account {
   /** Resolves as soon as the app has asked the service who is signed in, or at once if the app already knows. */
   readonly known: () => Promise<void>;
   /**
-   * Makes the app ask the service again who is signed in. Call this after a sign-out, or when the service has refused
-   * the sign-in.
+   * Makes the app ask the service again who is signed in. Call this function after a sign-out, or when the service has
+   * refused the sign-in.
    */
   readonly signedOut: () => void;
-  /** Makes requests to the service wait until the next page has loaded. Call this when somebody begins to sign in. */
+  /**
+   * Makes requests to the service wait until the next page has loaded. Call this function when somebody begins to sign
+   * in.
+   */
   readonly signingIn: () => void;
   /**
-   * Makes the app ask the service again who is signed in. Call this when a page has loaded, since somebody may have
-   * signed in there.
+   * Makes the app ask the service again who is signed in. Call this function when a page has loaded, since somebody may
+   * have signed in there.
    */
   readonly signedIn: () => void;
   /**
-   * Checks whether this PC works for another account from now on. Call this when the owner's broadcast may have ended.
+   * Checks whether this PC works for another account from now on. Call this function when the owner's broadcast may
+   * have ended.
    */
   readonly look: () => void;
 }
@@ -162,10 +169,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     });
   };
 
-  /**
-   * Sends a request for the account `own`. If `own` is undefined, the request is for the owner whom the service's
-   * answer reveals.
-   */
+  /** Sends a request for the account `own`. If `own` is undefined, the app first finds out who the owner is. */
   const fetchAs = async (own: string | undefined, ...question: Parameters<ApiFetch>): Promise<ApiResult> => {
     if (signedInId === undefined) await learnWhoIsSignedIn();
     if (!isOwnerSignedIn() || (own ?? owner) !== owner) return NO_ANSWER;

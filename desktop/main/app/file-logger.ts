@@ -30,7 +30,7 @@ function quietly(write: () => void): void {
   }
 }
 
-/** Returns a logged value as text. Of an error, the log file gets only the message, without the stack. */
+/** Returns a logged value as text. For an error, the text is only its message, without the stack. */
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
   const { message } = recordOf(value);

@@ -1,6 +1,6 @@
 /**
- * Chooses the port on which the ingest listens. Windows reserves ranges of ports for programs such as Hyper-V and
- * Docker. After some starts of the PC, the usual RTMP port is in such a range.
+ * Chooses the port on which the app receives OBS's picture. Windows reserves ranges of ports for programs such as
+ * Hyper-V and Docker. After some starts of the PC, the usual port is in such a range.
  */
 import { canConnect } from '#platform/os/can-connect.ts';
 import type { Config } from '#platform/os/config.ts';

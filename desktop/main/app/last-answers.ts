@@ -13,8 +13,8 @@ const LIMIT_MS = 2000;
 export interface LastAnswers {
   readonly apiFetch: ApiFetch;
   /**
-   * Drops all remembered answers. Call this when another account signs in, since it must not get the answers for the
-   * last account.
+   * Drops all remembered answers. Call this function when another account signs in, since it must not get the answers
+   * for the last account.
    */
   readonly forget: () => void;
 }

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** Asks the app to quit, as Windows does. If the app delays the quit, `done` gets the word "held". */
+/** Asks the app to quit. If the app delays the quit, `done` gets the word "held". */
 const requestQuit = () => beforeQuit(() => done.push('held'));
 
 const install = () => done.push('install') > 0;

@@ -27,12 +27,12 @@ export interface Quit {
   /** Quits without asking the streamer first, for moments when nobody can answer a question. */
   readonly quitUnasked: () => void;
   /**
-   * Begins all last steps at once. Call this when Windows ends the session, since Windows may then end the app at any
-   * moment.
+   * Begins the whole clean-up at once. Call this function when Windows ends the session, since Windows may then end the
+   * app at any moment.
    */
   readonly endWithSession: () => void;
   /**
-   * Makes the app reopen after it has quit. Call this when the streamer starts the app again while it is still
+   * Makes the app reopen after it has quit. Call this function when the streamer starts the app again while it is still
    * quitting.
    */
   readonly startAgain: () => void;

@@ -49,7 +49,7 @@ export function wantsSelfUpdate(
   return isPackaged && !isStoreBuild && selfUpdate;
 }
 
-/** Loads the update client. Call this only in Electron, since the client can't be loaded elsewhere. */
+/** Loads the update client. Call this function only in Electron, since the client can't be loaded elsewhere. */
 async function loadUpdater(): Promise<Updater> {
   const { default: client } = await import('electron-updater');
   return createUpdater(client.autoUpdater);

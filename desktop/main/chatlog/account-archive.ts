@@ -47,8 +47,8 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
   const chatlogLock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
   /**
-   * Returns true while this process holds the lease. The lease runs out while the PC sleeps, so another program may
-   * have taken it.
+   * Returns true while this process may write to the archive. Its lock runs out while the PC sleeps, and another
+   * program may take the lock then.
    */
   const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;
   const keepLease = () => {

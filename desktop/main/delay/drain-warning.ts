@@ -8,7 +8,10 @@ export interface DrainWarningWorld {
   readonly openStreamerWindow: () => void;
 }
 
-/** Returns a function that takes every status of the media process and shows the warning when it is due. */
+/**
+ * Returns a function that takes every status of the media process, and warns the streamer when viewers begin to watch
+ * the delayed end.
+ */
 export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWarningWorld) {
   let hasWarned = false;
   return ({ delayDrain }: Pick<StatusEvent, 'delayDrain'>): void => {

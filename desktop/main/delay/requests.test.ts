@@ -12,7 +12,9 @@ let reconcileDelay: (block: unknown) => Promise<void>;
 let repeatCard: () => Promise<void>;
 /** Sends a request about the delay, as a page would. */
 let ask: (channel: 'delay.set' | 'delay.cutNow' | 'delay.card' | 'delay.drainOnStop', argument?: object) => unknown;
-/** Makes the fake engine confirm the card "slow". The engine gives no answer for that card before this call. */
+/**
+ * Makes the fake media process confirm the card "slow". Without this call, the process gives no answer for that card.
+ */
 let cardIsReady: (() => void) | undefined;
 
 beforeEach(() => {

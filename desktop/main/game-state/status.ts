@@ -30,8 +30,8 @@ import {
 } from './words.ts';
 
 /**
- * How long a game may be silent before it counts as not reporting. Until then, it has missed three of its regular
- * reports.
+ * How long a game may be silent before the app thinks that it has stopped reporting. The time is three times the pause
+ * between two regular reports.
  */
 const GSI_STALE_AFTER_MS = GSI_HEARTBEAT_SEC * 1000 * 3;
 
@@ -88,8 +88,8 @@ function fortniteState({ running, present, lines, readings }: FortniteTailerStat
 }
 
 /**
- * Returns how the watching of the game's picture goes. The result is empty while no game needs that, or while the
- * hidden window is still opening.
+ * Returns whether the app can follow the game by its picture. The result is empty while no game needs that, or while
+ * the hidden window is still opening.
  */
 export function visionState({ slug, window, lastReadingAtMs }: VisionFacts): VisionState | '' {
   if (!window || !slug) return '';

@@ -24,7 +24,10 @@ export interface RelaySwitch extends SharedSwitch {
   readonly turnOff: (word: Word) => Promise<ApiResult>;
 }
 
-/** `isLiveFromElsewhere` is true while the latest Go Live comes from a switch that another device has turned on. */
+/**
+ * Creates the switch for the relay. `isLiveFromElsewhere` returns true if the latest Go Live came from another device,
+ * which had turned on the studio.
+ */
 export function createRelaySwitch(apiFetch: ApiFetch, isLiveFromElsewhere: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);
   const relay = createSharedSwitch(isOnIn, { letsGoOut: isLiveFromElsewhere });

@@ -54,8 +54,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
 
   return {
     /**
-     * Forgets what the service has reported. Call this when this PC begins to work for another account, whose first
-     * status may report a Go Live from last night.
+     * Forgets what the service has reported. Call this function when this PC begins to work for another account, whose
+     * first status may report a Go Live from last night.
      */
     forget: () => void (noneAt = -Infinity),
     async maybeRunRemoteGoLive({ body, shared, isWhole, askedAt }: ServiceStatus): Promise<void> {

@@ -21,13 +21,13 @@ export interface SharedSwitch {
     isOn: boolean,
     send: () => Promise<Answer>,
   ) => Promise<Answer>;
-  /** Forgets the setting's value. Call this when this PC begins to work for another account. */
+  /** Forgets the setting's value. Call this function when this PC begins to work for another account. */
   readonly forget: () => void;
 }
 
 /**
- * Returns a function that reads a field of the status. The service leaves the field out while it is off, but an
- * incomplete status may lack it for no reason.
+ * Returns a function that reads a setting from a status. The service leaves the setting out while it is off, but an
+ * incomplete status may lack it although it is on.
  */
 export const markIn =
   (isSet: (body: ServiceStatus['body']) => boolean) =>
@@ -36,7 +36,7 @@ export const markIn =
 
 export interface SharedSwitchOptions {
   /**
-   * Returns true if the program is on air only while the setting is on. The app then believes a status that says "off"
+   * Returns true if a program goes out only because the setting is on. The app then believes a status that says "off"
    * even if it may be outdated, since in doubt the program stays off air.
    */
   readonly letsGoOut?: () => boolean;

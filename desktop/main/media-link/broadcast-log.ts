@@ -97,7 +97,8 @@ function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
     if (status === 'errored') {
       tell(id, `${label} gets nothing`, before?.lastError, lastError);
     } else if (status !== 'active') {
-      // If the app is connecting a platform for the first time, the platform hasn't lost the program.
+      // If the app is connecting a platform for the first time, the platform hasn't lost the program, so nothing is
+      // logged.
       if (told.has(id)) tell(id, `${label} gets nothing`, 'connecting again');
     } else if (lastError === null || lastError === oldError) {
       tell(id, `${label} gets the program`);

@@ -35,8 +35,8 @@ export class EngineMemory {
 }
 
 /**
- * Returns the name under which a setting is remembered. `setCanvasSource` has a value for each canvas, every other
- * setting only one.
+ * Returns the name under which a setting is remembered. The setting `setCanvasSource` has a value for each canvas,
+ * every other setting only one.
  */
 function keyOf(method: Method, args: readonly unknown[]): string {
   return method === 'setCanvasSource' ? `${method} ${String(args[0])}` : method;

@@ -15,9 +15,9 @@ const KEPT_MS = 10 * 60_000;
 const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
-  /** Repeats the Stop from the last run of the app. Call this before OBS can connect. */
+  /** Repeats the Stop from the last run of the app. Call this function before OBS can connect. */
   readonly repeat: () => void;
-  /** Saves whether a Stop counts. Call this when the app quits, before it ends the broadcast. */
+  /** Saves whether a Stop counts. Call this function when the app quits, before it ends the broadcast. */
   readonly keep: () => void;
 }
 

@@ -39,7 +39,8 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // If a Go Live only puts the streamer's OBS back on air, it is then done, since OBS goes on sending by itself.
+      // If a Go Live only puts the streamer's OBS back on air, the order has been followed by then, since OBS goes on
+      // sending by itself.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
       // The media process reports no Stop if there was nothing to stop.

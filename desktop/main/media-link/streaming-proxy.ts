@@ -175,7 +175,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
       if (!reqId) console.error(`[streaming-proxy] hostCall ${method} threw (fire-and-forget): ${answer.error}`);
     }
     if (!reqId) return;
-    // The media process would wait for ever without an answer. If an answer can't be sent, it gets an error instead.
+    // The media process would wait for ever without an answer, so it gets an error if the answer can't be sent.
     for (const { result, error } of [answer, { error: 'the answer could not be sent' }]) {
       try {
         return port.post(hostReply(reqId, result, error));

@@ -1,4 +1,4 @@
-/** Makes a scene the active scene. The service remembers the streamer's choice, and the running OBS shows the scene. */
+/** Chooses which scene OBS shows. The service remembers the choice. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 

@@ -40,7 +40,7 @@ const NOTHING: ReadonlySet<string> = new Set();
 
 export function createBuilder(world: BuilderWorld) {
   const { handle, obs, service, inObs, missed, baseUrl, reapplySound, takeInEdits } = world;
-  /** Remembers from what the app has built the scene in OBS, so that it recognises the streamer's later edits. */
+  /** Remembers which version of a scene the app has built in OBS, so that it recognises the streamer's later edits. */
   const record = (sceneId: number, scene: Scene) => {
     const itemIds = handle.itemIds(sceneId);
     if (itemIds) inObs.recordBuild(sceneId, scene, itemIds);
@@ -159,8 +159,8 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        // With `fromModel`, OBS lacks the scene. The app can then find the streamer's edits only in other scenes that
-        // share its inputs.
+        // If `fromModel` is true, OBS lacks the scene. The app can then find the streamer's edits only in other scenes
+        // that share its inputs.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
         // If a scene is edited only in OBS, the app builds it only after the streamer has deleted it in OBS.
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));

@@ -31,7 +31,10 @@ type Field =
   | 'address'
   /** The ids of all sources that lie below the source in the scene. */
   | 'above'
-  /** The scene's own fields `obsRaw` and `liveManaged`. */
+  /**
+   * Two marks of the scene: `obsRaw` lists the items that only OBS can show, and `liveManaged` says that the scene is
+   * edited only in OBS.
+   */
   | 'marks';
 
 export const keyOf = (field: Field, sourceId = '') => `${field} ${sourceId}`;

@@ -192,8 +192,8 @@ export const withDevice = (source: SceneSource, deviceId: string): SceneSource =
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
 /**
- * Lists a scene's items and the sources that they show. If the streamer added an input in OBS, it may still have its
- * name from there, which `currentInputNames` finds.
+ * Lists a scene's items and the sources that they show. If the streamer added an input in OBS, it may still have the
+ * name that it got there, which `currentInputNames` finds.
  */
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
   const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);

@@ -160,7 +160,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
   const tellAll = async (id: SceneId): Promise<Written> => {
     let outcome: Written = 'same';
     for (;;) {
-      // The app sends edits again that the service hasn't answered, together with all newer edits.
+      // Edits that the service hasn't answered are sent again, together with all newer edits.
       const untold = editsOf(id, ({ toldAt }) => toldAt === undefined);
       if ([...untold.values()].every(({ isRefused }) => isRefused)) return outcome;
       const answer = await tell(id, untold);

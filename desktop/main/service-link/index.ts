@@ -85,8 +85,8 @@ export function createServiceLink(world: ServiceLinkWorld) {
     postDesktopState,
     refreshCloudRelayConfig,
     /**
-     * Resolves once the ingest is open and the app has asked the service for its status. Never resolves if the ingest
-     * can't open.
+     * Resolves once OBS can connect to the app and the app has asked the service for its status. Never resolves if the
+     * app can't open its port for OBS.
      */
     firstStatus,
     handlers: {

@@ -10,7 +10,7 @@ function setUp(status: object) {
   const service = {
     status,
     answer: async (): Promise<ApiResult> => ({ ok: true, status: 200, data: service.status }),
-    /** Set while this PC knows better than the status whether the relay is on. */
+    /** Whether the relay is on, if this PC knows that better than the service's status. */
     isRelayOn: undefined as boolean | undefined,
   };
   const relayStatus = createRelayStatus({

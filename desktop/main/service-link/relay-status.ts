@@ -50,8 +50,8 @@ export interface RelayStatus {
   readonly refresh: () => Promise<void>;
   readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
   /**
-   * Forgets the last status. Call this when this PC begins to work for another account, which has a relay and sources
-   * of its own.
+   * Forgets the last status. Call this function when this PC begins to work for another account, which has a relay and
+   * sources of its own.
    */
   readonly forget: () => void;
 }
@@ -87,7 +87,8 @@ export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
     follow({ body: data, shared, isWhole, askedAt });
     reconcileDelay(data.delay);
     const isOn = isRelayOn();
-    // A machine of the service that is behind tells of the relay as it was before the latest turn, without its address.
+    // If the streamer has just turned the relay on or off, a machine of the service that lags behind reports the relay
+    // as it was before, without its address. The app ignores such a status.
     const isOutdated = (data.enabled === true) !== isOn && full?.enabled === isOn;
     if (!isWhole || isOutdated) return;
     full = { ...data, enabled: isOn };

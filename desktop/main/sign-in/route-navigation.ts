@@ -53,7 +53,8 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     });
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
-    // The rules also hold for every window that a page opens. Such a window may show a chat, where viewers post links.
+    // Links to other sites also open in a browser if a page has opened another window. That window may show a chat,
+    // where viewers post links.
     window.on('window-opened', attachExternalOauthInterceptor);
   };
 }

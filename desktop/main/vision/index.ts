@@ -22,7 +22,8 @@ export function createVision({ ingestVisionReading, ...world }: VisionWorld) {
       'vision:reading'(reading, from) {
         const own = window();
         if (!own) return { ok: false, reason: 'no_vision_window' };
-        // Only the hidden window may send readings. Other pages could be tricked into sending false readings.
+        // Only the page in the hidden window may report what it sees in a game. Other pages could be tricked into
+        // sending false reports.
         if (from.window.id !== own.id) return { ok: false, reason: 'wrong_window' };
         try {
           return ingestVisionReading(reading);

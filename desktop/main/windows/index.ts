@@ -102,8 +102,8 @@ export function createAppWindows(world: WindowsWorld) {
 
   streaming.on('status', (status) => {
     tray.refreshTray(status);
-    // If another program uses the ingest's port, the studio can't start. The splash screen then ends, and the main
-    // window tells the streamer about the port.
+    // If another program uses the port on which the app receives OBS's picture, the studio can't start. The splash
+    // screen then ends, and the main window tells the streamer about the port.
     if (status.meta.reason === 'bind-failed') firstReveal.reach('studioEstablished');
   });
 

@@ -62,7 +62,8 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
       minWidth: MIN_SIZE.width,
       minHeight: MIN_SIZE.height,
       section: world.deepLink,
-      // The page is loaded until it comes, since a PC that has just started is often not online yet.
+      // The window tries to load its page until the page comes, since a PC that has just started is often not online
+      // yet.
       isPersistent: true,
     });
     window = created;

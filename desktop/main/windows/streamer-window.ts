@@ -30,7 +30,8 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
       minHeight: 640,
       hidesMenuBar: true,
       section: '/streaming',
-      // The page is loaded until it comes. The streamer can only hide this window, so an empty window would stay empty.
+      // The window tries to load its page until the page comes. The streamer can only hide this window, so an empty
+      // window would stay empty.
       isPersistent: true,
     });
     streamerWindow = created;

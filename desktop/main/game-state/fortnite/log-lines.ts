@@ -7,7 +7,7 @@ const LINE_FEED = 0x0a;
 
 export interface LogLines {
   readonly write: (bytes: Buffer) => void;
-  /** Forgets an unfinished line. Call this if the next bytes come from another place in the log. */
+  /** Forgets an unfinished line. Call this function if the next bytes come from another place in the log. */
   readonly reset: () => void;
   /** Forgets an unfinished line, and counts the lines from 0 again. */
   readonly restart: () => void;

@@ -64,7 +64,8 @@ export function createFortniteTailer({ onReading, env, fsImpl = realFiles }: For
     try {
       found = fsImpl.statSync(path, { bigint: true });
     } catch (error) {
-      // Any other error means that the file is busy. The app then looks at the same file again later.
+      // Only the error ENOENT means that the log file is gone. After any other error, the file is just busy, and the
+      // app looks at it again later.
       if (isRecord(error) && error.code === 'ENOENT') forget();
       return;
     }

@@ -46,7 +46,8 @@ export class LocalApiAgent extends Agent {
       ? { ca: caPem, checkServerIdentity: () => undefined }
       : { rejectUnauthorized: false };
     const connection = connect({ host: LOOPBACK, port, ...trust });
-    // This listener is added first, so it runs before the request with the password is sent.
+    // The app checks the certificate as soon as the connection is encrypted, before it sends the request with the
+    // password.
     connection.once('secureConnect', () => {
       const refusal = refuse(connection);
       if (refusal) connection.destroy(refusal);

@@ -34,9 +34,9 @@ export interface ReportDoorWorld {
 
 export interface ReportDoor {
   readonly take: (reading: GameStateReport) => void;
-  /** Repeats the latest report if it is due. Call this every `KEEPALIVE_MS`. */
+  /** Repeats the latest report if it is due. Call this function every `KEEPALIVE_MS`. */
   readonly keepAlive: () => void;
-  /** Checks whether the reported game still runs. Call this with each new list of running programs. */
+  /** Checks whether the reported game still runs. Call this function with each new list of running programs. */
   readonly notePresence: (beat: Beat) => void;
   readonly status: () => TransportStatus;
 }

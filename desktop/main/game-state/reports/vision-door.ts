@@ -31,8 +31,8 @@ export type VisionFacts = Omit<VisionView, 'state' | 'message' | 'shadow'>;
 
 export interface VisionDoor {
   /**
-   * Opens the hidden window if it's needed, and tells its page which game to watch. Call this with each new list of
-   * running games.
+   * Opens the hidden window if it's needed, and tells its page which game to watch. Call this function with each new
+   * list of running games.
    */
   readonly notePresence: (games: readonly string[]) => void;
   readonly ingestVisionReading: (reading: unknown, isStarted: boolean) => VisionAnswer;
@@ -60,8 +60,8 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // While a game runs, the page hears of it again each time the app looks for games. The page may still have been
-      // loading the last time.
+      // While a game runs, the app tells the page about it again and again, since the page may still have been loading
+      // the last time.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {

@@ -87,8 +87,8 @@ export function createGsiListener({
     opened.keepAliveTimeout = 0;
     opened.setTimeout(reaperMs);
     try {
-      // Listens on the address 127.0.0.1. A name could mean another address, and with all addresses Windows wouldn't
-      // say if another program uses the port.
+      // Listens on the address 127.0.0.1 only. The name "localhost" could mean another address. If the app listened on
+      // all addresses, Windows wouldn't say that another program already uses the port.
       await once(opened.listen(port, '127.0.0.1'), 'listening');
     } catch (error) {
       if (server === opened) server = undefined;
@@ -110,7 +110,7 @@ export function createGsiListener({
     async stop() {
       const closing = server;
       server = undefined;
-      // A port that is still being opened can be closed only when it is open.
+      // If the port is still being opened, the app can close it only afterwards.
       await binding;
       reason = 'stopped';
       if (!closing?.listening) return;

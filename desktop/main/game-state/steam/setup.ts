@@ -25,7 +25,7 @@ export type Installs = Readonly<Record<SteamTitle, CfgInstallResult>>;
 
 export interface SteamSetupWorld {
   readonly env: NodeJS.ProcessEnv;
-  /** Resolves or fails as soon as the disk with the path answers. */
+  /** Looks at a path on a disk. Resolves or fails as soon as the disk answers. */
   readonly touch: (path: string) => Promise<unknown>;
   /** How long the app waits for a disk, in milliseconds. A disk that slept needs some seconds. */
   readonly diskLimitMs: number;

@@ -22,7 +22,7 @@ export interface AnchorWorld {
 export interface Anchor {
   readonly observe: (players: Extract<LocalMediaEvent, { readonly type: 'sessions-change' }>) => void;
   readonly setSettings: (settings: LocalMediaSettings) => Promise<void>;
-  /** Follows another player if one has been Windows' choice for long enough. Call this again and again. */
+  /** Follows another player if one has been Windows' choice for long enough. Call this function again and again. */
   readonly keepUp: () => void;
   readonly view: () => Pick<MediaPolicyView, 'mode' | 'ack' | 'autoTarget'>;
 }
@@ -47,7 +47,8 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
   };
 
   const anchor = async () => {
-    // The rules for song requests come first, so that the last player gets its volume and its music back.
+    // The former player must first get its volume and its music back, so the rules for song requests hear of another
+    // player before anybody else.
     await perform(engine.setSettings(target(), settings));
     // While the app waited, the streamer may have changed the settings, so the player is read again.
     const { sessionId } = engine.state();

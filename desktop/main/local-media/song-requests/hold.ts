@@ -5,7 +5,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
-  /** Makes requests wait or lets them play. Resolves once the service has got the latest order. */
+  /** Makes viewers' song requests wait, or lets them play. Resolves once the service has got the latest order. */
   readonly set: (isOn: boolean) => Promise<void>;
   readonly release: () => Promise<void>;
 }
@@ -20,7 +20,10 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let sending: Promise<void> | undefined;
   let again: NodeJS.Timeout | undefined;
 
-  /** Sends one order at a time. If an older order arrived last, a request would wait although no music plays. */
+  /**
+   * Sends the service one order at a time. If an older order arrived last, a song request would wait although no music
+   * plays.
+   */
   const tell = async () => {
     while (!isTold) {
       isTold = true;
@@ -29,8 +32,8 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
       if (hold || ok) isHeld = hold;
     }
     sending = undefined;
-    // If the service didn't get the order to let requests play, the app repeats it. The order to wait is renewed
-    // anyway.
+    // If the service didn't get the order to let song requests play, the app repeats it. The order to let them wait is
+    // renewed anyway.
     if (isHeld && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 

@@ -1,6 +1,6 @@
 /**
- * Carries out what the rules for song requests have decided: it pauses the streamer's player or changes its volume, and
- * makes requests wait at the service.
+ * Pauses the streamer's player or changes its volume, and makes song requests wait at the service, as the rules for
+ * song requests have decided.
  */
 import { volumePctToLevel } from '../helper/arguments.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
@@ -31,12 +31,12 @@ export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
   /**
-   * Carries out decisions. The player gets its orders before the service does, since a newer order might overtake them
-   * otherwise.
+   * Carries out what the rules for song requests have decided. The player doesn't wait until the service has got its
+   * orders, since a newer order might overtake them.
    */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
-    // The rules may have decided something else meanwhile, so their present decision counts.
+    // The rules for song requests may have decided something else meanwhile, so their present decision counts.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
 
@@ -66,8 +66,8 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The player counts as paused from now on, and the rules must know that. If the pause was already on its way, they
-    // know it.
+    // The player counts as paused from now on, and the rules for song requests must know that. If an earlier pause was
+    // still on its way, they already know.
     if (isSent) void look();
     await paused;
   };

@@ -26,7 +26,7 @@ export interface Player {
    * or refused.
    */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
-  /** Forgets earlier pauses. Call this when the player should play again. */
+  /** Forgets earlier pauses. Call this function when the player should play again. */
   readonly forgetPause: (sessionId: string) => void;
 }
 

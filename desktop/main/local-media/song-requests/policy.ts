@@ -96,7 +96,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
   let player = UNSEEN;
   let queue: SongQueue = { playing: false, queued: 0 };
 
-  // Remembers what the app has changed and must undo later.
+  // These variables tell what the app has changed and must undo later.
 
   let isHolding = false;
   let heldAt = 0;
@@ -110,7 +110,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
   /** Whether the volume mixer doesn't list the player. The app then pauses the player and doesn't make it quieter. */
   let cannotDuck = false;
 
-  // Remembers what has happened since the last decision.
+  // These variables tell what has happened since the last decision.
 
   let isTakeOverAsked = false;
   let hasSongEnded = false;
@@ -178,7 +178,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
     console.log('[media-policy] taking over at the track boundary');
     hasSongEnded = false;
     hasYielded = true;
-    pause(); // The player must pause first, since the request starts as soon as it no longer has to wait.
+    // The music must pause first, since the song request starts as soon as the service no longer keeps it waiting.
+    pause();
     release();
   };
 

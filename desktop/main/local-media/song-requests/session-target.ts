@@ -33,7 +33,10 @@ function normalized(id: string): string {
     .replace(/\.(?:exe|com|bat)$/, '');
 }
 
-/** Returns the id of the player that fits best, or an empty text if there is none. */
+/**
+ * Returns the id of the player that the app should follow, or an empty text if there is none. If possible, that's the
+ * player that Windows calls current.
+ */
 export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
   const others = sessions.filter(({ id }) => id !== '' && !sessionIsSelf(id, selfIds));
   const current = currentId.trim();

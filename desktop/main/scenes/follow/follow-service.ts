@@ -217,8 +217,8 @@ export function createFollower(world: FollowWorld) {
     },
     flipStudioSceneForActiveSlot,
     /**
-     * Makes the app try overlays again that OBS has refused. Call this after a rebuild of the scene, since the overlays
-     * may work now.
+     * Makes the app try overlays again that OBS has refused. Call this function after a rebuild of the scene, since the
+     * overlays may work now.
      */
     forgetRefused(sceneId: number): void {
       for (const key of refused.keys()) if (key.startsWith(`${sceneId}:`)) refused.delete(key);

@@ -35,7 +35,8 @@ export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage
   if (!existing) return place('CreateInput', { inputName, inputKind: 'browser_source', inputSettings }, 'created');
 
   await obs.ask('SetInputSettings', { inputName, inputSettings, overlay: true });
-  // If OBS doesn't answer this question, nothing is added. The scene would only seem empty and get the overlay twice.
+  // Asks OBS whether the scene already has the overlay. If OBS doesn't answer, nothing is added, since the scene might
+  // get the overlay twice.
   const { sceneItems } = await obs.ask('GetSceneItemList', { sceneName });
   const item = listOf(sceneItems)
     .map(recordOf)

@@ -235,8 +235,6 @@ function withContent(source: SceneSource, built: CreateInputOp, item: ObsItem): 
   return { id, ...(obsName !== undefined && { obsName }), x, y, w, h, z, visible, ...content };
 }
 
-// Items that the streamer has added in OBS become new sources of the scene.
-
 /** Makes sources for the items that the streamer has added in OBS. `raw` contains the items that only OBS can show. */
 function readNewItems(known: Known, found: Found) {
   const { sceneId, shown, current, sources, takenIds } = known;
