@@ -20,7 +20,7 @@ OBS_DECLARE_MODULE()
 #define VIDEO (OBS_SOURCE_VIDEO | OBS_SOURCE_CUSTOM_DRAW)
 #define AUDIO OBS_SOURCE_AUDIO
 
-/* ---- SIGUSR1 is a crash as on Windows: OBS writes a report, stops drawing, and shows a message ---- */
+/* ---- The signal SIGUSR1 makes OBS crash as on Windows: it writes a report, stops drawing, and shows a message ---- */
 
 static char crash_report[4096];
 
@@ -39,7 +39,7 @@ static void crash_when_told(void)
   signal(SIGUSR1, crash);
 }
 
-/* ---- Inputs ---- */
+/* ---- These functions simulate the inputs that OBS has only on Windows ---- */
 
 struct choice {
   const char *label, *value;
@@ -48,7 +48,7 @@ struct choice {
 struct kind {
   const char *id, *name;
   uint32_t flags;
-  uint32_t color; /* 0xAABBGGRR */
+  uint32_t color; /* the colour of the picture, as 0xAABBGGRR */
   uint32_t width, height;
   const char *property; /* the list in which a streamer chooses the device or window */
   struct choice choices[2];
@@ -74,12 +74,12 @@ struct input {
   const struct kind *kind;
   obs_source_t *source;
   uint32_t width, height;
-  uint32_t stalls;     /* OBS draws nothing for so many seconds */
-  bool is_deadly;      /* OBS dies as soon as a scene with this input is on program */
+  uint32_t stalls;     /* for how many seconds OBS draws nothing */
+  bool is_deadly;      /* whether OBS crashes when it shows a scene with this input */
   double dark;         /* seconds until a camera shows its picture again after a change of its settings */
-  double tone;         /* Hz; 0 is silent */
-  double phase;        /* of the tone, in radians */
-  double samples_owed; /* a frame rarely lasts a whole number of samples */
+  double tone;         /* the tone that the input makes, in Hz; 0 means silence */
+  double phase;        /* the phase of the tone, in radians */
+  double samples_owed; /* the part of a sample that the last frame has left over */
   obs_source_t *page;  /* the picture of a web page, drawn by a headless Chromium */
   char drawn[4096];    /* size and address of the web page in that picture */
   obs_source_t *video; /* the picture of a game capture, from a video file */
@@ -115,7 +115,7 @@ static void show_page(struct input *input, const char *url)
   }
 }
 
-/* Plays the video file in a loop. */
+/* Plays the video file of a game capture in a loop. */
 static void show_video(struct input *input, const char *file)
 {
   if (!*file || input->video)
@@ -237,10 +237,10 @@ static void input_render(void *data, gs_effect_t *effect)
     gs_draw_sprite(NULL, 0, input->width, input->height);
 }
 
-/* OBS calls this before each frame: it brings a dark camera nearer to its picture, and plays the tone for one frame. */
+/* Plays the tone, and counts down until a dark camera shows its picture. OBS calls this function before each frame. */
 static void input_tick(void *data, float seconds)
 {
-  static float samples[SAMPLE_RATE]; /* shared, because all inputs tick on the same thread */
+  static float samples[SAMPLE_RATE]; /* all inputs can share the samples, because they run on the same thread */
   struct input *input = data;
   while (access(crash_report, F_OK) == 0)
     sleep(1);
@@ -295,7 +295,7 @@ static void register_input(struct kind *kind)
   obs_register_source(&info);
 }
 
-/* ---- The virtual camera: takes every frame and shows it nowhere ---- */
+/* ---- These functions simulate OBS's virtual camera, which takes every frame and shows it nowhere ---- */
 
 static const char *camera_name(void *type)
 {
@@ -355,7 +355,7 @@ static void announce_camera(void)
   obs_data_release(answer);
 }
 
-/* ---- A safe end ----
+/* ---- These functions end OBS safely ----
  * OBS closes its window inside its SIGINT handler, which crashes or hangs while the UI thread is busy. Here the handler
  * only wakes a thread by a byte, and that thread asks the UI thread to run OBS's own handler.
  */
@@ -396,7 +396,7 @@ static void take_over_interrupt(void)
     sigaction(SIGINT, &action, &obs_action);
 }
 
-/* ---- A bad start of OBS: it answers requests, but hangs as soon as it is asked to create a scene ---- */
+/* ---- These functions simulate a bad start: OBS answers requests, but hangs when it is asked to create a scene ---- */
 
 static pthread_t start_thread;
 
@@ -418,7 +418,7 @@ static void start_badly_if_told(void)
     signal_handler_connect(obs_get_signal_handler(), "source_create", hang_on_scene, NULL);
 }
 
-/* ---- The module ---- */
+/* ---- OBS calls these functions when it loads the plugin ---- */
 
 bool obs_module_load(void)
 {

@@ -1,4 +1,4 @@
-/* A library that is loaded into Node and makes every query about the folder SILENT_DISK hang forever. */
+/* Simulates a disk that doesn't answer: every question of Node about the folder SILENT_DISK hangs forever. */
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <stdarg.h>

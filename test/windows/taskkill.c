@@ -1,6 +1,6 @@
 /*
- * A stand-in for `taskkill /PID <id> /T /F`, which ends a process and all that it started: Wine's own taskkill knows no
- * /T.
+ * Ends a process and all processes that it has started, as `taskkill /PID <id> /T /F` does on Windows. Wine's own
+ * taskkill doesn't know the option /T.
  */
 #include <stdlib.h>
 #include <string.h>

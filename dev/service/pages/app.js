@@ -13,10 +13,10 @@ import { showScenes } from './scenes.js';
 
 const SHOWN_EVENTS = 8;
 
-/** The streamer's destinations as the service lists them. @type {readonly { id: string | number, label: string }[]} */
+/** The streamer's platforms, as the service lists them. @type {readonly { id: string | number, label: string }[]} */
 let known = [];
 let isPublishing = false;
-/** Why the app refused the last press of a button. Stays until the next press. @type {string | null | undefined} */
+/** The reason why the app refused the last press of a button. @type {string | null | undefined} */
 let refusal;
 /** The app's latest error message about the broadcast. @type {string | null} */
 let trouble = null;
@@ -29,7 +29,7 @@ const destinationStates = {
   stopped: 'Idle',
 };
 
-/** Texts for the events that mean something to a streamer. The page shows no others. @type {Record<string, string>} */
+/** The texts for the events that the page shows. It ignores all other events. @type {Record<string, string>} */
 const eventNames = {
   listening: 'Ready for your picture',
   'bind-failed': 'The ingest port is taken',
@@ -75,13 +75,13 @@ function destinationRow({ label, status, bitrate, lastError }) {
   return row;
 }
 
-/** Hides the last error of a destination that has recovered. @param {Snapshot['destinations'][number]} destination */
+/** Hides the old error of a platform that works again. @param {Snapshot['destinations'][number]} destination */
 function withoutOldError(destination) {
   const isInTrouble = destination.status === 'errored' || destination.status === 'starting';
   return isInTrouble ? destination : { ...destination, lastError: null };
 }
 
-/** Lists the destinations that the app sends to, then the streamer's other destinations. @param {Snapshot} snapshot */
+/** Lists the platforms that get the broadcast, then the streamer's others. @param {Snapshot} snapshot */
 function showDestinations({ destinations, skippedDestinations }) {
   const others = known.filter(({ id }) => !destinations.some((destination) => destination.id === id));
   const idle = others.map(({ id, label }) => {
@@ -94,7 +94,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
-  // Go Live stays in force until the streamer presses Stop, even if the broadcast has ended for another reason.
+  // Shows "Waiting to go live" if the broadcast has ended without a Stop: the next picture goes on air by itself.
   const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';

@@ -1,5 +1,5 @@
 /**
- * Searches the chat that the desktop app has archived on this PC.
+ * Lets a developer search the chat that the app has archived on this PC.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  */

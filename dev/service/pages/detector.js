@@ -1,6 +1,6 @@
 /**
- * Watches a game's picture for the banners that a pack describes. Each banner is first searched in a wide area and at
- * many sizes, until its place on this streamer's screen is known. After that only this place is searched.
+ * Looks for banners such as "VICTORY" in a game's picture. At first it searches for a banner in a wide area and in many
+ * sizes. Once it has found the banner on this streamer's screen, it searches only in the same place.
  *
  * @typedef {import('#shared/game-state/vision/pack/pack.ts').VisionPack} VisionPack
  * @typedef {import('#shared/game-state/vision/pack/pack.ts').VisionSignal} VisionSignal
@@ -9,7 +9,7 @@
  * @typedef {import('#shared/game-state/vision/picture.ts').Template} Template
  * @typedef {import('#protocol/bridge-records.ts').VisionReading} VisionReading
  *
- * @typedef {object} Vision The modules of the screen detection, as the page's scripts publish them.
+ * @typedef {object} Vision The functions that recognise games' screens, by script.
  * @property {typeof import('#shared/game-state/vision/vision-calib-search.ts')} calibSearch
  * @property {typeof import('#shared/game-state/vision/vision-calibrate.ts')} calibrate
  * @property {typeof import('#shared/game-state/vision/vision-confidence.ts')} confidence
@@ -29,7 +29,7 @@
 export function createDetector(vision, pack, templateOf) {
   const signals = pack.signals.map((signal) => watchSignal(vision, signal, templateOf(signal.confirm.assetId)));
 
-  /** Returns the readings to report to the app. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
+  /** Returns what to report to the app. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
   return (frame, now) => {
     const seen = signals.map((look) => look(frame, now));
     const risen = seen.find(({ rising }) => rising);
@@ -70,7 +70,7 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
   /** @type {import('#shared/game-state/vision/vision-calib-search.ts').LockVerdict['transform']} */
   let lock = null;
 
-  /** Searches a wide area around the place that the pack names. @param {Frame} frame */
+  /** Searches a wide area around the usual place of the banner. @param {Frame} frame */
   function search(frame) {
     const region = calibSearch.searchRegion(place, frame.w, frame.h);
     if (!region) return 0;
@@ -80,13 +80,13 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     const sighting = calibSearch.scanToTransform(scan, region, place, template, frame.w, frame.h);
     sightings = [...sightings, sighting].slice(-calibSearch.LOCK_SIGHTINGS);
     const { transform } = calibSearch.lockCriterion(sightings, signal);
-    // A similar word such as "FACTORY" for "VICTORY" also matches, but weakly. If its place were kept, the search would
-    // miss the real banner from then on.
+    // Ignores a weak match, which can be a similar word, such as "FACTORY" for "VICTORY". Otherwise the page would
+    // search in the wrong place from then on.
     if (transform && transform.rAtLock >= threshold) lock = transform;
     return scan.r;
   }
 
-  /** Searches only the known place, scaled back to the template's size. @param {Frame} frame */
+  /** Searches only where the banner was found before, in the size that it had there. @param {Frame} frame */
   function scan(frame) {
     const rect = roi.resolveRoi(calibSearch.applyTransform(place, lock), frame.w, frame.h);
     const shown = rect && frame.gray(rect);
@@ -97,7 +97,7 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     return zncc.znccScan(picture, template, x, y, scanRadiusPx, 1).r;
   }
 
-  /** A quick test that spares the search: are enough pixels as bright as the banner? @param {GrayImage} picture */
+  /** Returns whether enough pixels are as bright as the banner to begin a search. @param {GrayImage} picture */
   function isPossible(picture) {
     const {
       min,

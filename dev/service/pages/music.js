@@ -55,7 +55,7 @@ export async function showMusic(zorv, place) {
   });
   seekBar.addEventListener('change', () => void local.seek({ sessionId, position: Number(seekBar.value) }));
 
-  await local.syncPolicy(); // Otherwise the app looks at the music only some time after its start.
+  await local.syncPolicy(); // Makes the app look at the music at once, not only some time after its start.
   const answer = await local.snapshot({ sessionId });
   if (answer.ok) await show(answer.snapshot);
   playRequests((title) => write('playing', title));
@@ -83,7 +83,7 @@ function playRequests(onTitle) {
   setInterval(() => void look(), LOOK_EVERY_MS);
 }
 
-/** Answers a quiet tone as a WAV file. @param {number} seconds */
+/** Returns a quiet tone as a WAV file. @param {number} seconds */
 function tone(seconds) {
   const rate = 8000;
   const header = new DataView(new ArrayBuffer(44));

@@ -1,2 +1,2 @@
-/** The service sends this file in place of `preview.js` while nobody looks at the preview, as in most tests. */
+/** Does nothing. Most tests don't look at the preview, so the page loads this file in place of `preview.js`. */
 export function showPreview() {}

@@ -39,7 +39,7 @@ export async function showScenes(zorv, place) {
   let shown = '';
   const show = async () => {
     const { ok, data } = await zorv.studio.scenes();
-    // The list is replaced only after a change: a checkbox that is replaced during a click would miss that click.
+    // Replaces the list only after a change, because a checkbox that is replaced during a click would miss the click.
     if (!ok || JSON.stringify(data) === shown) return;
     shown = JSON.stringify(data);
     const { scenes, activeId } = /** @type {{ scenes: readonly Row[], activeId: unknown }} */ (data);

@@ -1,6 +1,6 @@
 /**
- * The page in the app's hidden window. It watches the game that the app names, in pictures of the studio's OBS, and
- * tells the app what it has seen.
+ * Runs in the app's hidden window. Takes pictures of the game from OBS, looks for banners such as "VICTORY" in them,
+ * and tells the app what it has found.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {import('#protocol/bridge-records.ts').VisionStatus} VisionStatus
@@ -15,7 +15,7 @@ const FRAME_HEIGHT = 540;
 
 /** The app's latest answer, which names the game to watch. @type {Partial<VisionStatus>} */
 let status = {};
-/** The game whose pack `detect` uses. */
+/** The name of the game that `detect` recognises. */
 let watched = '';
 /** @type {ReturnType<typeof createDetector> | undefined} */
 let detect;

@@ -1,6 +1,6 @@
 /*
- * A stand-in for Windows' Core Audio with three sessions. The method tables come from the headers of Windows: if the
- * mixer declares a method in the wrong place, the program ends.
+ * Simulates Windows' Core Audio with three programs that play sound. The lists of its methods come from the headers of
+ * Windows: if the app's script expects a method in the wrong place, the test's program crashes.
  */
 #define COBJMACROS
 #define CINTERFACE
@@ -49,7 +49,7 @@ static ULONG WINAPI counted(void *self) { return 1; }
     return *out ? S_OK : E_NOINTERFACE;                                   \
   }
 
-/* A session */
+/* These functions simulate the sound of a program. */
 
 static HRESULT WINAPI query_session(Session *self, REFIID id, void **out) {
   int is_control = IS(id, IUnknown) || IS(id, IAudioSessionControl) || IS(id, IAudioSessionControl2);
@@ -85,7 +85,7 @@ static IAudioSessionControl2Vtbl control_methods = {
 };
 static ISimpleAudioVolumeVtbl volume_methods = { query_volume, COUNTED, set_level, get_level, WRONG, WRONG };
 
-/* The way to the sessions */
+/* These functions list the programs that play sound. */
 
 QUERY(IAudioSessionEnumerator)
 static HRESULT WINAPI get_count(IAudioSessionEnumerator *self, int *count) {
