@@ -32,7 +32,7 @@ export type { ProgramPublisher };
  * `to` is a source, the change waits for the source's next key frame.
  */
 export interface SwitchEvent {
-  /** The time of the decision, in milliseconds since 1970. */
+  /** The time of the decision to show something else, in milliseconds since 1970. */
   readonly at: number;
   readonly from: string | undefined;
   readonly to: string;

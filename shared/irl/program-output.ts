@@ -55,7 +55,7 @@ export class ProgramOutput {
     this.#emit = emit;
   }
 
-  /** The latest timestamp that was sent. */
+  /** The latest timestamp in the program. */
   get clock(): number {
     return Math.max(this.#last.video, this.#last.audio);
   }

@@ -49,8 +49,8 @@ export interface CanvasProfile extends Partial<Size> {
 }
 
 /**
- * Plans the copies. If the size of the program is unknown, the largest picture that a destination asks for counts as
- * its size.
+ * Plans the copies of the program. If the size of the program is unknown, the largest picture that a destination asks
+ * for counts as its size.
  */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);

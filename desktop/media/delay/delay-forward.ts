@@ -29,7 +29,7 @@ const FRAME_MS = 33;
 const PICTURE_DUE_MS = 3000;
 
 export interface DelayForwardOptions {
-  /** The address at which the delayed copy is published on this PC. */
+  /** The address on this PC to which the delayed copy of OBS's stream is sent. */
   readonly url: string;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => Pick<PublishSession, 'sequenceHeader' | 'tap'> | undefined;
@@ -51,10 +51,10 @@ export class DelayForward implements DelayHost {
    */
   readonly #input = new ProgramOutput((tag) => (this.#passesBy ? this.#program.send(tag) : this.#pipe.push(tag)));
   #untap: (() => void) | undefined;
-  /** Whether the data of OBS is passed on. After a reconnect, OBS first has to send a key frame. */
+  /** Whether viewers get the data that OBS sends. After a reconnect, OBS first has to send a key frame. */
   #isJoined = false;
   #soundSince: number | undefined;
-  /** Whether the program goes out unchanged. Without an H.264 picture, it can't be delayed. */
+  /** Whether the program goes out without a delay because it has no H.264 picture, which a delay needs. */
   #passesBy = false;
   #canvas: CompositeCanvas | undefined;
   readonly #pictureKnown: Promise<void>;

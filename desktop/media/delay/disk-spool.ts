@@ -59,7 +59,7 @@ interface Chunk {
 }
 
 const FILE_HEADER = writeFlvHeader();
-/** The folders that this process uses. `sweepOrphans` doesn't delete them. */
+/** The folders in which this process stores delayed programs. `sweepOrphans` doesn't delete them. */
 const inUse = new Set<string>();
 let spoolsMade = 0;
 
@@ -80,7 +80,9 @@ export class DiskDelaySpool implements DelaySpool {
   #chunks: Chunk[] = [];
   #tail: Stretch | undefined;
 
-  /** Never throws. If the folder can't be created, the broadcast can't be delayed but goes on. */
+  /**
+   * Never throws. If the folder for the delayed program can't be created, the broadcast can't be delayed but goes on.
+   */
   constructor(options: DiskDelaySpoolOptions = {}) {
     const { root = defaultSpoolRoot, files = directFiles } = options;
     this.#files = files;
@@ -140,14 +142,14 @@ export class DiskDelaySpool implements DelaySpool {
     this.#bytes = 0;
     this.#isFull = false;
     this.#files.failure = undefined;
-    // Creates the folder again, because the system may have removed it together with other temporary files.
+    // Creates the buffer's folder again, because the system may have removed it together with other temporary files.
     if (this.#isUsable) this.#makeFolder();
   }
 
   destroy(): void {
     if (!this.#isUsable) return;
     this.#isUsable = false;
-    this.#chunks = []; // The files are not removed one by one, because the whole folder is removed.
+    this.#chunks = []; // The buffer's files are not removed one by one, because the whole folder is removed.
     this.reset();
     this.#files.remove(this.dir);
     inUse.delete(this.dir);

@@ -343,7 +343,7 @@ export class FanOut {
     const ask = this.#answers.askAnew();
     const failed = this.records.filter(({ status, lastError }) => status !== 'active' && lastError !== null);
     const areNew = failed.map(async ({ destination: { id, resolvedKey } }) => {
-      const key = await ask(id).catch(() => undefined); // The call fails if the main process has ended.
+      const key = await ask(id).catch(() => undefined); // The question for the key fails if the main process has ended.
       return Boolean(key) && !isDeepStrictEqual(key, resolvedKey);
     });
     if ((await Promise.all(areNew)).includes(true)) this.planAnew();

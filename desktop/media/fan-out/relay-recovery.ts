@@ -3,7 +3,7 @@ import type { RelayServer } from '#protocol/cloud-relay.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
-/** How long to wait between two checks once a relay has answered. */
+/** How long to wait between two checks of a relay that has answered. */
 const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
@@ -29,7 +29,7 @@ export class RelayRecovery {
 
   constructor(private readonly world: RelayRecoveryWorld) {}
 
-  /** Starts the checks, unless they are already running. */
+  /** Starts to check the relays regularly, unless the checks are already running. */
   start(): void {
     if (this.#checks) return;
     this.#forget();

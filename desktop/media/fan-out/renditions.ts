@@ -27,11 +27,11 @@ export interface RenditionsWorld {
 }
 
 export function createRenditions(world: RenditionsWorld): Renditions {
-  /** The running ffmpegs, by the address to which each of them sends its copy. */
+  /** The running ffmpegs, by the address to which each of them sends its copy of the program. */
   const running = new Map<string, KeptFfmpeg>();
   /**
-   * The paths of all copies ever made. They are never removed, because the last data of a stopped copy must not be
-   * taken for the program.
+   * The paths of all copies of the program that were ever made. They are never removed, because the last data of a
+   * stopped copy must not be taken for the program.
    */
   const outputPaths = new Set<string>();
 

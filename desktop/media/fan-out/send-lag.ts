@@ -33,8 +33,8 @@ export class SendLag {
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;
-    // Notes the difference between both clocks even before ffmpeg sends anything, because ffmpeg has already begun to
-    // read the program.
+    // Notes the difference between the program's clock and ffmpeg's clock even before ffmpeg sends anything, because
+    // ffmpeg has already begun to read the program.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     if (dueMs === undefined || sentMs === 0) return;
     const lagMs = dueMs - sentMs - this.#leastAheadMs;

@@ -39,7 +39,7 @@ export interface SendPlan {
   readonly args: readonly string[];
   /** The relay to which the app passes ffmpeg's output. Null if ffmpeg itself sends the program. */
   readonly tsUplink: TsTarget | null;
-  /** Lines for the log that explain the plan. */
+  /** Lines for the log that explain how the destination gets the program. */
   readonly notes: readonly string[];
 }
 

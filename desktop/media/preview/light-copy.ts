@@ -5,9 +5,15 @@ import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
 import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
 
-/** How long the copy goes on after the last request of a page. Pages that show the preview ask every few seconds. */
+/**
+ * How long the smaller copy of the program goes on after the last request of a page. Pages that show the preview ask
+ * every few seconds.
+ */
 const GRACE_MS = 8000;
-/** How long ffmpeg has to run before the copy can be played. An ffmpeg that can't make the copy ends earlier. */
+/**
+ * How long ffmpeg has to run before the smaller copy of the program can be played. An ffmpeg that can't make the copy
+ * ends earlier.
+ */
 const SETTLE_MS = 1500;
 
 export interface LightCopyWorld {
@@ -23,12 +29,14 @@ export class LightCopy {
 
   constructor(private readonly world: LightCopyWorld) {}
 
-  /** Whether the copy can be played yet. */
+  /** Whether the smaller copy of the program can be played yet. */
   get isUp(): boolean {
     return (this.#transcode?.runningMs ?? 0) >= SETTLE_MS;
   }
 
-  /** Called regularly by each page that shows `sourceUrl`. The copy ends soon after the last call. */
+  /**
+   * Called regularly by each page that shows a preview. The smaller copy of the program ends soon after the last call.
+   */
   want(sourceUrl: string): void {
     if (sourceUrl !== this.#sourceUrl) this.#start(sourceUrl);
     clearTimeout(this.#grace);

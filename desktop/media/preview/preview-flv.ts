@@ -48,8 +48,8 @@ export interface PreviewTranscode {
 }
 
 /**
- * Builds the ffmpeg arguments for the smaller copy. It has a key frame each second, so that a page soon shows a
- * picture.
+ * Builds the ffmpeg arguments for the smaller copy of the program. It has a key frame each second, so that a page soon
+ * shows a picture.
  */
 export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[] {
   const { sourceUrl, publishUrl, preset = 'veryfast', hwaccel = true, audio = false } = transcode;

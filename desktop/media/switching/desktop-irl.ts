@@ -347,7 +347,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#slots.clear();
     this.#phone?.untap();
     this.#phone = undefined;
-    session?.stop(); // Also removes the delay's buffer from the disk.
+    session?.stop(); // Stops the switcher, which also removes the delay's buffer from the disk.
     // Reports the end of the delay, because a Stop may still be waiting for delayed viewers.
     if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() });
   }

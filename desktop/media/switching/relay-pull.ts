@@ -16,7 +16,7 @@ export interface RelayPullOptions {
   /** The name with which the log lines begin. */
   readonly name: 'irl-puller' | 'irl-health';
   readonly rtmpListenPort: number;
-  /** The path at which the picture arrives on this PC. */
+  /** The local path at which the phone's picture arrives on this PC. */
   readonly destPath: string;
   /**
    * Returns false while the phone's picture would disturb the studio, or an OBS that is on air without the switcher.
@@ -45,8 +45,8 @@ export class RelayPull {
   }
 
   /**
-   * Begins to fetch the picture from this address and returns true. Returns false if the picture already comes from
-   * this address.
+   * Begins to fetch the phone's picture from this address and returns true. Returns false if the picture already comes
+   * from this address.
    */
   start(relayUrl: string): boolean {
     if (relayUrl === this.#relayUrl) return false;
@@ -132,7 +132,10 @@ export class RelayPull {
   }
 }
 
-/** Builds the ffmpeg arguments. ffmpeg gives up if the relay sends nothing for five seconds. */
+/**
+ * Builds the ffmpeg arguments that fetch the phone's picture. ffmpeg gives up if the relay sends nothing for five
+ * seconds.
+ */
 export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: string): string[] {
   const destination = forOwnPublisher(`rtmp://127.0.0.1:${rtmpListenPort}${destPath}`);
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];

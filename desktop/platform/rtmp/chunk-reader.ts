@@ -13,7 +13,10 @@ const FIRST_ALLOCATION = 64 * 1024;
 
 interface ChunkStream {
   timestamp: number;
-  /** The time in the latest header. It is absolute in a full header, and otherwise counts from the previous message. */
+  /**
+   * The time in the latest header of a message. It is absolute in a full header, and otherwise counts from the previous
+   * message.
+   */
   step: number;
   isExtended: boolean;
   length: number;

@@ -1,19 +1,19 @@
 /**
- * Recognises streams that the app itself sends to its own server, by a secret word in the address. Each path has
- * another word, because other programs on this PC can see the addresses that the app's ffmpegs get.
+ * Recognises streams that the app itself sends to its own server, by a secret word in the address. Each address has a
+ * different word, because other programs on this PC can see the addresses that the app's ffmpegs get.
  */
 import { createHmac, randomBytes } from 'node:crypto';
 
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
 const secret = process.env[VARIABLE] ?? randomBytes(32).toString('hex');
-// Removes the secret from the environment, which every ffmpeg inherits. An ffmpeg may know only the word of its own
-// path.
+// Removes the secret from the environment variables, because every ffmpeg inherits these variables and must not know
+// the secret.
 delete process.env[VARIABLE];
 
 /**
  * Passes the secret from the main process to the media process. Even after a restart, the media process must recognise
- * the studio, whose address contains the old word.
+ * the studio, whose address contains a word made from this secret.
  */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 

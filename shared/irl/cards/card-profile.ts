@@ -35,9 +35,9 @@ export interface CardItem {
 
 export interface CardRender {
   readonly items: readonly CardItem[];
-  /** The file of each item, in the order of `items`. */
+  /** The file of each image or video on the card, in the order of `items`. */
   readonly files: readonly string[];
-  /** Whether the card has the sound of its items. Otherwise the card is silent. */
+  /** Whether the card has the sound of its videos. Otherwise the card is silent. */
   readonly audio?: boolean;
   readonly outPath: string;
   readonly canvas?: CardCanvas | undefined;
@@ -153,7 +153,7 @@ export function anullsrc({ sampleRate }: CardProfile): string {
   return `anullsrc=channel_layout=stereo:sample_rate=${sampleRate}`;
 }
 
-/** Builds the arguments for one run of ffmpeg, which renders all items one after the other into a single clip. */
+/** Builds the arguments for one run of ffmpeg, which renders all images and videos of a card into a single clip. */
 export function buildCardArgs(render: CardRender): string[] {
   const profile = resolveProfile(render.canvas);
   const items = render.items.map((item, at) => ({
@@ -198,8 +198,8 @@ function inputArgs({ kind, loop, seconds, file, maxPixels }: CardInput): string[
 }
 
 /**
- * Chooses for each item whether the card has the item's own sound or silence. Every card has a sound track, because a
- * platform may end a stream without sound.
+ * Chooses for each image or video of a card whether its own sound or silence is used. Every card has a sound track,
+ * because a platform may end a stream without sound.
  */
 function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSound: boolean) {
   const silence = ['-i', anullsrc(profile)];
@@ -212,7 +212,7 @@ function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSoun
 }
 
 /**
- * Builds ffmpeg's filters for all items. Their results are [v], the picture, and [a], the sound if the card has any.
+ * Builds ffmpeg's filters for a card. Their results are [v], the picture, and [a], the sound if the card has any.
  * `suffix` is an additional filter for the finished picture.
  */
 function filterGraph(count: number, sounds: readonly number[], profile: CardProfile, suffix: string): string {

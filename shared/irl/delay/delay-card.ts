@@ -9,7 +9,9 @@ import type { ProgramOutput } from '../program-output.ts';
 
 /** The countdown begins when viewers have this many seconds left until they see the delayed program. */
 export const COUNTDOWN_LEAD_SEC = 60;
-/** How many clips may wait for their turn. The number is limited because each clip takes memory. */
+/**
+ * How many clips may wait to be played while a delay fills up. The number is limited because each clip takes memory.
+ */
 export const MAX_PENDING_CARD = 4;
 
 type Clip = readonly FlvTag[];
@@ -21,7 +23,7 @@ export interface DelayReply {
 }
 
 export interface AppendReply extends DelayReply {
-  /** How many clips are waiting for their turn. */
+  /** How many clips are waiting to be played while the delay fills up. */
   readonly pending: number;
 }
 

@@ -12,11 +12,11 @@ export interface DelaySpool {
   readInto(ms: number): FlvTag[];
   /** Drops the frames and the sound up to the time `ms`, without reading them. */
   dropUpTo?(ms: number): void;
-  /** Returns how many bytes are stored at the moment. */
+  /** Returns how many bytes of the delayed program are stored at the moment. */
   bytes(): number;
-  /** Drops everything that is stored. New data can still be added. */
+  /** Drops the whole delayed program. New data can still be added. */
   reset(): void;
-  /** Drops everything that is stored, and takes no new data afterwards. A second call does nothing. */
+  /** Drops the whole delayed program, and takes no new data afterwards. A second call does nothing. */
   destroy(): void;
 }
 

@@ -21,7 +21,7 @@ export class HeldProgram {
   readonly #spool: DelaySpool;
   readonly #gapMs: number;
   readonly #frameMs: number;
-  /** The key frames that are stored, in their original order. */
+  /** The key frames of the delayed program, in their original order. */
   #keyframes: HeldKeyframe[] = [];
   #end = 0;
   #newestTimestamp = 0;
@@ -71,7 +71,10 @@ export class HeldProgram {
     return this.#keyframes.findLast(({ at }) => at < time);
   }
 
-  /** Removes and returns everything up to this time. `isComplete` is false if the storage has lost a part of it. */
+  /**
+   * Removes and returns the frames and the sound up to this time. `isComplete` is false if the storage has lost a part
+   * of them.
+   */
   takeUpTo(time: number): { tags: FlvTag[]; isComplete: boolean } {
     this.#forgetKeyframesUpTo(time);
     const before = this.bytes;
