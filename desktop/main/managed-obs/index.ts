@@ -81,9 +81,9 @@ export interface LaunchedStudio {
 
 export type LaunchStudio = (inputs: LaunchInputs) => Promise<LaunchedStudio>;
 
-/** Plans and starts a second hidden OBS, which composes a picture in portrait format. */
+/** Plans and starts the app's second hidden OBS, which composes a picture in portrait format. */
 export interface PortraitStudio {
-  /** Plans how the second hidden OBS runs. Returns null if the streamer needs no picture in portrait format. */
+  /** Plans how the hidden OBS for the portrait picture runs. Returns null if the streamer needs no portrait picture. */
   readonly plan: (wish: Pick<SecondInstanceRequest, 'video' | 'settings'>) => Promise<SecondInstancePlan | null>;
   readonly launch: (plan: SecondInstancePlan, password: string) => Promise<PortraitHandle>;
 }
@@ -154,8 +154,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      // The second hidden OBS begins with a copy of the streamer's OBS settings, which lie in `baseDir` and not in the
-      // folder of the program.
+      // The hidden OBS for the portrait picture begins with a copy of the streamer's OBS settings. They lie in
+      // `baseDir`, not in the folder of the program.
       const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });

@@ -45,7 +45,8 @@ export function isManagedSceneName(name: unknown): boolean {
 }
 
 /**
- * Returns whether the app has added this scene or input to OBS for a moment. OBS may have added a number to the name.
+ * Returns whether a scene or an input is one that the app adds to OBS only for a moment. OBS may have added a number to
+ * its name.
  */
 export function isInternalProbe(name: unknown): boolean {
   return /zorv_(?:devicelist|mutate)_probe/.test(asText(name));

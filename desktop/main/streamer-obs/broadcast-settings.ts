@@ -26,7 +26,7 @@ export function applyOutputToIni(iniText: string, output: OutputForIni): string 
   return withSettings(text, settingsFor(ini, output));
 }
 
-/** Returns a function that tells which settings `applyOutputToIni` may change in this profile. */
+/** Returns a function that tells which settings `applyOutputToIni` may change in the given profile. */
 export function outputSettingsOf(ini: Ini): (section: string, key: string) => boolean {
   const changed = settingsFor(ini, { encoder: '', width: 1, height: 1, fps: 1 });
   const isAdvanced = modeOf(ini) === 'Advanced';

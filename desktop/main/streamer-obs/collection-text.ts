@@ -14,8 +14,8 @@ export function readCollectionText(path: string): string {
   const text = readFileSync(path, 'utf8');
   const canvas = canvasInUse();
   if (!canvas || !lacksCanvas(text)) return text;
-  // The size is put into the text itself, because large numbers would lose digits if the app parsed the text and wrote
-  // it again.
+  // The canvas size is put into the text itself, because large numbers would lose digits if the app parsed the text and
+  // wrote it again.
   return text.replace('{', `{"resolution":${JSON.stringify(canvas)},`);
 }
 

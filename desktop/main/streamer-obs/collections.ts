@@ -47,7 +47,7 @@ function modifiedAt(path: string): number | null {
   try {
     return Math.round(statSync(path).mtimeMs);
   } catch {
-    return null; // The file is a link that leads nowhere.
+    return null; // The path is a link that leads nowhere.
   }
 }
 

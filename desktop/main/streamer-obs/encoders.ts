@@ -23,7 +23,10 @@ const CARD_ENCODERS = new Map([
 
 export const encoderOfSimpleMode = (simpleName: string): string => CARD_ENCODERS.get(simpleName) ?? SOFTWARE_ENCODER;
 
-/** Returns the H.264 encoder of the same graphics card, because not all platforms accept HEVC and AV1. */
+/**
+ * Returns the H.264 encoder of the graphics card that has the given encoder, because not all platforms accept HEVC and
+ * AV1.
+ */
 export const cardEncoderForAll = (simpleName: string): string | undefined =>
   CARD_ENCODERS.get(simpleName.replace(/_(?:hevc|av1)$/, ''));
 

@@ -13,8 +13,8 @@ const HEAD_BYTES = 1024 * 1024;
 const NETWORK_PATH = /^[\\/]{2}/;
 
 /**
- * Returns the size of an image. Returns undefined if this PC has no such file, or if the file is no image of these
- * kinds.
+ * Returns the size of an image. Returns undefined if the file isn't on this PC, or isn't a PNG, JPEG, GIF, BMP or WebP
+ * image.
  */
 export async function readImageSize(path: string): Promise<Size | undefined> {
   if (NETWORK_PATH.test(path)) return undefined;

@@ -18,8 +18,8 @@ const LIMIT_MS = 8000;
 const STOP_LIMIT_MS = 15_000;
 
 /**
- * This part of the PowerShell scripts finds the streamer's OBS. An OBS that runs as administrator is left out, because
- * Windows hides its path and it may be the studio's OBS.
+ * The part of the PowerShell scripts that finds the streamer's OBS. An OBS that runs as administrator is left out,
+ * because Windows hides its path and it may be the studio's OBS.
  */
 const FIND_OBS = `
   $ours = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
@@ -32,8 +32,8 @@ const COUNT_OBS = `${FIND_OBS}
   $obs.Count`;
 
 /**
- * This PowerShell script asks every OBS of the streamer to close, and ends it by force after 5 s. It prints how many
- * had to be ended by force.
+ * The PowerShell script that asks every OBS of the streamer to close, and ends it by force after 5 s. The script prints
+ * how many had to be ended by force.
  */
 const STOP_OBS = `${FIND_OBS}
   $running = @($obs | ForEach-Object { Get-Process -Id $_.ProcessId -ErrorAction SilentlyContinue })
@@ -77,7 +77,7 @@ export function createStreamerObsProcess(
     return /^[1-9]\d*$/.test(count.trim());
   };
   const look = async () => {
-    // If the check fails, OBS counts as ended until the next check.
+    // If the app can't find out whether the streamer's OBS runs, OBS counts as ended until the next check.
     const isThere = await hasAny(COUNT_OBS, LIMIT_MS).catch(() => false);
     const hasEnded = isRunning && !isThere;
     isRunning = isThere;

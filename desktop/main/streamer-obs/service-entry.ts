@@ -34,8 +34,8 @@ export function injectObsService(server: string): void {
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
   replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
-  // If the list was damaged, it now has only the entry for Vesk.Stream. Without the file that holds the list's version,
-  // OBS restores its own list.
+  // If OBS's list of services was damaged, it now has only the entry for Vesk.Stream. Without the file that holds the
+  // list's version, OBS restores its own list.
   if (!isList) discard(join(dirname(path), 'package.json'));
 }
 

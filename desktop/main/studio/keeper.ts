@@ -143,7 +143,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
     if (!signal.aborted && !quitting.aborted) world.goLiveLost(error);
   };
 
-  /** Cancels the Go Live that was meant for this studio, because it would otherwise put the next studio on air. */
+  /**
+   * Cancels the Go Live of a studio that couldn't be started, because it would otherwise put the next studio on air.
+   */
   const leaveWithout = () => {
     streaming.setBroadcastIntent(false);
     streaming.setStudioActive(false);

@@ -12,7 +12,7 @@ export class Launch {
   isUnderWay: boolean;
   #isOver = false;
   readonly #controller = new AbortController();
-  /** The latest Go Live that waits for this studio. */
+  /** The latest Go Live that waits for the studio. */
   #goLive: GoLive | undefined;
   /** Whether the streamer who pressed Go Live was told that the studio is coming. */
   #isPromised: boolean;
@@ -51,12 +51,12 @@ export class Launch {
     return !this.#isOver && !this.signal.aborted;
   }
 
-  /** Whether a Go Live waits for this studio. */
+  /** Whether a Go Live waits for the studio. */
   get isGoLive(): boolean {
     return this.#goLive?.overtaken.aborted === false;
   }
 
-  /** Whether the Go Live that waited for this studio was cancelled. */
+  /** Whether the Go Live that waited for the studio was cancelled. */
   get isTakenBack(): boolean {
     return this.#goLive?.overtaken.aborted === true;
   }

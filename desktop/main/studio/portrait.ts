@@ -33,12 +33,12 @@ export interface PortraitWorld {
 }
 
 export interface Portrait {
-  /** Starts or ends the second hidden OBS, depending on whether its portrait picture is needed now. */
+  /** Starts or ends the hidden OBS for the portrait picture, depending on whether it is needed now. */
   readonly look: () => Promise<void>;
   readonly setPreview: (isOpen: boolean) => void;
   /**
-   * Called at each Go Live. Starts the stream of the second hidden OBS again if the streamer has stopped it there by
-   * hand.
+   * Called at each Go Live. If the streamer has stopped the stream by hand in the hidden OBS for the portrait picture,
+   * the stream starts again.
    */
   readonly resume: () => void;
   readonly stop: () => Promise<void>;
@@ -93,7 +93,7 @@ export function createPortrait(world: PortraitWorld): Portrait {
       patience.noteFailure(refusal(errorText(error)));
       throw error;
     });
-    // The studio has ended while the second hidden OBS was starting.
+    // The studio has ended while the hidden OBS for the portrait picture was starting.
     if (!studioVideo() || quitting.aborted) return handle.stop();
     const isArriving = () => streaming.isArriving(new URL(plan.publishUrl).pathname);
     const picture = guardPicture({ obs: handle.ws, log: '[studio:portrait]', isArriving, program: handle.obs });
@@ -146,8 +146,8 @@ export function createPortrait(world: PortraitWorld): Portrait {
     look,
     setPreview(isOpen) {
       isPreviewed = isOpen;
-      // After a preview was closed, the second hidden OBS ends only with the next status of the service. A streamer who
-      // quickly changes between pages must not restart the encoder.
+      // After a preview was closed, the hidden OBS for the portrait picture ends only with the next status of the
+      // service. A streamer who quickly changes between pages must not restart the encoder.
       if (isOpen) void look();
     },
     resume: () => running?.picture.resume(),

@@ -15,8 +15,8 @@ export interface RunningStudio extends LaunchedStudio {
   /** The picture size and frame rate with which OBS was started. */
   readonly video: Video;
   /**
-   * Whether this OBS replaces an OBS that has crashed or had to restart. The new OBS then shows the same scene as the
-   * old one.
+   * Whether OBS was started in place of an OBS that has crashed or had to restart. The new OBS then shows the same
+   * scene as the old one.
    */
   readonly goesOn?: boolean;
   /**

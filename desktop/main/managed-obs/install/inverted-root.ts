@@ -169,8 +169,8 @@ function moveInto(source: string, config: string, fs: InvertedRootFs): void {
   try {
     fs.rmSync(source, { recursive: true, force: true });
   } catch {
-    // If the old profile can't be deleted, it does no harm: the app never reads it again, because OBS's new folder has
-    // a profile now.
+    // If the old OBS profile can't be deleted, it does no harm: the app never reads it again, because OBS's new folder
+    // has a profile now.
   }
 }
 

@@ -39,8 +39,8 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
 }
 
 /**
- * Ends OBS on Linux. Only the first word of a command line tells the folder of OBS, because a developer's OBS is
- * started by a script. `/proc` is read synchronously, because asynchronous reads took ten times as long.
+ * Ends each hidden OBS on Linux. Only the first word of its command line tells the folder, because developers start OBS
+ * with a script. `/proc` is read synchronously, because asynchronous reads took ten times as long.
  */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
   for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {

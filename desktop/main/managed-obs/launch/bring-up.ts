@@ -130,7 +130,7 @@ async function findScenes({ obs, budget, prepared }: BringUp): Promise<StudioSce
       if (names.size === 0) console.warn('[studio] disk-load: OBS has no scenes');
       else console.log(`[studio] disk-load: OBS has loaded ${names.size} scene(s)`);
       // To make OBS save, the app adds a test scene for a moment. If the PC was shut down at that moment, OBS still has
-      // this scene.
+      // the test scene.
       if (names.has(PROBE_SCENE)) await ask('RemoveScene', { sceneName: PROBE_SCENE }).catch(() => undefined);
       return undefined;
     }

@@ -12,7 +12,7 @@ const KNOCK_EVERY_MS = 50;
 
 export interface StartedObs extends ObsAddress {
   /**
-   * A random value that the app wrote into this OBS's profile, to recognise the OBS by it. Undefined if the value
+   * A random value that the app wrote into the profile of its own OBS, to recognise that OBS. Undefined if the value
    * couldn't be written.
    */
   readonly mark?: string | undefined;

@@ -20,9 +20,9 @@ export interface ObsStart {
    */
   readonly password?: string;
   readonly ownProgram: OwnProgram;
-  /** The text at the beginning of each log line about this OBS. */
+  /** The text at the beginning of each log line. It tells which of the app's hidden OBS the line is about. */
   readonly log: '[studio]' | '[studio:portrait]';
-  /** The folders of further programs that are ended together with this OBS. */
+  /** Further folders. Programs that run from them are ended together with OBS. */
   readonly alsoReaped?: readonly string[];
   readonly watchdogScript?: string;
 }

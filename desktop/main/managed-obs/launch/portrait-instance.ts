@@ -1,6 +1,6 @@
 /**
- * Starts a second hidden OBS, which composes and publishes the scenes in portrait format. It runs from its own copy of
- * the program, so that neither OBS can end or change the other.
+ * Starts the app's second hidden OBS, which composes and publishes the scenes in portrait format. It runs from its own
+ * copy of the program, so that neither OBS can end or change the other.
  */
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -24,12 +24,12 @@ import { prepareProfile } from './prepare-profile.ts';
 
 export interface PortraitInputs extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly plan: SecondInstancePlan;
-  /** The password of the remote control of the second hidden OBS. */
+  /** The password of the remote control of the hidden OBS for the portrait picture. */
   readonly password: string;
 }
 
 export interface PortraitLaunchWorld {
-  /** The folder of the first hidden OBS, which composes the landscape picture. */
+  /** The folder of the hidden OBS that composes the landscape picture. */
   readonly landscapeBaseDir: string;
   readonly ownProgram: OwnProgram;
   readonly watchdogScript?: string;
@@ -40,13 +40,15 @@ export interface PortraitLaunchWorld {
 export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
   readonly ws: ObsClient;
   readonly canvasId: SecondInstancePlan['canvasId'];
-  /** Ends the second hidden OBS and waits until it is gone. Never fails. */
+  /** Ends the hidden OBS for the portrait picture and waits until it is gone. Never fails. */
   readonly stop: () => Promise<void>;
 }
 
 const SCENE_OP_CALL_TIMEOUT_MS = 2500;
 
-/** Starts the second hidden OBS. If the start fails, the function throws and leaves no process behind. */
+/**
+ * Starts the hidden OBS for the portrait picture. If the start fails, the function throws and leaves no process behind.
+ */
 export async function startPortraitInstance(
   inputs: PortraitInputs,
   world: PortraitLaunchWorld,

@@ -62,8 +62,8 @@ export interface PreparedScenes {
 
 export interface PreparedProfile {
   /**
-   * A random value by which the app recognises the OBS that uses this profile. Undefined if the value could not be
-   * written into the profile.
+   * A random value in the profile of the app's own OBS, by which the app recognises that OBS. Undefined if the value
+   * could not be written.
    */
   readonly mark: string | undefined;
   readonly holdsPassword: boolean;

@@ -178,7 +178,7 @@ async function applyScene(
   if (!Array.isArray(scene?.sources)) throw new Error(`no scene body for ${id}`);
   const name = scenes.get(id)?.name ?? sceneNameForId(id);
   if (isLiveManaged(scene) && !fromModel) {
-    // OBS refuses this request if the scene exists already.
+    // OBS refuses to create a scene that exists already.
     await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused);
     scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
     if (activate) await showScene(studio, id, name);

@@ -134,7 +134,7 @@ export class PutAway {
       for (const [request, data] of Object.entries(sound)) {
         const set = () => call(obs, request, { inputName, ...data }, timeoutMs);
         await callWithRetry(set, { ...options, isFinal }).catch((error: unknown) => {
-          if (!isFinal(error)) throw error; // OBS refuses the request if the input no longer exists.
+          if (!isFinal(error)) throw error; // OBS refuses to change the sound of an input that no longer exists.
         });
       }
     }

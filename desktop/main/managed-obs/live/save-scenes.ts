@@ -30,11 +30,11 @@ const CALM_MS = 3000;
  */
 const UNSAVED_LIMIT_MS = 10_000;
 /**
- * The pause after a save lasts this many times as long as the save. OBS may draw no picture while it saves, so saves
- * must be rare.
+ * The factor by which the pause after a save is longer than the save itself. OBS may draw no picture while it saves, so
+ * saves must be rare.
  */
 const REST = 30;
-/** If a save seems to take longer than this, the PC slept in the middle of the save. */
+/** The longest time that a save can take. If it seems to take longer, the PC slept in the middle of the save. */
 const LONGEST_SAVE_MS = 3 * SAVE_LIMIT_MS;
 
 /** Lets only one save run at a time, because two saves would remove each other's test scene. */
@@ -121,7 +121,7 @@ async function isSaved(
     for (const [path, time] of savedAt(baseDir)) {
       if (time === seen.get(path)) continue;
       const text = await readFile(path, 'utf8').catch(() => undefined);
-      if (text === undefined) continue; // The file can't be read while OBS replaces it.
+      if (text === undefined) continue; // A scene file can't be read while OBS replaces it.
       if (text.includes(PROBE_SCENE) === isThere) return true;
       seen.set(path, time);
     }

@@ -73,7 +73,7 @@ export async function routeEveryInput(
         console.log(
           `[studio] T3 track-route (unmatrixed) '${name}' → track {1} only (full mix; cannot bleed into split mixes)`,
         ),
-      () => undefined, // OBS refuses the request if the input has no sound.
+      () => undefined, // OBS refuses to set the audio tracks of an input that has no sound.
     );
   }
 }

@@ -48,7 +48,7 @@ async function streams(obs: Obs): Promise<void> {
 /** Stops OBS's stream properly. If the stream just vanished, the app would report a lost connection. Never fails. */
 export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Promise<void> {
   try {
-    await call(obs, 'StopStream').catch(unlessRefused); // OBS refuses the request if no stream runs.
+    await call(obs, 'StopStream').catch(unlessRefused); // OBS refuses to stop a stream that doesn't run.
     for (let look = 0; look < looks && (await isStreaming(obs)); look++) await sleep(everyMs, obs.gone);
   } catch {
     // Either OBS has ended, or it hangs and will be killed.

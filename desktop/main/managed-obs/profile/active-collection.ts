@@ -80,8 +80,8 @@ export function saveCollection({ path, collection }: SavedCollection): void {
   replaceFile(path, collectionText(collection));
 }
 
-// OBS saves 64-bit integers, whose last digits a JavaScript number would lose. The app reads them as strings that begin
-// with this mark.
+// OBS saves 64-bit integers, whose last digits a JavaScript number would lose. The app reads such integers as strings
+// with a mark at the beginning.
 
 const MARK = '\\u0000number ';
 

@@ -36,7 +36,7 @@ export function withIniKeys(path: string, keys: readonly IniKey[], initial = '')
   return { path, content };
 }
 
-/** Returns the settings files with which OBS opens this scene collection at its next start. */
+/** Returns the settings files with which OBS opens the given scene collection at its next start. */
 export function withActiveCollection(baseDir: string, name: string, fileStem: string): NewContent[] {
   const keys: IniKey[] = [
     ['Basic', 'SceneCollection', name],

@@ -23,7 +23,7 @@ export interface ActiveCollection {
   readonly activeSlug?: string;
   /** The name under which OBS shows the scene collection. */
   readonly activeName?: string;
-  /** Whether OBS's settings name this scene collection, so that OBS opens it next. */
+  /** Whether OBS's settings name the scene collection, so that OBS opens it next. */
   readonly isNoted?: boolean;
 }
 

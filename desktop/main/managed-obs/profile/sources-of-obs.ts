@@ -72,8 +72,8 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   for (const { id, scene } of list) {
     const sceneName = sceneNameForId(id);
     const built = all.get(sceneName);
-    // `obsRaw` names the sources of the scene that the service can't store. A source that the streamer removes from the
-    // scene is no longer named there.
+    // `obsRaw` names the sources of a scene that the service can't store. If the streamer removes such a source, its
+    // name disappears from `obsRaw`.
     const noted = new Set(listOf(scene?.obsRaw).map((item) => recordOf(item).sourceName));
     const before = itemsNow(last.get(sceneName)).filter((item) => !isInGroup(item));
     const missing = before.filter(({ name }) => noted.has(name));

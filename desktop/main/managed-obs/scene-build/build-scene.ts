@@ -18,10 +18,7 @@ export type ItemIds = ReadonlyMap<string, number>;
 export interface BuildOptions {
   /** The time limit of each request to OBS. */
   readonly timeoutMs?: number;
-  /**
-   * Carries out one step of the build. A start of the studio repeats steps here, because an OBS that has just started
-   * ignores some of them.
-   */
+  /** Carries out one step of building a scene. When the studio starts, the app repeats steps that OBS has ignored. */
   readonly attempt?: <Answer>(op: ObsSceneOp, step: () => Promise<Answer>) => Promise<Answer>;
   /** Maps the new name of each input to the name that the input has in OBS now. */
   readonly formerNames?: ReadonlyMap<string, string>;
@@ -101,7 +98,7 @@ class SceneInObs {
     this.#heirs = heirs;
   }
 
-  /** Carries out one step of the build. If OBS gave no answer, the caller may repeat the step. */
+  /** Carries out one step of building a scene. If OBS gave no answer, the caller may repeat the step. */
   async apply(op: ObsSceneOp): Promise<void> {
     if (op.op === 'ensureScene') return this.#ensureScene();
     if (op.op === 'createInput') return this.#ensureInput(op);
@@ -124,7 +121,7 @@ class SceneInObs {
 
   async #ensureScene(): Promise<void> {
     const sceneName = this.#name;
-    // OBS refuses the request if the scene exists already.
+    // OBS refuses to create a scene that exists already.
     await this.#ask('CreateScene', { sceneName }).catch(unlessRefused);
     await this.#readItems();
     this.#namesBefore = new Map(this.#items.map(({ id, inputName }) => [id, inputName]));

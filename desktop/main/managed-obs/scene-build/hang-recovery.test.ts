@@ -37,7 +37,7 @@ test('after a good start a source is tried again, and a second hang leaves it ou
   hangs.noteHang(7, 'alerts');
   expect(begin()).toEqual(['alerts']); // The source stays left out, because no start of the studio has gone well yet.
   hangs.startWentWell();
-  // The source is still left out, because the running studio was built without it.
+  // The source is still left out, because the app built the running studio without it.
   expect([...hangs.skipped(7)]).toEqual(['alerts']);
   expect(begin()).toEqual([]);
   hangs.startWentWell();

@@ -75,8 +75,8 @@ export class HangRecovery {
   }
 
   /**
-   * Returns the source to blame first if OBS hangs on this scene again: one that the app is trying again after OBS had
-   * started well without it.
+   * Returns the source to blame first if OBS hangs on the given scene again. It is a source that the app is trying
+   * again after OBS had started well without it.
    */
   triedAgain(sceneId: SceneId): QuarantineEntry | undefined {
     return this.#triedAgain.findLast((entry) => entry.sceneId === sceneId && this.#entries.includes(entry));
