@@ -313,7 +313,10 @@ export interface CollectionImport {
   readonly filePath: string;
   readonly selections: readonly {
     sceneName: string;
-    /** The sources to import, as positions in the scene's list of sources. Without this list, the new scene only has a camera. */
+    /**
+     * The sources to import, as positions in the scene's list of sources. Without this list, the new scene only has a
+     * camera.
+     */
     itemIdxs?: readonly number[];
   }[];
   /** Whether the first imported scene is shown after the import. */
