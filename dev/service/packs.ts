@@ -1,6 +1,6 @@
 /**
- * Stands in for the part of the service that describes games' screens. With a description, which is called a pack, the
- * app's hidden window recognises the state of a match in the game's picture.
+ * Stands in for the part of the service that describes games' screens. The app's hidden window uses such a description,
+ * called a pack, to recognise the state of a match in the game's picture.
  */
 import type { RoutedRequest } from './request.ts';
 

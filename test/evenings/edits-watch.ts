@@ -91,7 +91,7 @@ export class EditsWatch {
     }
     this.tell(`${device}: ${key} = ${value}`);
     const [id, tag, field] = key.split(' ');
-    // The phone or the page may have changed the copy that was just deleted in OBS.
+    // Ignores a change on the phone or the page if the changed copy may just have been deleted in OBS.
     const isGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (isGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
@@ -139,7 +139,8 @@ export class EditsWatch {
 
   oneIsTakenOutElsewhere(id: number, tag: string): void {
     this.forgetOne(id, tag);
-    // The phone may have deleted the last copy, because another copy was just deleted in OBS.
+    // Accepts that the source is gone. The phone may have deleted its last copy, because another copy was just deleted
+    // in OBS.
     const obs = this.stage.obs();
     const said = this.wishes.get(`${id} ${tag} copies`)?.value;
     const left = obs?.collection === HOME ? withGrouped(obs, id, tag).length : Number(said);
@@ -150,7 +151,8 @@ export class EditsWatch {
   oneIsTakenOut(id: number, tag: string): void {
     this.forgetOne(id, tag);
     this.wishes.say('OBS', `${id} ${tag} fewer`, true);
-    // The last copy in OBS may be a copy that was deleted on another device.
+    // The last copy in OBS may be a copy that was deleted on another device. Nobody can tell then whether the source
+    // must stay.
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
   }
 

@@ -66,7 +66,7 @@ export class PutAway {
   events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
-      // Refuses a second change at the same moment. OBS answers the app before it reports the next change.
+      // Allows only one change at a time, because OBS answers the app before it reports the next change.
       if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
       this.#note(obs);

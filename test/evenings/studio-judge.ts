@@ -353,8 +353,8 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // Notes the end of the broadcast, unless the app has only just been started. Such an app does everything after the
-    // night.
+    // Notes that the sleep has ended the broadcast. An app that was started at this very moment begins its work only
+    // after the sleep, so its broadcast doesn't end.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }

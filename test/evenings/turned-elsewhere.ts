@@ -6,8 +6,8 @@ import { recordOf } from '#shared/outside-data.ts';
 import type { StudioStage } from './studio-stage.ts';
 
 /**
- * How long the app may take to read a changed setting from the service, in ms. A request of its own may have failed
- * before.
+ * How long the app may take to read a changed setting from the service, in ms. It takes longer if a change that the app
+ * itself has sent to the service got lost.
  */
 const READ_MS = 16_000;
 
