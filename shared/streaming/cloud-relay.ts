@@ -61,7 +61,7 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   };
 }
 
-/** Returns undefined if the value is missing, which means something else than false. */
+/** Reads a value that is true, false or missing. A missing value (undefined) doesn't mean the same as false. */
 function flag(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }

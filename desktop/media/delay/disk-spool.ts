@@ -155,7 +155,7 @@ export class DiskDelaySpool implements DelaySpool {
     inUse.delete(this.dir);
   }
 
-  /** Returns undefined if the free space can't be read. */
+  /** Returns the free space on the drive that holds the delay buffer, or undefined if the free space can't be read. */
   freeBytes(): number | undefined {
     return this.#isUsable ? freeSpaceBytes(this.dir) : undefined;
   }

@@ -402,7 +402,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 }
 
-/** Returns null if `read` throws. An error in the delay must not keep the whole status from the streamer. */
+/**
+ * Returns the result of `read`, or null if `read` throws. An error in the delay must not keep the whole status from the
+ * streamer.
+ */
 function unlessItFails<T>(read: () => T): T | null {
   try {
     return read();

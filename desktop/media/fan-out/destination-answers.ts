@@ -18,8 +18,8 @@ export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
   /**
-   * Returns a function that asks the questions at the start of a broadcast. Once the service was too slow for one
-   * question, all further questions get the last known answers at once.
+   * Returns a function that asks the service for destinations and keys at the start of a broadcast. Once the service
+   * was too slow for one question, all further questions get the last known answers at once.
    */
   readonly askAnew: () => AskService;
   /** Returns the service's last answer, and asks the service only if there is none. */
@@ -31,7 +31,8 @@ export interface DestinationAnswers {
 }
 
 /**
- * Calls `onNews` when a slow answer has arrived at last and differs from the old answer that was used in the meantime.
+ * Calls `onNews` when a slow answer of the service has arrived at last and differs from the old answer that was used in
+ * the meantime.
  */
 export function createDestinationAnswers(
   { fetchKeys, lastKeys }: DestinationCalls,

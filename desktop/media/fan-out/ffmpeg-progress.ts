@@ -25,10 +25,10 @@ type Figures = Partial<FfmpegProgress>;
 
 export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
-  /** The figures that the line contains. Only the last line of a progress report sets the time `at`. */
+  /** The figures in this line of ffmpeg's output. Only the last line of a progress report sets the time `at`. */
   readonly figures: Figures;
   /**
-   * Whether the windows should show the figures now, because a progress report is complete or the line tells something
+   * Whether the windows should show the figures now, because a progress report is complete or ffmpeg tells something
    * else.
    */
   readonly isNews: boolean;

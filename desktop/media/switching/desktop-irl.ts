@@ -494,7 +494,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** Returns undefined if the drive can't hold the delay's buffer. The broadcast then goes on without a delay. */
+  /**
+   * Creates the delay's buffer. Returns undefined if the drive can't hold the buffer; the broadcast then goes on
+   * without a delay.
+   */
   #newDelaySpool(): DiskDelaySpool | undefined {
     try {
       return this.options.delaySpoolFactory?.();
