@@ -84,7 +84,7 @@ test('a broadcast stays with the account that began it until it has ended', asyn
   pc.isBroadcastOn = true;
   await signIn('b');
   expect([await read(), account.isGuestSignedIn(), account.isOwnerSignedIn()]).toEqual([NOTHING, true, false]);
-  await signIn('b'); // The app notes the sign-in again whenever a page loads.
+  await signIn('b'); // Each page that loads makes the app ask again who is signed in.
   await signIn('a');
   expect([await read(), account.isGuestSignedIn()]).toEqual(['scenes of a', false]);
   await signIn('b');

@@ -28,7 +28,7 @@ export interface AccountWorld {
 }
 
 export interface OwnerChange {
-  /** The id of the account that this PC worked for before the change. */
+  /** The id of the account for which this PC worked until now. */
   readonly before: string;
   readonly now: string;
 }

@@ -43,7 +43,9 @@ export async function endFeatures(features: readonly Feature[], isHurried = fals
   const lastWords = ending.flatMap((feature) => Object.entries(feature.lastWords?.(isHurried) ?? {}));
   if (isHurried) return atOnce([...steps.flatMap((each) => Object.entries(each)), ...lastWords]);
   for (const each of steps) await runSteps(each, { limitMs: QUIT_LIMIT_MS });
-  await atOnce(lastWords); // The last messages go out all at once, so that a silent service delays the quit only once.
+  // The features send their last messages to the service all at once, so that a silent service delays the quit only
+  // once.
+  await atOnce(lastWords);
 }
 
 async function atOnce(steps: readonly (readonly [failure: string, run: () => unknown])[]): Promise<void> {

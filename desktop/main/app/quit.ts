@@ -6,7 +6,7 @@ import { sleep } from '#platform/os/sleep.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 
-/** A broadcast that the streamer has stopped, while viewers still get the part of it that the delay holds. */
+/** A broadcast that the streamer has stopped, while viewers still get the part of it that the stream delay holds. */
 export interface DelayedEnding {
   readonly isPlaying: () => boolean;
   /** Asks the streamer whether the app may cut off the delayed ending and quit. Resolves to true if it may. */
@@ -43,7 +43,7 @@ export interface Quit {
   readonly quitAndInstall: (startInstaller: () => boolean) => void;
 }
 
-/** How long the app waits after it has cut the delay, so that the media process can end the broadcast. */
+/** How long the app waits after it has cut the stream delay, so that the media process can end the broadcast. */
 const CUT_MS = 250;
 /** How long the app waits for the installer to end it. After that time, the app ends by itself. */
 const INSTALLER_MS = 10_000;

@@ -47,7 +47,7 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
   const chatlogLock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
   /**
-   * Returns true while this process may write to the archive. Its lock runs out while the PC sleeps, and another
+   * Returns true while this process may write to the chat archive. Its lock runs out while the PC sleeps, and another
    * program may take the lock then.
    */
   const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;

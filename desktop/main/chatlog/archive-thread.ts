@@ -27,7 +27,8 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   const start = () => {
     const worker = new Worker(module, { workerData: appDataDir, stdout: true, stderr: true });
     worker.unref();
-    // Passes on the thread's log lines, since only the console of the main thread is written to the log file.
+    // Passes on the log lines of the chat archive's thread, since only the console of the main thread is written to the
+    // log file.
     for (const [output, log] of [
       [worker.stdout, console.log],
       [worker.stderr, console.warn],

@@ -24,7 +24,7 @@ export interface Archiver {
 export function createArchiver(world: ArchiverWorld): Archiver {
   const { chatlogAccountId, chatlogChannels } = world;
   let opened: AccountArchive | undefined;
-  /** The archive for which the app is downloading chat at the moment. */
+  /** The chat archive for which the app is downloading messages at the moment. */
   let busy: AccountArchive | undefined;
 
   /** Opens the archive of an account. Returns undefined if nobody is signed in or if the archive can't be opened. */

@@ -38,7 +38,7 @@ export function createDelay({ streaming, messageBox, mainWindow, ...desktop }: D
     handlers: delayHandlers(streaming, () => requests),
     ownerChanged() {
       requests = createDelayRequests(streaming);
-      // If the media process doesn't answer, it has just died, and there is no delay left to reset.
+      // If the media process doesn't answer, it has just died, and there is no stream delay left to reset.
       const isUnheard = () => {};
       streaming.setDelay(0, { jumpCutConfirmed: true }).catch(isUnheard);
       streaming.setDelayCard(null).catch(isUnheard);

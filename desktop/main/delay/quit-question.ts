@@ -3,8 +3,8 @@ import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 
 /**
- * Asks whether to cut off the delayed ending. Resolves to true if the streamer agrees, or if the question can't be
- * shown.
+ * Asks the streamer whether to cut off the delayed end of a broadcast. Resolves to true if they agree, or if the
+ * question can't be shown.
  */
 export async function askToCutDelay(
   messageBox: Shell['desktop']['messageBox'],

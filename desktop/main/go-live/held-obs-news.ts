@@ -3,7 +3,8 @@ import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
 /**
- * Returns a function that takes every status of the media process and notifies the streamer once for each new reason.
+ * Returns a function that takes every status of the media process. It notifies the streamer once for each new reason
+ * why they aren't on air.
  */
 export function createHeldObsNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let told: string | null = null;

@@ -26,7 +26,7 @@ test('without Windows, pages learn that players can’t be reached, and no helpe
 
 const SNAP = { id: 'a.exe', status: 'Playing', title: 'Song', hasArt: true };
 
-/** Sets up a PC on which the player "a.exe" plays beside the app's own player, and answers requests of pages. */
+/** Sets up a PC on which the music player "a.exe" plays beside the app's own player, and answers requests of pages. */
 function setUp(more: Partial<Supervisor> = {}) {
   const told: unknown[] = [];
   const tell =

@@ -15,8 +15,8 @@ export interface HandlersWorld {
   /** Whether the app can reach the music players of this PC. */
   readonly isSupported: boolean;
   /**
-   * Returns the helper program that reaches the players, and starts it if it isn't running. Returns undefined where it
-   * can't run.
+   * Returns the helper program that reaches the music players, and starts it if it isn't running. Returns undefined
+   * where it can't run.
    */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
@@ -33,8 +33,8 @@ const UNSUPPORTED = refusal('unsupported_platform');
 export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
   const { isSupported, helper, onStream, songRequests, selfIds } = world;
   /**
-   * Wraps a function that needs the helper program. If a page's request names no player, it is about the player that
-   * Windows calls current.
+   * Wraps a function that needs the helper program. If a page's request names no music player, it is about the player
+   * that Windows calls current.
    */
   const withHelper =
     <Answer>(answer: (supervisor: Supervisor, sessionId: string, request: Request) => Answer | Promise<Answer>) =>
@@ -75,7 +75,8 @@ export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
     }),
     'media.local.watch': withHelper((supervisor, sessionId) => {
       supervisor.watch(sessionId);
-      void onStream.arm(supervisor, sessionId); // If a page follows a player, viewers see its song too.
+      // When a page begins to follow a music player, viewers also see which song it plays.
+      void onStream.arm(supervisor, sessionId);
       return { ok: true, watching: sessionId };
     }),
     'media.local.push': async (request) => {

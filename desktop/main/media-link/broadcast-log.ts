@@ -103,8 +103,8 @@ function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
     } else if (lastError === null || lastError === oldError) {
       tell(id, `${label} gets the program`);
     } else if (lastError === before?.lastError) {
-      // A new error is logged only when a second status repeats it. If the error ends the sending, the second status
-      // says that instead.
+      // A platform's new error is logged only when a second status repeats it. If the platform has lost the program
+      // because of the error, the second status says that instead.
       tell(id, `${label} gets the program with trouble`, lastError);
     }
     return { ...row, oldError };

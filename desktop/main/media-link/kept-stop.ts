@@ -49,8 +49,8 @@ export function createKeptStop(
       if (isOwnObsThere !== true) streaming.expectNoStreamerObs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
-        // The age is negative if the PC's clock was set back. The Stop then counts, since in doubt the streamer stays
-        // off air.
+        // The age of the Stop is negative if the PC's clock was set back. The Stop then counts, since in doubt the
+        // streamer stays off air.
         const ageMs = Date.now() - ownObsStoppedAt;
         if (ageMs < KEPT_MS) {
           streaming.expectStreamerObs();

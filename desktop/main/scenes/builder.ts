@@ -74,8 +74,8 @@ export function createBuilder(world: BuilderWorld) {
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
-      // The build may have stopped halfway. If OBS lacks a source now, that doesn't mean that the streamer has deleted
-      // it.
+      // The build of the scene may have stopped halfway. If OBS lacks a source now, that doesn't mean that the streamer
+      // has deleted it.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
       if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
@@ -146,8 +146,8 @@ export function createBuilder(world: BuilderWorld) {
     for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
   };
   inObs.whenHome(() => {
-    // Finishes the interrupted builds first. If the app read a half-built scene, it would think that the streamer had
-    // deleted the missing sources.
+    // Finishes interrupted builds of scenes first. If the app read a half-built scene, it would think that the streamer
+    // had deleted the missing sources.
     for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
     unfinished.clear();
     catchUp();

@@ -105,7 +105,7 @@ export function createScenesInObs() {
     collection: () => opened.signal,
     isAway: () => scenes !== home.scenes,
     whenHome: (run: () => void) => void (onReturn = run),
-    /** Notes that the streamer has given an input another name. */
+    /** Notes that the streamer has given an input in OBS another name. */
     rename(before: string, inputName: string): void {
       for (const [sceneId, shown] of scenes) {
         const items = new Map(shown.items);

@@ -47,8 +47,8 @@ interface Edit {
    */
   readonly isPress: boolean;
   /**
-   * When the service confirmed the edit. The service may also have an edit that it hasn't confirmed, since an answer
-   * can get lost.
+   * When the service confirmed the edit of a scene. The service may also have an edit that it hasn't confirmed, since
+   * an answer can get lost.
    */
   toldAt?: number;
   isRefused?: true;
@@ -63,7 +63,7 @@ const RETRY_MS = 2000;
 export type ServiceScenes = ReturnType<typeof createServiceScenes>;
 
 export function createServiceScenes(apiFetch: ApiFetch) {
-  /** The latest edit of each field, by the id of the scene. */
+  /** The latest edit of each field of a scene, by the scene's id. */
   const edits = new Map<SceneId, Map<string, Edit>>();
   const turns = new Map<SceneId, InTurn>();
   /** Each scene as the service last sent it, by the id of the scene. */
@@ -78,7 +78,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     const ofScene = edits.get(id) ?? new Map<string, Edit>();
     edits.set(id, ofScene);
     for (const [key, value] of changes) {
-      ofScene.delete(key); // The old edit is removed first, so that the latest edit always comes last.
+      ofScene.delete(key); // The old edit of the field is removed first, so that the latest edit always comes last.
       ofScene.set(key, { value, isPress });
     }
   };

@@ -58,7 +58,7 @@ export interface RelayStatus {
 
 export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
   const { apiFetch, streaming, reconcileDelay, follow, isRelayOn } = world;
-  /** The latest status that was complete. */
+  /** The service's latest complete status. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
   let answered = 0;

@@ -46,7 +46,8 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
-    // A PC that has just started is often not online yet, so the app asks again when a page has loaded.
+    // A PC that has just started is often not online yet, so the app asks for the address of the sign-in site again
+    // when a page has loaded.
     window.on('load', () => {
       signedIn();
       void refreshSsoAuthOrigin();

@@ -27,9 +27,9 @@ export function createVisionWindow(world: VisionWindowWorld) {
   const { openServicePage, pushToPages, account, runningObs, quitting } = world;
   const gameCapture = createGameCapture(runningObs);
   let page: ServicePage | undefined;
-  /** Whether the window shows no page, because the service couldn't be reached or didn't answer. */
+  /** Whether the hidden window shows no page, because the service couldn't be reached or didn't answer. */
   let isEmpty = false;
-  /** The account for which the page was loaded, or null if nobody was signed in. */
+  /** The account for which the page in the hidden window was loaded, or null if nobody was signed in. */
   let shownTo: string | null = null;
   let limit: NodeJS.Timeout | undefined;
   let isGone = false;

@@ -116,7 +116,8 @@ function keepLoaded(window: ShellWindow, { load, title, isPersistent }: KeptPage
   window.on('load-failed', (code) => {
     if (!isLoadFailure(code)) return;
     clearTimeout(limit);
-    if (isPersistent) loadAgain(); // The failure isn't logged, since a PC without a network would fill the log with it.
+    // If the page can't be loaded, the app doesn't log that, since a PC without a network would fill the log with it.
+    if (isPersistent) loadAgain();
   });
   window.on('page-gone', (reason) => loadAgain(`is gone (${reason})`));
   window.on('closed', () => {

@@ -114,7 +114,7 @@ export function createFortniteTailer({ onReading, env, fsImpl = realFiles }: For
       hasFailed = false;
       return bytes.subarray(0, read);
     } catch (error) {
-      // The error is logged only once, since the file may stay locked all evening.
+      // If the log file can't be read, the app logs the error only once, since the file may stay locked all evening.
       if (!hasFailed) console.log(`[fortnite] read failed at ${offset}: ${errorText(error)}`);
       hasFailed = true;
       return Buffer.alloc(0);
@@ -141,8 +141,8 @@ export function createFortniteTailer({ onReading, env, fsImpl = realFiles }: For
         offset = Number(seen.size);
         isPresent = true;
       } catch {
-        // There is no log yet. If it appears later, this run of the game writes it, and the app reads it from its
-        // beginning.
+        // Fortnite's log doesn't exist yet. If it appears later, this run of the game writes it, and the app reads it
+        // from its beginning.
       }
       reason = null;
       running = new AbortController();

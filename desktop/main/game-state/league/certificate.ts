@@ -19,11 +19,11 @@ export interface FingerprintDecision {
 
 export interface KnownFingerprints {
   /**
-   * The only fingerprint that the app accepts. If it is missing, the app trusts the first certificate that the client
-   * shows.
+   * The only fingerprint that the app accepts. If it is missing, the app trusts the first certificate that the League
+   * client shows.
    */
   readonly expected?: string;
-  /** The fingerprint of the first certificate that this run of the client has shown. */
+  /** The fingerprint of the first certificate that this run of the League client has shown. */
   readonly pinned?: string;
 }
 

@@ -46,15 +46,15 @@ export type LcuClient = GameDetector<LcuClientStatus, StartAnswer<'no_path' | 'n
 interface Session {
   readonly identity: string;
   /**
-   * The phase of the match that the client reported last. The app keeps it, so that viewers don't get the same ad break
-   * twice after a lost connection.
+   * The phase of the match that the League client reported last. The app keeps it, so that viewers don't get the same
+   * ad break twice after a lost connection.
    */
   heldPhase: string;
   fingerprint: string;
   isCertRefused: boolean;
-  /** How many attempts to connect have failed in a row. */
+  /** How many attempts to connect to the League client have failed in a row. */
   attempt: number;
-  /** When the app may try to connect again, on the clock of `performance.now`. */
+  /** When the app may try to connect to the League client again, on the clock of `performance.now`. */
   retryAt: number;
 }
 
@@ -151,8 +151,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   }
 
   /**
-   * Asks the client for the present phase of the match. The client itself reports only changes, and a match may already
-   * be under way.
+   * Asks the League client for the present phase of the match. The client itself reports only changes, and a match may
+   * already be under way.
    */
   async function prime(asked: WebSocket, api: LocalApi): Promise<void> {
     try {
@@ -201,7 +201,7 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // Only this question about the present phase is lost. The client reports every change over another connection,
+      // The app only loses the answer to one question. The League client reports every change over another connection,
       // which stays open.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
@@ -290,8 +290,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
 }
 
 /**
- * Returns how long the app waits before it connects again. The wait doubles with each failed attempt, up to half a
- * minute.
+ * Returns how long the app waits before it connects to the League client again. The wait doubles with each failed
+ * attempt, up to half a minute.
  */
 export function nextDelayMs(attempt: number): number {
   return Math.min(BACKOFF_BASE_MS * 2 ** attempt, BACKOFF_CAP_MS);

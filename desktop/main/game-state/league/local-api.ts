@@ -19,12 +19,12 @@ export interface LocalApi {
   readonly port: number;
   readonly password: string;
   /**
-   * The only root certificate with which the client's certificate may be signed. If it is empty, the app doesn't check
-   * the signature.
+   * The only root certificate with which the League client's certificate may be signed. If it is empty, the app doesn't
+   * check the signature.
    */
   readonly caPem: string;
   /**
-   * Returns an error if the app refuses the client's certificate. Called before the app sends anything over the
+   * Returns an error if the app refuses the League client's certificate. Called before the app sends anything over the
    * connection.
    */
   readonly refuse: (connection: TLSSocket) => Error | undefined;
@@ -41,7 +41,7 @@ export class LocalApiAgent extends Agent {
 
   override createConnection(): TLSSocket {
     const { port, caPem, refuse } = this.#api;
-    // The client's certificate names no address, so the app checks only who has signed it.
+    // The League client's certificate names no address, so the app checks only who has signed it.
     const trust: ConnectionOptions = caPem
       ? { ca: caPem, checkServerIdentity: () => undefined }
       : { rejectUnauthorized: false };
@@ -63,7 +63,8 @@ export function authorization(password: string): string {
 export interface PhaseAnswer {
   readonly status: number;
   /**
-   * The text of the answer. If the answer is too long, the text ends one character past the limit, which shows that.
+   * The text of the League client's answer. If the answer is too long, the text ends one character past the limit,
+   * which shows that.
    */
   readonly body: string;
 }

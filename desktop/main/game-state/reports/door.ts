@@ -34,7 +34,7 @@ export interface ReportDoorWorld {
 
 export interface ReportDoor {
   readonly take: (reading: GameStateReport) => void;
-  /** Repeats the latest report if it is due. Call this function every `KEEPALIVE_MS`. */
+  /** Repeats the latest report about a game if it is due. Call this function every `KEEPALIVE_MS`. */
   readonly keepAlive: () => void;
   /** Checks whether the reported game still runs. Call this function with each new list of running programs. */
   readonly notePresence: (beat: Beat) => void;
@@ -43,11 +43,11 @@ export interface ReportDoor {
 
 export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor {
   let lastSent: GameStateReport | null = null;
-  /** When the last report was sent, in milliseconds since 1970. Pages show it. */
+  /** When the app last sent a report about a game, in milliseconds since 1970. Pages show this time. */
   let lastSentAt = 0;
   /**
-   * When the last report was sent, on the clock of `performance.now`. Unlike the PC's clock, that clock is never set
-   * back.
+   * When the app last sent a report about a game, on the clock of `performance.now`. Unlike the PC's clock, that clock
+   * is never set back.
    */
   let sentAt = -Infinity;
   let lastBeat: Beat | undefined;

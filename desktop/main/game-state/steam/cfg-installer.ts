@@ -144,7 +144,7 @@ function holdsExactly(path: string, content: Buffer, files: InstallerFiles): boo
     const found = files.statSync(path);
     return found.isFile() && found.size === content.length && files.readFileSync(path).equals(content);
   } catch {
-    return false; // If the file can't be read, the app writes it again.
+    return false; // If the game's config file can't be read, the app writes it again.
   }
 }
 
@@ -168,12 +168,12 @@ function readLibraryList(path: string, log: CfgInstallOptions['log'], files: Ins
     if (found.size <= MAX_VDF_LEN) return parseLibraryFolders(files.readFileSync(path).toString());
     log(`[gsi-cfg] ignoring an implausible ${found.size}-byte ${path}`);
   } catch {
-    // It's normal that a list is missing, since most Steam folders have only one of the two.
+    // Steam keeps the list of its folders in two places, and most Steam folders have only one of the two files.
   }
   return [];
 }
 
-/** The reasons why nothing was set up, from the least to the most helpful. */
+/** The reasons why the app couldn't set up a game, from the least to the most helpful for the streamer. */
 const RANKS: readonly CfgInstallReason[] = ['no_library', 'no_install', 'all_failed', 'bad_cfg', 'error'];
 
 /** Combines the results for one game that the app has looked for in several Steam folders. */

@@ -110,7 +110,7 @@ export function createGsiListener({
     async stop() {
       const closing = server;
       server = undefined;
-      // If the port is still being opened, the app can close it only afterwards.
+      // If the port for the games' reports is still being opened, the app can close it only afterwards.
       await binding;
       reason = 'stopped';
       if (!closing?.listening) return;

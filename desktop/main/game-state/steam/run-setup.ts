@@ -7,7 +7,10 @@ import { STEAM_SETUP } from '../../app/files.ts';
 import { nothingInstalled } from './cfg-installer.ts';
 import type { Installs, SteamSetup } from './setup.ts';
 
-/** How long the app waits for the process. Reading the registry and all disks never takes that long. */
+/**
+ * How long the app waits for the process that sets up the Steam games. Reading the registry and all disks never takes
+ * that long.
+ */
 const LIMIT_MS = 45_000;
 
 /** Sets up the Steam games. Never fails, and ends early when `until` is aborted. */
@@ -23,7 +26,7 @@ export function createSteamSetup(
       // Gives the process enough threads for all folders, since each folder on a disk that doesn't answer blocks one.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // The result doesn't wait until the process has ended, since ending a process can hang too.
+      // The app doesn't wait until the process has ended, since ending a process can hang too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
@@ -47,7 +50,7 @@ function answerOf(child: UtilityProcess, setup: SteamSetup, until: AbortSignal):
   });
 }
 
-/** Ends the process and every program that it has started, such as a `reg` that still hangs. */
+/** Ends the process and every program that it has started, such as the Windows program `reg`, which may still hang. */
 async function end(child: UtilityProcess): Promise<void> {
   const pid = child.pid();
   if (pid !== undefined) await killProcessTree(pid);

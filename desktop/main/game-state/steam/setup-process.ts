@@ -8,6 +8,6 @@ import { setUpSteamGames, type SteamSetup } from './setup.ts';
 
 receiveParentPort((port) => {
   onParentGone(() => void killProcessTree(process.pid));
-  // The order needs no check, since only run-setup.ts sends it.
+  // The order to set up the games needs no check, since only run-setup.ts sends it.
   port.onMessage((order) => void setUpSteamGames(order as SteamSetup, port.post).then(port.post));
 });

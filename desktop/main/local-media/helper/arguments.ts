@@ -15,8 +15,8 @@ export function normalizeVerb(value: unknown): TransportVerb | undefined {
 }
 
 /**
- * Reads the position in a song to which the player should jump, in seconds. A position before the start, which may come
- * from rounding, counts as the start.
+ * Reads the position in a song to which the music player should jump, in seconds. A position before the start, which
+ * may come from rounding, counts as the start.
  */
 export function normalizeSeekSeconds(value: unknown): number | undefined {
   const seconds = readNumber(value);

@@ -6,7 +6,7 @@ import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
-  /** The unfinished last line of the output. It must be put before the next piece. */
+  /** The unfinished last line of the helper program's output. It must be put before the next piece. */
   readonly carry: string;
   /** The number of lines that contain no JSON object. */
   readonly bad: number;

@@ -117,7 +117,7 @@ export function createHelperProcess(
     try {
       script = stageScript(scriptSrc, workDir);
     } catch (error) {
-      lastError = 'helper_missing'; // The script is missing, and another try would not bring it back.
+      lastError = 'helper_missing'; // The helper program's script is missing, and another try would not bring it back.
       console.error(`[media-local] cannot stage helper script: ${errorText(error)}`);
       return;
     }

@@ -4,7 +4,7 @@
  */
 import type { MediaCapabilities } from '#protocol/local-media.ts';
 
-/** Names the player that a command is about. An empty text stands for the player that Windows calls current. */
+/** Names the music player that a command is about. An empty text stands for the player that Windows calls current. */
 interface OfSession {
   readonly session: string;
 }
@@ -37,7 +37,7 @@ export interface HelperSnapshot extends HelperSession {
   readonly hasArt: boolean;
   /** The position in the song, in seconds. */
   readonly position: number | null;
-  /** When the player last reported its position, in milliseconds since 1970. That may be minutes ago. */
+  /** When the music player last reported its position, in milliseconds since 1970. That may be minutes ago. */
   readonly positionAt: number | null;
   readonly duration: number | null;
 }
@@ -72,7 +72,7 @@ export type LocalMediaHelperFrame =
   | ({ readonly t: 'reply'; readonly id: number | null; readonly ok: true } & HelperReplies[keyof HelperReplies])
   | {
       readonly t: 'poll';
-      /** When the helper program looked at the players, in milliseconds since 1970. */
+      /** When the helper program looked at the music players, in milliseconds since 1970. */
       readonly ts: number;
       readonly currentId: string;
       readonly sessions: readonly HelperSession[];

@@ -32,7 +32,7 @@ class PaperHelper extends EventEmitter {
     this.stdout.write(`${JSON.stringify(frame)}\r\n`);
   }
 
-  /** Returns all commands that the app has sent since the last call. */
+  /** Returns all commands that the app has sent to the helper program since the last call. */
   commands(): unknown[] {
     const lines = String(this.stdin.read() ?? '').split('\n');
     return lines.filter(Boolean).map((line) => JSON.parse(line) as unknown);

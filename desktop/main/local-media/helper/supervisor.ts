@@ -25,7 +25,9 @@ export type HelperAnswer = ({ readonly ok: true } & Frame) | Refusal;
 export interface Supervisor {
   readonly start: () => void;
   readonly stop: () => Promise<void>;
-  /** Chooses the player about which events are reported. The choice stays when the helper program is restarted. */
+  /**
+   * Chooses the music player about which events are reported. The choice stays when the helper program is restarted.
+   */
   readonly watch: (sessionId: string) => void;
   readonly sessions: () => Promise<HelperAnswer>;
   readonly snapshot: (sessionId: string) => Promise<HelperAnswer>;
@@ -50,8 +52,8 @@ export function createSupervisor(program: HelperProgram, onEvent: (event: LocalM
     },
     onFrame(frame) {
       if (frame.t === 'reply') pending.get(Number(frame.id))?.(readReply(frame));
-      // Only the regular messages are compared with each other. An answer lacks the list of players or the followed
-      // player, which would then seem to be gone.
+      // Only the regular reports of the helper program are compared with each other. An answer to a command lacks the
+      // list of music players or the followed player, which would then seem to be gone.
       if (frame.t === 'poll') differ.push(frame, Date.now()).forEach(onEvent);
     },
     onEnd: (error) => pending.forEach((settle) => settle(refusal(error))),

@@ -1,7 +1,7 @@
 /** Turns the id under which Windows lists a music player into the name that streamers know. */
 import { INSTALLED_APP_ID } from '#platform/os/app-id.ts';
 
-/** The names of well-known players, by their Windows id in lower case. */
+/** The names of well-known music players, by their Windows id in lower case. */
 const KNOWN_APPS = new Map(
   Object.entries({
     'spotify.exe': 'Spotify',
@@ -46,7 +46,7 @@ const KNOWN_APPS = new Map(
   }),
 );
 
-/** Returns the name of a player. For an unknown player, it's made from the id, and it's never empty. */
+/** Returns the name of a music player. For an unknown player, it's made from the id, and it's never empty. */
 export function humanizeAppId(appId: string): string {
   const id = appId.trim();
   const known = KNOWN_APPS.get(id.toLowerCase());

@@ -28,8 +28,8 @@ export function createDiffer(): Differ {
   let known: Known = {};
   let timelineAt = 0;
   /**
-   * When the player last reported its position, and how far the PC's clock was then ahead of a clock that is never
-   * changed.
+   * When the music player last reported its position, and how far the PC's clock was then ahead of a clock that is
+   * never changed.
    */
   let dated: { readonly positionAt?: unknown; readonly clockIsAheadMs: number } = { clockIsAheadMs: 0 };
 
@@ -66,14 +66,14 @@ export function createDiffer(): Differ {
       return events;
     },
     reset() {
-      // After a reset, the next report about the players gives an event about the song again, or about its end.
+      // After a reset, the next report about the music players gives an event about the song again, or about its end.
       known = known.track === undefined ? {} : { track: '' };
       timelineAt = 0;
     },
   };
 }
 
-/** Returns a text that is different for each song. The same song in another player counts as another song. */
+/** Returns a text that is different for each song. The same song in another music player counts as another song. */
 export function trackKey({ sessionId, title, artist, album }: LocalMediaSnapshot): string {
   return [sessionId, title, artist, album].join('\0');
 }

@@ -9,7 +9,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /**
- * Sets up a player that takes a second for each answer, and has the cover of a song only `coverAfterMs` after the
+ * Sets up a music player that takes a second for each answer, and has the cover of a song only `coverAfterMs` after the
  * title.
  */
 function play(coverAfterMs: number) {

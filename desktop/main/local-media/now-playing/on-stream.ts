@@ -18,8 +18,8 @@ export interface OnStream extends Pick<MediaPusher, 'disarm' | 'state'> {
 }
 
 /**
- * How long the app waits before it asks the player for the cover again, since many players have the title first and the
- * cover a moment later.
+ * How long the app waits before it asks the music player for the cover again, since many players have the title first
+ * and the cover a moment later.
  */
 const COVER_AGAIN_MS = 2000;
 const COVER_TRIES = 6;
@@ -29,7 +29,7 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   /** The song that plays now, or null if the music has ended. */
   let latest: LocalMediaSnapshot | null = null;
 
-  /** Asks the player for the cover of a song until the cover is there, or until viewers see another song. */
+  /** Asks the music player for the cover of a song until the cover is there, or until viewers see another song. */
   const followCover = async (helper: Supervisor, snapshot: LocalMediaSnapshot) => {
     const key = trackKey(snapshot);
     for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {
@@ -46,8 +46,8 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
       const armed = pusher.arm(sessionId, null);
       const before = latest;
       const answer = await readSnapshot(helper, sessionId, { withArt: true });
-      // While a slow player answered, the streamer may have stopped showing its songs to viewers, or may have picked
-      // another player.
+      // While a slow music player answered, the streamer may have stopped showing its songs to viewers, or may have
+      // picked another player.
       const now = pusher.state();
       if (!answer.ok || !now.armed || now.sessionId !== sessionId) return armed;
       // If the streamer has skipped to another song meanwhile, viewers already see that song.
@@ -67,7 +67,9 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   };
 }
 
-/** Asks a player which song it plays. If `withArt` is true, the result includes the cover, if the player has one. */
+/**
+ * Asks a music player which song it plays. If `withArt` is true, the result includes the cover, if the player has one.
+ */
 export async function readSnapshot(
   helper: Supervisor,
   sessionId: string,

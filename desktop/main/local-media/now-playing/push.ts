@@ -12,8 +12,8 @@ const HEARTBEAT_MS = 10_000;
 
 export interface MediaPusher {
   /**
-   * Begins to show a player's songs to viewers. Without a `snapshot`, viewers see nothing until something changes in
-   * the player.
+   * Begins to show a music player's songs to viewers. Without a `snapshot`, viewers see nothing until something changes
+   * in the player.
    */
   readonly arm: (sessionId: string, snapshot: LocalMediaSnapshot | null) => { ok: true } & NowPlayingPush;
   /** Stops showing songs to viewers. Resolves when the service knows that nothing plays any more. */
@@ -49,7 +49,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let isArmed = false;
   let sessionId = '';
   let snap: LocalMediaSnapshot | null = null;
-  /** The cover that the next request contains. Null if viewers already see the right cover. */
+  /** The song's cover that the next request to the service contains. Null if viewers already see the right cover. */
   let art: string | null = null;
   let debounce: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
@@ -140,7 +140,8 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       if (event.type === 'timeline') {
         const { position, duration, status, ts } = event;
         if (snap) snap = { ...snap, position, duration, status, updatedAt: ts };
-        return; // The next regular request contains the new position in the song.
+        // A new position in the song isn't sent by itself, since the next regular request to the service contains it.
+        return;
       }
       if (event.type === 'sessions-change') return;
       if (event.type === 'status-change') snap = event.snapshot;

@@ -17,7 +17,7 @@ export const ART_MAX_BYTES = 72 * 1024;
 
 const STATUSES: readonly MediaStatus[] = ['closed', 'opened', 'changing', 'stopped', 'playing', 'paused'];
 
-/** Reads what a player is doing. If a newer Windows uses an unknown word, the result is "unknown". */
+/** Reads what a music player is doing. If a newer Windows uses an unknown word, the result is "unknown". */
 export function normalizeStatus(value: unknown): MediaStatus {
   const word = textOf(value).trim().toLowerCase();
   return STATUSES.find((status) => status === word) ?? 'unknown';
@@ -29,14 +29,14 @@ export function asArray(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [value];
 }
 
-/** Reads the list of players from a message of the helper program. */
+/** Reads the list of music players from a message of the helper program. */
 export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   const { sessions, currentId } = recordOf(frame);
   const rows = new Map<string, LocalMediaSessionRow>();
   for (const session of asArray(sessions)) {
     const { id: rawId, status, can } = recordOf(session);
     const id = textOf(rawId).trim();
-    // The app can't control a player without an id. If Windows lists a player twice, it appears only once.
+    // The app can't control a music player without an id. If Windows lists a player twice, it appears only once.
     if (!id || rows.has(id)) continue;
     rows.set(id, {
       id,
@@ -50,8 +50,8 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
 }
 
 /**
- * Reads which song a player plays. `playedUntilMs` is the time now, on the PC's clock as it was set when the player
- * reported its position.
+ * Reads which song a music player plays. `playedUntilMs` is the time now, on the PC's clock as it was set when the
+ * player reported its position.
  */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
@@ -78,8 +78,8 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
 }
 
 /**
- * Adds the time since the player reported its position, since many players report it only on play, pause and seek. If
- * the result is past the song's end, the time belongs to an earlier song and isn't added.
+ * Adds the time since the music player reported its position, since many players report it only on play, pause and
+ * seek. If the result is past the song's end, the time belongs to an earlier song and isn't added.
  */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;
@@ -91,7 +91,7 @@ export interface Artwork {
   readonly artMime: string;
 }
 
-/** Reads a cover from the player's answer. Returns null if there is no cover, or if it is too large. */
+/** Reads a cover from the music player's answer. Returns null if there is no cover, or if it is too large. */
 export function shapeArt(reply: unknown): Artwork | null {
   const { b64, mime } = recordOf(reply);
   const artBase64 = filledText(b64)?.trim();

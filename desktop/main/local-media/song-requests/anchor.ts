@@ -13,7 +13,7 @@ import { type LocalMediaSettings, NOT_ACCEPTED } from './songs.ts';
 export interface AnchorWorld {
   readonly engine: MediaPolicyEngine;
   readonly perform: Performer['perform'];
-  /** Returns the helper program that reaches the players, and starts it if it isn't running. */
+  /** Returns the helper program that reaches the music players, and starts it if it isn't running. */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
   readonly selfIds: () => readonly string[];
@@ -22,7 +22,9 @@ export interface AnchorWorld {
 export interface Anchor {
   readonly observe: (players: Extract<LocalMediaEvent, { readonly type: 'sessions-change' }>) => void;
   readonly setSettings: (settings: LocalMediaSettings) => Promise<void>;
-  /** Follows another player if one has been Windows' choice for long enough. Call this function again and again. */
+  /**
+   * Follows another music player if one has been Windows' choice for long enough. Call this function again and again.
+   */
   readonly keepUp: () => void;
   readonly view: () => Pick<MediaPolicyView, 'mode' | 'ack' | 'autoTarget'>;
 }
@@ -34,23 +36,23 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
   let listed: readonly string[] = [];
   let onStreamId = '';
 
-  /** Returns the id of the player that gives way to song requests, or an empty text if there is none. */
+  /** Returns the id of the music player that gives way to song requests, or an empty text if there is none. */
   const target = (): string => {
     if (!settings.ack) return '';
     if (settings.mode === 'manual') return settings.pickedId;
     const wanted = autoTarget.target();
     const { sessionId, yielded, ducked } = engine.state();
-    // During a song request, Windows calls the app's own player current. The app keeps following the streamer's player,
-    // so that its music goes on afterwards.
+    // During a song request, Windows calls the app's own music player current. The app keeps following the streamer's
+    // player, so that its music goes on afterwards.
     const mustStay = listed.includes(sessionId) && (wanted === '' || yielded || ducked);
     return mustStay ? sessionId : wanted;
   };
 
   const anchor = async () => {
-    // The former player must first get its volume and its music back, so the rules for song requests hear of another
-    // player before anybody else.
+    // The former music player must first get its volume and its music back, so the rules for song requests hear of
+    // another player before anybody else.
     await perform(engine.setSettings(target(), settings));
-    // While the app waited, the streamer may have changed the settings, so the player is read again.
+    // While the app waited, the streamer may have changed the settings, so the music player is read again.
     const { sessionId } = engine.state();
     const pushed = onStream.state();
     const isPushed = pushed.armed && pushed.sessionId === sessionId;
@@ -69,7 +71,7 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // The helper program doesn't start as long as the streamer hasn't turned this feature on.
+      // The helper program doesn't start before the streamer has agreed that their music gives way to song requests.
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

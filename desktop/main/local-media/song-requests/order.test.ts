@@ -1,6 +1,6 @@
 /**
- * Gives many orders within a short time. Afterwards, the service, the volume mixer and the player must be as the last
- * order wants them.
+ * Gives many orders within a short time. Afterwards, the service, the volume mixer and the music player must be as the
+ * last order wants them.
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
@@ -109,7 +109,7 @@ test('a player that was closed while it was quiet gets its own volume back once 
   player.isOpen = true;
   await vi.advanceTimersByTimeAsync(6000);
   expect(player.volume).toBe(0.8);
-  // The player also gets its volume back if the app was restarted meanwhile.
+  // The music player also gets its volume back if the app was restarted meanwhile.
   await request();
   player.isOpen = true;
   vi.clearAllTimers();
@@ -146,7 +146,7 @@ test.each([
 });
 
 /**
- * Sets up the player "a", which plays and should pause during requests. The service and the player take
+ * Sets up the music player "a", which plays and should pause during song requests. The service and the player take
  * `answersAfterMs` to answer.
  */
 async function setUpPerformer({ policy = 'pause-immediately' as MediaPolicy, answersAfterMs = 0 } = {}) {
@@ -196,7 +196,8 @@ test('the music plays on if a request is cancelled just as the song ends, and th
   const { engine, player, control, tellService, perform, look } = await setUpPerformer(slow);
   void perform(engine.setQueue({ playing: false, queued: 1 }));
   await vi.advanceTimersByTimeAsync(55_000);
-  // The app has to tell the service again that requests must wait, and has to pause the player for the request.
+  // The app has to tell the service again that song requests must wait, and has to pause the music player for the
+  // request.
   void look();
   void perform(engine.setQueue({ playing: false, queued: 0 }));
   player.see({ ...playing, position: 59 });

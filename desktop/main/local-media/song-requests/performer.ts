@@ -1,6 +1,6 @@
 /**
- * Pauses the streamer's player or changes its volume, and makes song requests wait at the service, as the rules for
- * song requests have decided.
+ * Pauses the streamer's music player or changes its volume, and makes song requests wait at the service, as the rules
+ * for song requests have decided.
  */
 import { volumePctToLevel } from '../helper/arguments.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
@@ -23,7 +23,7 @@ export interface PerformerWorld {
 
 export interface Performer {
   readonly perform: (actions: readonly MediaPolicyAction[]) => Promise<void>;
-  /** Tells the rules for song requests what the player is doing now, and carries out what they decide. */
+  /** Tells the rules for song requests what the music player is doing now, and carries out what they decide. */
   readonly look: () => Promise<void>;
 }
 
@@ -31,8 +31,8 @@ export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
   /**
-   * Carries out what the rules for song requests have decided. The player doesn't wait until the service has got its
-   * orders, since a newer order might overtake them.
+   * Carries out what the rules for song requests have decided. The music player doesn't wait until the service has got
+   * its orders, since a newer order might overtake them.
    */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
@@ -66,8 +66,8 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The player counts as paused from now on, and the rules for song requests must know that. If an earlier pause was
-    // still on its way, they already know.
+    // The music player counts as paused from now on, and the rules for song requests must know that. If an earlier
+    // pause was still on its way, they already know.
     if (isSent) void look();
     await paused;
   };

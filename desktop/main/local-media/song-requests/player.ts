@@ -7,32 +7,32 @@ import type { LocalMediaEvent, LocalMediaSnapshot } from '#protocol/local-media.
 import { trackKey } from '../now-playing/differ.ts';
 import type { PlayerView } from './policy.ts';
 
-/** How long a player may still report that it plays after it has confirmed a pause, in milliseconds. */
+/** How long a music player may still report that it plays after it has confirmed a pause, in milliseconds. */
 const SHOWN_WITHIN_MS = 5000;
 
-/** An event about a single player, and not about the list of players. */
+/** An event about a single music player, and not about the list of players. */
 export type PlayerEvent = Exclude<LocalMediaEvent, { readonly type: 'sessions-change' }>;
 
 export interface Player {
-  /** Takes an event about a player. Returns true if the player has gone on to another song. */
+  /** Takes an event about a music player. Returns true if the player has gone on to another song. */
   readonly see: (event: PlayerEvent) => boolean;
   /**
-   * Returns what the player is doing. The result is null if the player is gone, and undefined if the last event was
-   * about another player, since a page can follow any player.
+   * Returns what the music player is doing. The result is null if the player is gone, and undefined if the last event
+   * was about another player, since a page can follow any player.
    */
   readonly view: (sessionId: string) => PlayerView | null | undefined;
   /**
-   * Calls `pause` unless a pause is already on its way. Resolves once the player has obeyed (`pause` resolves to true)
-   * or refused.
+   * Calls `pause` unless a pause is already on its way. Resolves once the music player has obeyed (`pause` resolves to
+   * true) or refused.
    */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
-  /** Forgets earlier pauses. Call this function when the player should play again. */
+  /** Forgets earlier pauses. Call this function when the music player should play again. */
   readonly forgetPause: (sessionId: string) => void;
 }
 
 interface Pause {
   readonly answered: Promise<void>;
-  /** The time at which the player must report that it is paused, on a clock that is never set back. */
+  /** The time at which the music player must report that it is paused, on a clock that is never set back. */
   mustShowBy: number;
 }
 

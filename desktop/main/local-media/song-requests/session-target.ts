@@ -5,8 +5,8 @@
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
 /**
- * How long Windows must prefer another player before the app follows it. A short notification sound therefore changes
- * nothing.
+ * How long Windows must prefer another music player before the app follows it. A short notification sound therefore
+ * changes nothing.
  */
 const AUTO_TARGET_DEBOUNCE_MS = 2000;
 
@@ -17,8 +17,8 @@ export interface Observation {
 }
 
 /**
- * Returns true if the id belongs to the app's own player. Only whole ids count, since a longer name that begins with
- * the app's id belongs to another program.
+ * Returns true if the id belongs to the app's own music player. Only whole ids count, since a longer name that begins
+ * with the app's id belongs to another program.
  */
 export function sessionIsSelf(id: string, selfIds: readonly string[]): boolean {
   const name = normalized(id);
@@ -34,8 +34,8 @@ function normalized(id: string): string {
 }
 
 /**
- * Returns the id of the player that the app should follow, or an empty text if there is none. If possible, that's the
- * player that Windows calls current.
+ * Returns the id of the music player that the app should follow, or an empty text if there is none. If possible, that's
+ * the player that Windows calls current.
  */
 export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
   const others = sessions.filter(({ id }) => id !== '' && !sessionIsSelf(id, selfIds));
@@ -46,10 +46,10 @@ export function preferredSessionId({ currentId, sessions }: Observation, selfIds
   return next?.id ?? '';
 }
 
-/** Follows the player that Windows calls current. */
+/** Follows the music player that Windows calls current. */
 export interface AutoTarget {
   readonly observe: (observation: Observation) => void;
-  /** Returns the id of the player that the app should follow, or an empty text if there is none. */
+  /** Returns the id of the music player that the app should follow, or an empty text if there is none. */
   readonly target: () => string;
 }
 

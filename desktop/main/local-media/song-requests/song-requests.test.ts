@@ -8,8 +8,8 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /**
- * Sets up an evening on which the app has just paused the streamer's player "a" for a request. `verbs` lists the orders
- * that the player gets.
+ * Sets up an evening on which the app has just paused the streamer's music player "a" for a song request. `verbs` lists
+ * the orders that the player gets.
  */
 async function playRequest() {
   const settings = { localMediaMode: 'manual', localMediaSessionId: 'a', localMediaPolicy: 'pause-immediately' };

@@ -21,9 +21,9 @@ const TROUBLE_MS = 5000;
 export interface EveningOptions {
   readonly random: Random;
   readonly policy: MediaPolicy;
-  /** The longest time that the player takes to obey an order, in milliseconds. */
+  /** The longest time that the music player takes to obey an order, in milliseconds. */
   readonly slownessMs: number;
-  /** Whether the player confirms an order before it has obeyed. */
+  /** Whether the music player confirms an order before it has obeyed. */
   readonly isHasty: boolean;
 }
 
@@ -74,8 +74,8 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
   };
   let currentId = MUSIC;
 
-  // Simulates the service. A request starts as soon as no other request plays and the app hasn't asked the service to
-  // wait.
+  // Simulates the service. A song request starts as soon as no other request plays and the app hasn't asked the service
+  // to wait.
 
   let queued = 0;
   let request: object | undefined;
@@ -107,8 +107,8 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     return { ok: true, status: 200, data: { settings, nowPlaying: request ? { id: 1 } : null, queue } };
   };
 
-  // Simulates the helper program. It carries out one command at a time, and reports the players only when no command is
-  // waiting.
+  // Simulates the helper program. It carries out one command at a time, and reports the music players only when no
+  // command is waiting.
 
   let helperGoneUntil = 0;
   let lastCommand = Promise.resolve();

@@ -72,7 +72,8 @@ function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   const item = { name, visible: true, ...place };
   const counter = finiteNumber(scene.id_counter);
   if (counter === undefined) return { ...scene, items: [...items, item] };
-  // Gives the item its own id. Otherwise OBS may give it the id of another item, and later remove the wrong item.
+  // Gives the overlay's item in the scene its own id. Otherwise OBS may give it the id of another item, and later
+  // remove the wrong item.
   const id = Math.max(counter, ...items.map((each) => finiteNumber(recordOf(each).id) ?? 0)) + 1;
   return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
 }

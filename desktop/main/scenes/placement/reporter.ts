@@ -51,7 +51,10 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       return ok;
     });
 
-  /** Reads OBS and sends a report. Resolves to true if the service has accepted it. */
+  /**
+   * Reads from OBS which scenes contain overlays, and tells the service. Resolves to true if the service has accepted
+   * the report.
+   */
   const report = async (): Promise<boolean> => {
     const snapshot = await enumerate();
     if (isOver) return false;
@@ -95,7 +98,8 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
      */
     notify: () => debounce.set(DEBOUNCE_MS),
     /**
-     * Sends a report now, and resolves once the service has it. If another report is under way, it resolves at once.
+     * Tells the service now which scenes contain overlays, and resolves once the service knows. If another report is
+     * under way, it resolves at once.
      */
     async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
       if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };

@@ -14,8 +14,8 @@ export interface Monitoring {
   readonly exists: boolean;
   readonly inputNames: readonly string[];
   /**
-   * How OBS plays the pages' sound to the streamer, in OBS's own words. It comes from the first page for which OBS
-   * answers, and is empty if there is none.
+   * The word with which OBS says who hears the song page: the stream, the streamer, or both. Empty if there is no such
+   * page or OBS doesn't answer.
    */
   readonly monitorType: string;
   readonly rerouteAudio: boolean;

@@ -53,7 +53,7 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const { scene } = shown;
   const known = recall(inputs);
   const inGroups = seenInGroups(known);
-  /** The items that lie in groups, by the ids of the sources that they show. */
+  /** The items in OBS that lie in groups, by the ids of the sources that they show. */
   const grouped = new Map(inGroups.map(([, { sourceId }], index) => [sourceId, current.grouped[index]]));
   const found = findSources(known, grouped);
   const itemOf = new Map([...found].map(([item, source]) => [source, item]));
@@ -170,7 +170,7 @@ const seenName = ({ id }: SceneSource, { items }: ShownScene) =>
 const isAlone = ({ id }: Pick<SceneSource, 'id'>, sources: readonly SceneSource[]) =>
   sources.filter((each) => each.id === id).length < 2;
 
-// Takes over what the streamer has changed in a source.
+// Takes over what the streamer has changed in a source in OBS.
 
 function edited(source: SceneSource, item: ObsItem, known: Known): SceneSource {
   const { names, ops, current } = known;
@@ -299,7 +299,7 @@ function withNotes(scene: Scene, found: readonly unknown[], { shown, current }: 
   const seen = [...shown.items.values()].map(({ inputName }) => inputName);
   const names = [...current.items.map(({ sourceName }) => sourceName), ...scene.sources.map(({ obsName }) => obsName)];
   const handled = new Set<unknown>([...seen, ...names]);
-  // If the app left out an item when it built the scene, OBS never had the item, and it stays noted.
+  // If the app left out an item when it built the scene, OBS never had the item, and it stays in `obsRaw`.
   const left = before.filter((item) => there.has(nameOf(item)) || !handled.has(nameOf(item)));
   const known = new Set(left.map(nameOf));
   const obsRaw = [...left, ...found.filter((item) => !known.has(nameOf(item)))];
