@@ -77,8 +77,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
   const patience = new Patience();
 
   /**
-   * Returns whether a failed start is repeated, because a broadcast needs the studio or the streamer was told that the
-   * studio is coming.
+   * Returns whether the app starts OBS again after a failure, because a broadcast needs the studio or the streamer was
+   * told that the studio is coming.
    */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
     const { isOnAir, shadow } = streaming;

@@ -10,8 +10,8 @@ import { isCount } from '#shared/outside-data.ts';
 const SWEEP_LIMIT_MS = 8000;
 
 /**
- * The PowerShell script that ends every process whose program lies in one of the folders. Each prefix ends in a
- * backslash, so that a folder never matches its neighbour `<folder>-obs-portrait`.
+ * The PowerShell script that ends every process whose program lies in one of the given folders. Each folder name gets a
+ * backslash at its end, so that it never matches the neighbour `<folder>-obs-portrait`.
  */
 const SWEEP = `
   $prefixes = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
