@@ -14,6 +14,8 @@ import { isWarm, startWithStudio } from './app-with-studio.ts';
 
 /** How long the test waits for the app to notice a change at the service. The app asks for it every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
+/** A Go Live of the phone just after the app's start waits 10 s longer: an outdated status may still show it. */
+const PHONE_STATUS = { timeoutMs: 25_000 };
 
 async function startCloud() {
   const sink = await startSink();
@@ -78,7 +80,7 @@ test('after Go Live on the phone, the PC sends the picture of the hidden OBS to 
   const { state } = service;
   const remoteGoLive = { by: 'phone', since: 1, setup: 'pc_studio' };
   state.relayStatus = { ...state.relayStatus, ...relayAt(relay), remoteGoLive };
-  await eventually(() => relay.isReceiving, STATUS);
+  await eventually(() => relay.isReceiving, PHONE_STATUS);
   await sleep(6000);
   const acks = service.requests.filter(({ path }) => path.endsWith('/remote-golive/ack'));
   expect(acks.map(({ body }) => body)).toEqual([{ since: 1, outcome: 'started' }]);

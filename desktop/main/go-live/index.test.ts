@@ -91,6 +91,7 @@ const STUDIO_ON = { enabled: false, shared: { studioDesired: true, cloudEnabled:
 const ENDED_WITH_STUDIO = { ...STUDIO_ON, forceEnd: true };
 
 const PHONE_LIVE = { ...RELAY_OFF, remoteGoLive: { since: 1, setup: 'pc_scenes_sends' } };
+const PHONE_LIVE_AGAIN = { ...RELAY_OFF, remoteGoLive: { since: 2, setup: 'pc_scenes_sends' } };
 
 type Happens = (app: ReturnType<typeof setUp>) => unknown;
 const EVENTS = {
@@ -179,8 +180,29 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
 
   // The streamer presses Go Live on the phone.
   ['a Go Live on the phone from before the start of the app', false, { 1: PHONE_LIVE, 60: PHONE_LIVE }],
-  ['a Go Live on the phone', true, { 15: RELAY_OFF, 20: PHONE_LIVE }],
-  ['a Go Live on the phone after a Stop here', true, { 15: RELAY_OFF, 20: 'Stop', 45: RELAY_OFF, 51: PHONE_LIVE }],
+  ['a Go Live on the phone', true, { 15: RELAY_OFF, 25: PHONE_LIVE }],
+  [
+    'a Go Live on the phone just after the first status',
+    true,
+    { 15: RELAY_OFF, 20: PHONE_LIVE, 22: RELAY_OFF, 25: PHONE_LIVE },
+  ],
+  ['a Go Live on the phone after a Stop here', true, { 15: RELAY_OFF, 20: 'Stop', 35: RELAY_OFF, 51: PHONE_LIVE }],
+  [
+    'a Go Live on the phone that was withdrawn, which the next status does not know yet',
+    false,
+    { 15: RELAY_OFF, 20: 'Stop', 90: RELAY_OFF, 95: PHONE_LIVE, 100: RELAY_OFF },
+  ],
+  [
+    'the last Go Live but one on the phone, in an outdated status after an end for everyone',
+    false,
+    {
+      15: RELAY_OFF,
+      30: PHONE_LIVE,
+      60: PHONE_LIVE_AGAIN,
+      65: { ...PHONE_LIVE_AGAIN, forceEnd: true },
+      70: PHONE_LIVE,
+    },
+  ],
   [
     'a Go Live on the phone at about the time of a Stop here, reported late',
     false,
@@ -236,6 +258,7 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
 test('Go Live pressed here while a Go Live of the phone is starting counts for both', async () => {
   const { app, service, tell, press } = setUp();
   tell(RELAY_OFF);
+  await vi.advanceTimersByTimeAsync(10_000);
   tell(PHONE_LIVE);
   void press('golive.start');
   await vi.advanceTimersByTimeAsync(1);
@@ -245,6 +268,7 @@ test('Go Live pressed here while a Go Live of the phone is starting counts for b
 test('a new Go Live on the phone replaces its last Go Live, which still waits for a picture', async () => {
   const { service, tell, report } = setUp();
   tell(RELAY_OFF);
+  await vi.advanceTimersByTimeAsync(10_000);
   tell(PHONE_LIVE);
   await vi.advanceTimersByTimeAsync(1);
   report({ isGoLiveOrdered: true });

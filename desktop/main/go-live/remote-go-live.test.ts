@@ -2,12 +2,19 @@ import { expect, test, vi } from 'vitest';
 import { decideRemoteGoLive, flagsToWrite, remoteGoLiveMode } from './remote-go-live.ts';
 import { createRemoteOrders } from './remote-orders.ts';
 
-const CALM = { handledSince: undefined, forceEnd: false, live: false, userStoppedAt: undefined, now: 30_000 };
+const CALM = {
+  isHandled: false,
+  forceEnd: false,
+  live: false,
+  userStoppedAt: undefined,
+  mayBeWithdrawn: false,
+  now: 30_000,
+};
 const remote = { since: 7, setup: 'pc_studio' };
 
 test.each([
   ['a new command', {}, 'start'],
-  ['a command that was carried out', { handledSince: 7 }, 'none'],
+  ['a command that was carried out', { isHandled: true }, 'none'],
   ['a command without its identifier', { remote: { setup: 'pc_studio' } }, 'none'],
   [
     'a setup of a later build, even during an end for everyone',

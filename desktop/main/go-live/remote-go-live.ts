@@ -39,16 +39,15 @@ export interface RemoteFacts {
    * may report the same press.
    */
   readonly remote: unknown;
-  /**
-   * The value `since` of the last Go Live from the phone that this PC has dealt with. The app recognises the press by
-   * it.
-   */
-  readonly handledSince: number | undefined;
+  /** Whether this PC has dealt with the Go Live before. */
+  readonly isHandled: boolean;
   readonly forceEnd: boolean;
   /** Whether this PC is on air or about to go on air. */
   readonly live: boolean;
   /** When the streamer last pressed Stop on this PC, in milliseconds on the same clock as `now`. */
   readonly userStoppedAt: number | undefined;
+  /** Whether the status may be outdated, so that the Go Live may have been withdrawn since. */
+  readonly mayBeWithdrawn: boolean;
   readonly now: number;
 }
 
@@ -58,14 +57,15 @@ export interface RemoteVerdict {
 }
 
 export function decideRemoteGoLive(facts: RemoteFacts): RemoteVerdict {
-  const { handledSince, forceEnd, live, userStoppedAt, now } = facts;
+  const { isHandled, forceEnd, live, userStoppedAt, mayBeWithdrawn, now } = facts;
   const { since, setup } = recordOf(facts.remote);
   if (!Number.isFinite(since)) return { action: 'none', reason: 'no_command' };
-  if (since === handledSince) return { action: 'none', reason: 'handled' };
+  if (isHandled) return { action: 'none', reason: 'handled' };
   if (!remoteGoLiveMode(setup, {})) return { action: 'skip', reason: 'unknown_setup' };
   if (forceEnd) return { action: 'wait', reason: 'force_end_pending' };
   if (live) return { action: 'skip', reason: 'already_live' };
   const isJustStopped = userStoppedAt !== undefined && now - userStoppedAt < USER_STOP_GRACE_MS;
   if (isJustStopped) return { action: 'skip', reason: 'user_stopped_recently' };
+  if (mayBeWithdrawn) return { action: 'wait', reason: 'may_be_withdrawn' };
   return { action: 'start', reason: 'phone_went_live' };
 }
