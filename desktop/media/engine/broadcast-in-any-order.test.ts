@@ -62,7 +62,12 @@ function createScenario(seed: number) {
    * its program may stay on air.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
-  const stopped = () => Object.assign(asked, { goLive: false, goLiveOnAir: false, streamerObs: false });
+  /** Whether OBS has begun its broadcast since the last Stop. Otherwise a withdrawn Go Live may have put OBS off air. */
+  let hasObsBegun = false;
+  const stopped = () => {
+    hasObsBegun = false;
+    Object.assign(asked, { goLive: false, goLiveOnAir: false, streamerObs: false });
+  };
 
   const publishing = new Map<string, string>();
   const isPublishing = (path: string) => [...publishing.values()].includes(path);
@@ -71,7 +76,7 @@ function createScenario(seed: number) {
     if (isPublishing(path)) return;
     const id = String((publishes += 1));
     publishing.set(id, path);
-    if (path === STREAMER_OBS) asked.streamerObs = true;
+    if (path === STREAMER_OBS) hasObsBegun = asked.streamerObs = true;
     broadcast.publishBegan(id, path);
   }
   function end(path: string): void {
@@ -271,7 +276,7 @@ function createScenario(seed: number) {
       if (broadcast.isLive !== isOnAir) fail(`on air: ${isOnAir}, but live: ${broadcast.isLive}`);
       const isAsked =
         mode() === null && isPublishing(STREAMER_OBS)
-          ? asked.goLive || asked.streamerObs
+          ? asked.goLive || hasObsBegun
           : asked.goLive && isPublishing(MIXED) && (switching.source === 'A' || switching.source === 'B');
       if (isAsked && !isOnAir) fail('asked for, and not on air');
       await step('the app ends', () => broadcast.stop(), SETTLED_MS);

@@ -592,6 +592,11 @@ const turnStudio =
     if (how === 'on') broadcast.studioBegan();
     else broadcast.studioEnded();
   };
+/** The streamer ends the stream in OBS and starts it again. */
+const startAnew = ({ broadcast }: OnPaper) => {
+  broadcast.publishEnded('obs');
+  broadcast.publishBegan('new obs', '/live/rerududi');
+};
 const reconnect = ({ broadcast }: OnPaper) => {
   broadcast.publishEnded('obs', true);
   broadcast.publishBegan('obs again', '/live/rerududi');
@@ -670,6 +675,31 @@ test('when the studio of a Go Live could not start, the phone that was shown mea
   broadcast.orderGoLive(false);
   await settled();
   expect(running.size).toBe(0);
+});
+
+test.each<[what: string, receivers: number, meanwhile: readonly ((onPaper: OnPaper) => void)[]]>([
+  ['an OBS that was stopped before goes off air again', 0, []],
+  ['an OBS that was stopped before goes off air again, though Go Live was pressed twice', 0, [goLive]],
+  ['an OBS that the streamer has started since then stays on air', 2, [startAnew]],
+  ['an OBS that took the place of the lost studio stays on air', 2, [show('A'), show('B')]],
+])('when the studio of a Go Live could not start, %s', async (_what, receivers, meanwhile) => {
+  const onPaper = createBroadcast('2b');
+  const { broadcast, world, running, settled } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('A')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  stop(onPaper);
+  await settled();
+  world.mode = 'studio';
+  show('B')(onPaper);
+  goLive(onPaper);
+  await settled();
+  expect(running.size).toBe(2);
+  for (const happen of meanwhile) happen(onPaper);
+  broadcast.orderGoLive(false);
+  turnStudio('off')(onPaper);
+  await settled();
+  expect(running.size).toBe(receivers);
 });
 
 test('a Go Live that is repeated while OBS stands in for the phone still covers the phone', async () => {

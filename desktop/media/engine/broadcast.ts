@@ -314,9 +314,9 @@ export class Broadcast {
       // After the withdrawal of a Go Live, a program that shows the streamer's OBS stays on air as the broadcast of
       // OBS.
       if (this.permit.covers(source)) this.#showOnAir(source);
-      // Nobody asks for source A any more, so the program goes off air. Source A may be a phone that went on air
-      // because the studio could not start.
-      else if (!isOrdered && source === 'A' && !this.world.parts.delay.isDraining) this.#endUnasked();
+      // Nobody asks for this source any more, so the program goes off air. The source may be a phone or a stopped OBS
+      // that went on air because the studio could not start.
+      else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
       this.#putOnAir();
@@ -355,7 +355,10 @@ export class Broadcast {
     const isPhoneThere = [...this.#publishes.values()].some(
       ({ route }) => route.to === 'switcher' && route.role === 'A',
     );
-    const isLeftToObs = this.permit.broadcastBegan({ isObsAlone: source === 'B' && !isPhoneThere });
+    const isLeftToObs = this.permit.broadcastBegan({
+      isObsAlone: source === 'B' && !isPhoneThere,
+      isStandIn: source === 'B' && this.world.mode() === 'studio',
+    });
     if (isLeftToObs) this.world.emitStatus({ reason: 'obs-released' });
   }
 
@@ -376,7 +379,7 @@ export class Broadcast {
 
   /** Called when the switcher has changed to another source. */
   sourceCommitted(source: string): void {
-    if (!this.#program?.isSwitched || (source !== 'A' && source !== 'B')) return;
+    if (!this.#program?.isSwitched || !isRealSource(source)) return;
     this.#lastSource = source;
     const { isSending } = this.fanOut;
     if (this.#mayBegin(source)) {
@@ -644,6 +647,9 @@ export class Broadcast {
     return isSwitched ? this.world.parts.switcher.activeSource() : 'B';
   }
 }
+
+/** Returns false for the Connection Lost card, and while the switcher has no source yet. */
+const isRealSource = (source: string | null): boolean => source === 'A' || source === 'B';
 
 function isStreamerObs(route: PublishRoute): boolean {
   return route.to === 'plain' || (route.to === 'switcher' && route.isStreamerObs);
