@@ -127,6 +127,14 @@ test('when OBS has died of a scene twice, it starts with the scene before, also 
   expect([show.program, show.isOvertaken]).toEqual(['Pause', false]);
 });
 
+test('a scene is not blamed for the death of OBS in a change to another scene', () => {
+  const show = leave({ SceneTransitionStarted: {} }, { now: 'Deadly' });
+  show.blame();
+  show.blame();
+  show.begin('Pause', ['Pause', 'Break']);
+  expect(show.program).toBe('Pause');
+});
+
 test.each<[string, readonly ('dies' | 'stands')[], string]>([
   ['killed OBS at first, but later ran well', ['dies', 'dies', 'stands', 'dies', 'dies', 'dies', 'dies'], 'Pause'],
   ['killed OBS three times, and no other scene was ever shown', ['dies', 'dies', 'dies'], 'Pause'],

@@ -37,6 +37,8 @@ export class LastShow {
   #program: string | undefined;
   #isOvertaken = false;
   #obs: Pick<ObsClient, 'request'> | undefined;
+  /** Whether OBS has begun to change to another scene, but has not told the app yet which scene that is. */
+  #isNextUnknown = false;
   /** This timer ends when OBS has shown the present scene for `PROVEN_MS`. */
   #proof: NodeJS.Timeout | undefined;
   /** The scene that OBS showed before the present scene. */
@@ -94,10 +96,11 @@ export class LastShow {
   }
 
   #show(program: string | undefined): void {
+    const isSame = program === this.#program;
+    this.#leaveFor(program);
     // OBS reports each scene twice: when the scene begins to fade in, and when the fade is over. The second report is
     // ignored.
-    if (program === this.#program && this.#proof) return;
-    this.#leaveFor(program);
+    if (isSame && this.#proof) return;
     clearTimeout(this.#proof);
     this.#proof = setTimeout(() => void this.#prove(program), PROVEN_MS).unref();
   }
@@ -111,13 +114,14 @@ export class LastShow {
   }
 
   #leaveFor(program: string | undefined): void {
+    this.#isNextUnknown = false;
     if (program === this.#program) return;
     this.#before = this.#program ?? this.#before;
     this.#program = program;
   }
 
-  /** Notes that OBS has died, probably because of the given scene. */
-  blame(scene = this.#program): void {
+  /** Notes that OBS has died, probably because of the given scene: by default, of the scene that OBS was showing. */
+  blame(scene = this.#isNextUnknown ? undefined : this.#program): void {
     this.#deadly.blame(scene);
   }
 
@@ -178,6 +182,7 @@ export class LastShow {
     if (this.#isOvertaken) this.#program = undefined;
     this.#isOvertaken = false;
     this.#isSaved = false;
+    this.#isNextUnknown = false;
     void this.#noteStudioMode(obs, !this.#isOrdinary && this.putAway.isInStudioMode);
     this.#isOrdinary = false;
     this.#obs = obs;
@@ -190,7 +195,10 @@ export class LastShow {
       const { eventType, eventData } = event;
       const sceneName = filledText(eventData.sceneName);
       if (eventType === 'CurrentProgramSceneChanged') this.#show(sceneName);
-      if (eventType === 'SceneTransitionStarted') void this.#askForProgram(obs);
+      if (eventType === 'SceneTransitionStarted') {
+        this.#isNextUnknown = true;
+        void this.#askForProgram(obs);
+      }
       if (eventType === 'SceneNameChanged' && this.#program === eventData.oldSceneName) this.#show(sceneName);
       this.putAway.hear(event, obs);
     });
