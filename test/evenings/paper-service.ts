@@ -83,8 +83,8 @@ export class PaperService {
   }
 
   /**
-   * Whether the app doesn't know yet that the PC now works for another account. When it learns of it, it may undo what
-   * this account has pressed until then.
+   * Whether the app doesn't know yet that the PC now works for another account. As soon as the app knows, it may undo
+   * what this account has pressed.
    */
   get isOwnerUnheard(): boolean {
     return this.#heardOwner !== this.owner;
