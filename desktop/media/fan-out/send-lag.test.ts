@@ -8,7 +8,7 @@ const SECOND = 1000;
  */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 
-/** Returns the seconds at which `isLate` changed. */
+/** Returns the seconds at which the destination became late, or was in time again. */
 function turns(...parts: readonly Part[]): number[] {
   const lag = new SendLag();
   // The program has already run for an hour when ffmpeg starts.
