@@ -271,8 +271,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
       // The streamer may have pressed Go Live again already.
       const isOver = () => !streaming.shadow.isGoLiveOrdered && !launching?.isGoLive;
       if (isOver()) void running()?.handle.endRecording();
-      // If a Go Live is still starting the studio, the recording would begin after the Stop. The app ends this
-      // recording too.
+      // If the streamer presses Stop while the studio is still starting, its recording begins only after the Stop. The
+      // app then ends that recording too.
       void inTurn(async () => {
         const studio = running();
         if (!studio || !isOver()) return;
