@@ -62,7 +62,10 @@ function createScenario(seed: number) {
    * its program may stay on air.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
-  /** Whether OBS has begun its broadcast since the last Stop. Otherwise a withdrawn Go Live may have put OBS off air. */
+  /**
+   * Whether OBS has begun a broadcast since the last Stop. If not, the withdrawal of a Go Live may have taken OBS off
+   * air.
+   */
   let hasObsBegun = false;
   const stopped = () => {
     hasObsBegun = false;

@@ -592,7 +592,7 @@ const turnStudio =
     if (how === 'on') broadcast.studioBegan();
     else broadcast.studioEnded();
   };
-/** The streamer ends the stream in OBS and starts it again. */
+/** Simulates that the streamer ends the stream in OBS and starts it again. */
 const startAnew = ({ broadcast }: OnPaper) => {
   broadcast.publishEnded('obs');
   broadcast.publishBegan('new obs', '/live/rerududi');

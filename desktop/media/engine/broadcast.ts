@@ -311,8 +311,7 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // After the withdrawal of a Go Live, a program that shows the streamer's OBS stays on air as the broadcast of
-      // OBS.
+      // After the withdrawal of a Go Live, the streamer's OBS stays on air if the streamer has not stopped it.
       if (this.permit.covers(source)) this.#showOnAir(source);
       // Nobody asks for this source any more, so the program goes off air. The source may be a phone or a stopped OBS
       // that went on air because the studio could not start.
@@ -648,7 +647,10 @@ export class Broadcast {
   }
 }
 
-/** Returns false for the Connection Lost card, and while the switcher has no source yet. */
+/**
+ * Tells whether `source` is a real source. The Connection Lost card is none, and null means that there is no source
+ * yet.
+ */
 const isRealSource = (source: string | null): boolean => source === 'A' || source === 'B';
 
 function isStreamerObs(route: PublishRoute): boolean {
