@@ -99,7 +99,15 @@ export class EditsWatch {
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
     // The settings for the webcam's resolution and sound disappear when the webcam is deleted or replaced.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
+    // A webcam that OBS shows only until the next build takes these settings with it.
+    if ((key === RESOLUTION || key === IS_HEARD) && !this.#isWebcamKept) return this.wishes.forget(key);
     this.wishes.say(device, key, value);
+  }
+
+  /** Whether OBS has a scene whose webcam nobody has deleted. */
+  get #isWebcamKept(): boolean {
+    const { scenes } = this.stage.obs() ?? {};
+    return SCENES.some((id) => scenes?.has(obsName(id)) && this.wishes.get(`${id} tag-cam there`)?.value !== false);
   }
 
   /**
