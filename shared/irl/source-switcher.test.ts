@@ -227,12 +227,17 @@ describe('the card', () => {
     expect(aired()).toBe('header@1004 sound-header@1004 key@1005');
   });
 
-  test('catches up after a long stall in rounds of 5000 tags', () => {
+  test('catches up after a stall, but does not play hours of sleep at once', () => {
     const switcher = switcherWith({});
     switcher.goFallback();
-    now += 3_600_000;
     switcher.pumpFB();
-    expect(out).toHaveLength(5000);
+    aired();
+    now += 9 * 3_600_000;
+    switcher.pumpFB();
+    expect(aired()).toBe('sound@10');
+    now += 990;
+    switcher.pumpFB();
+    expect(aired()).toBe('frame@967 header@1000 sound-header@1000 key@1001');
   });
 
   test('is silent after a source whose sound has another codec', () => {
