@@ -198,16 +198,21 @@ export class Streamer {
 
   setDelay(sec: number): boolean {
     return this.#inApp(({ ask }) => {
-      if (!this.delay.isSetTo(sec)) this.delay.change(sec);
+      if (!this.delay.isSetTo(sec)) this.#changeDelay(sec);
       ask('delay.set', { sec, opts: { jumpCutConfirmed: true } }, () => {}, CRASHED);
     });
   }
 
   cutDelay(): boolean {
     return this.#inApp(({ ask }) => {
-      this.delay.change(0);
+      this.#changeDelay(0);
       ask('delay.cutNow', undefined, () => {}, CRASHED);
     });
+  }
+
+  /** Until the app hears that the owner has changed, it takes this delay for one of the last owner, and forgets it. */
+  #changeDelay(sec: number): void {
+    this.delay.change(this.stage.service.isOwnerUnheard ? undefined : sec);
   }
 
   /** Lets the stream delay run out. The rest of the broadcast reaches viewers without a delay. */
