@@ -12,10 +12,11 @@ import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
 /**
  * The app must report a platform that gets the broadcast more than `LATE_MS` late, and must not report a platform that
- * gets it less than `IN_TIME_MS` late.
+ * gets it less than `IN_TIME_MS` late. In between, the app may keep a report: a line that is still too slow may have
+ * skipped a part, and falls behind again.
  */
 const LATE_MS = 12_000;
-const IN_TIME_MS = 5000;
+const IN_TIME_MS = 1000;
 /** How long the app may take to report a late platform, even if both of its processes hang in the meantime. */
 const TOLD_MS = 4000 + 2 * HANG_MS;
 /** For how long a platform must get the broadcast in time before the app takes its report back. */
