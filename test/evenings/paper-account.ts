@@ -121,7 +121,7 @@ export class PaperAccount {
    * look like an older delay that the service reports again.
    */
   isNews(delay: DelayWish | undefined): boolean {
-    return delay !== undefined && delay === this.#delays[0] && !this.#isDelayAskedAgain;
+    return delay !== undefined && delay === this.#delays[0] && !this.isDelayAskedAgain;
   }
 
   get hasChangedDelay(): boolean {
@@ -130,9 +130,9 @@ export class PaperAccount {
 
   /**
    * Whether the streamer has chosen an earlier stream delay again shortly after another delay. The app can't tell that
-   * from an outdated answer of the service.
+   * from an outdated answer of the service, and may use the other delay until then.
    */
-  get #isDelayAskedAgain(): boolean {
+  get isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;
     return others.some(
       ({ block }, at) =>

@@ -184,10 +184,10 @@ export class PaperService {
     if (path !== RELAY_STATUS) return { status: answer.status, body: text };
     const { delay } = known;
     const isProbe = query.has('for');
+    if (delay && !isProbe) delay.toldAt ??= performance.now();
     // Notes what the app has learned from this answer. The app ignores an answer that came after a newer one, or from
     // before the last sign-in.
     if (mood !== 'uneven' && signIns === this.#signIns) this.#noteHeard(account, known, mood, isProbe);
-    if (delay && !isProbe) delay.toldAt ??= performance.now();
     const { oldGoLive: remoteGoLive } = account;
     const more = delay && { delay: delay.block };
     const told = { ...(remoteGoLive && { remoteGoLive }), ...recordOf(JSON.parse(text)), ...more };
@@ -204,6 +204,7 @@ export class PaperService {
     if (mood !== 'forgetful') account.toldSince = Math.max(account.toldSince, since);
     // Ignores a stream delay that the service has reported before. The app relies on it only if the service still
     // reports it after a while.
+    if (account.isDelayAskedAgain) account.delayReadAt = undefined;
     if (isProbe || !account.isNews(delay)) return;
     // Waits longer if the service has two machines, because the app may read an older stream delay from the other
     // machine in between.
