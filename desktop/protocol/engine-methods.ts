@@ -21,7 +21,10 @@ export interface SwitcherState {
 export type OwnerPresence = 'signed in' | 'still live' | 'away';
 
 export interface StopFanOutOptions {
-  /** This option has no effect. After every Stop, the studio's program is kept ready for the next Go Live. */
+  /**
+   * Asks the media process to keep the studio's program ready for the next Go Live. It does so after every Stop: without
+   * this program, the next Go Live could put nothing on air.
+   */
   readonly rehold?: boolean;
 }
 

@@ -57,6 +57,8 @@ export interface Account {
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
   readonly isOwnerSignedIn: () => boolean;
+  /** Returns true if the service has said that nobody is signed in, and hasn't named an account since. */
+  readonly isNobodySignedIn: () => boolean;
   /** Returns true if another account is signed in while the owner's broadcast goes on. */
   readonly isGuestSignedIn: () => boolean;
   /** Resolves as soon as the app has asked the service who is signed in, or at once if the app already knows. */
@@ -107,6 +109,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
    * has said who it is.
    */
   let signedInId: string | undefined;
+  let isNobodySignedIn = false;
   /**
    * Counts the moments at which another account may have signed in. A request from before such a moment may be answered
    * for another account.
@@ -151,12 +154,15 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     await signingIn;
     const asked = turn;
     const { ok, status, data } = await apiFetch('/api/account/');
-    if (status === 401) accountId = null;
-    else if (asked !== turn) return askWhoIsSignedIn();
+    if (status === 401) {
+      accountId = null;
+      isNobodySignedIn = true;
+    } else if (asked !== turn) return askWhoIsSignedIn();
     // A failed request doesn't mean that nobody is signed in, since the service may only be out of reach.
     if (!ok || !isRecord(data)) return;
     accountId = idText(data.id) ?? null;
     signedInId = accountId ?? undefined;
+    isNobodySignedIn = false;
     look();
   };
 
@@ -176,6 +182,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     const [asked, asker] = [turn, owner];
     const answer = await apiFetch(...question);
     if (asked === turn) return answer;
+    if (answer.status === 401) isNobodySignedIn = true;
     // A page has loaded during the request, perhaps for another account. The answer counts only if the owner is still
     // signed in.
     if (answer.status !== 401 && signedInId === undefined) await learnWhoIsSignedIn();
@@ -199,6 +206,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     },
     ownerId: () => owner,
     isOwnerSignedIn,
+    isNobodySignedIn: () => isNobodySignedIn,
     isGuestSignedIn,
     async known() {
       if (signedInId === undefined) await learnWhoIsSignedIn();

@@ -28,7 +28,7 @@ export interface ServiceLinkWorld
     Pick<DesktopStateWorld, 'isStudioUp' | 'lastStopReason' | 'cloudStudioWait'>,
     Pick<RelayStatusWorld, 'follow' | 'isRelayOn'> {
   readonly apiFetch: ApiFetch;
-  readonly account: Pick<Account, 'forOwner' | 'isOwnerSignedIn' | 'isGuestSignedIn' | 'known'>;
+  readonly account: Pick<Account, 'forOwner' | 'isOwnerSignedIn' | 'isNobodySignedIn' | 'isGuestSignedIn' | 'known'>;
   /** Sends requests as the account that is signed in, even while this PC still broadcasts for another account. */
   readonly fetchAsSignedIn: ApiFetch;
   readonly apiBaseUrl: string;
