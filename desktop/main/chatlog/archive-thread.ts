@@ -59,8 +59,8 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
 }
 
 /**
- * Drops chat messages whose data is nested too deeply, since the archive's thread couldn't receive a page of chat that
- * contains one.
+ * Drops chat messages whose data is nested too deeply. The chat archive's thread couldn't receive a page of chat that
+ * contains such a message.
  */
 function withStorableRows(answer: ApiResult): ApiResult {
   const { data } = answer;

@@ -87,7 +87,8 @@ test('a delay that the service requested before a page changed it never replaces
   await told(19_000, 13);
   now.mockReturnValue(24_000);
   await ask('delay.set', { sec: 20 });
-  // The service sends this stream delay in the same millisecond as the page's change, but after it.
+  // The service asks for 7 seconds in the same millisecond in which the page has asked for 20 seconds, but after the
+  // page.
   await told(24_000, 7);
   now.mockRestore();
   expect(asked.filter((call) => call.startsWith('set'))).toEqual([13, 28, 43, 20, 7].map((sec) => `set ${sec} false`));

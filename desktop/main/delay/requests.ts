@@ -97,8 +97,8 @@ export function createDelayRequests(engine: DelayEngine) {
 interface ReplacedBlock {
   readonly block: unknown;
   /**
-   * Until this time, the app ignores an old request of the service, since a machine of the service that lags behind may
-   * still send it.
+   * Until when the app ignores an old request of the service. A machine of the service that lags behind may still send
+   * that request.
    */
   readonly until: number;
   /**

@@ -269,8 +269,8 @@ export function createGoLive(world: GoLiveWorld) {
       if (studioTurned?.isOn && !shared.cloudStudioEnabled) studioTurnedOn(studioTurned);
       if (!desiredStudio.isOn() && !cloudStudio.isEngaged()) cloudStudio.endSession();
       void cloudStudio.follow(status);
-      // While a Go Live is under way, the running studio counts as wanted, whatever the service says. During a
-      // broadcast it doesn't, since a wanted studio would restart for a new picture size.
+      // While a Go Live is under way, the app keeps the running studio, whatever the service says. During a broadcast
+      // that isn't needed, and it would restart the studio for a new picture size.
       const isGoLiveNext = waysLive.isUnderWay() && !streaming.isBroadcasting;
       studio.follow(status, desiredStudio.isOn() || (studio.isUp() && isGoLiveNext));
     },

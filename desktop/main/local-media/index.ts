@@ -67,8 +67,8 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
   };
 
   /**
-   * Settles when the music has its volume back and the helper program has ended. On a busy PC that takes a while, so it
-   * goes on while other features end.
+   * Settles when the music has its volume back and the helper program for music players has ended. On a busy PC that
+   * takes a while, so it goes on while other features end.
    */
   let ending: Promise<void> | undefined;
   const end = async () => {

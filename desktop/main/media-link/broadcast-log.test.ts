@@ -33,7 +33,7 @@ const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [delayed('draining', 0), 'on air: the program shows the rest of the delay'],
   [over, 'off air (it was stopped)'],
   [{ ...over, isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
-  // The streamer has cancelled this Go Live. The status still contains the summary of the broadcast before it.
+  // The streamer has cancelled the Go Live. The status still contains the summary of the broadcast before it.
   [over, 'off air'],
   [{ ...over, lastError: 'No space.' }, 'the streamer reads: No space.'],
   [live, 'on air: the program shows the studio', 'Twitch gets the program', 'Kick gets the program'],

@@ -1,4 +1,4 @@
-/** Starts the media process, connects the main process with it, and starts a new one whenever it dies. */
+/** Starts the media process and connects the main process with it. Starts the media process again whenever it dies. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 import type { UtilityProcess, UtilityProcessOptions } from '#platform/shell/shell.ts';

@@ -14,7 +14,7 @@ import { createStreamingProxy } from './streaming-proxy.ts';
 const LIVE: Partial<ShadowState> = { state: 'live', effectiveState: 'live', activeStreamPath: '/mixed/1' };
 const STOPPED: Partial<ShadowState> = { state: 'listening', effectiveState: 'listening' };
 
-/** Makes a connection to media processes, which the test itself plays. */
+/** Connects the app with simulated media processes, whose messages the test sends. */
 function createProxy() {
   const streaming = createStreamingProxy({
     fetchKeys: () => JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)),

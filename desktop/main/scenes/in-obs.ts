@@ -43,7 +43,7 @@ export function createScenesInObs() {
   let { scenes, gone, devices } = home;
   let opened = new AbortController();
   let onReturn = () => {};
-  /** Returns the ids of all scenes that contain an input or a group of this name. */
+  /** Returns the ids of all scenes that contain an input or a group with the given name. */
   const scenesSeenWith = (name: unknown) => {
     const hasIt = ({ items }: ShownScene) => [...items.values()].some(({ inputName }) => inputName === name);
     return [...scenes].flatMap(([id, shown]) => (hasIt(shown) ? [id] : []));

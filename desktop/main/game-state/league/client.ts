@@ -201,8 +201,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // The app only loses the answer to one question. The League client reports every change over another connection,
-      // which stays open.
+      // The app gives up only one question, because it doesn't trust the certificate. The League client reports every
+      // change over another connection, which stays open.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
     } else {
@@ -229,7 +229,7 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
     if (!socket) return;
     counts.reconnects += 1;
     console.log(`[lcu] dropping the socket: ${why}`);
-    // Listens for errors, since a connection that is still being opened raises one when the app closes it.
+    // Listens for errors, since a connection that is still being opened raises an error when the app closes it.
     socket.removeAllListeners().on('error', () => undefined);
     socket.terminate();
     socket = undefined;

@@ -63,8 +63,8 @@ export function authorization(password: string): string {
 export interface PhaseAnswer {
   readonly status: number;
   /**
-   * The text of the League client's answer. If the answer is too long, the text ends one character past the limit,
-   * which shows that.
+   * The text of the League client's answer. If the answer is too long, the app keeps one character more than allowed,
+   * so that the length shows the problem.
    */
   readonly body: string;
 }

@@ -88,8 +88,8 @@ export function createPresencePoller({ onReading, platform, env }: PresencePolle
   }
 
   /**
-   * Asks Windows whether the streamer has the game's window in front, and adds the answer to the report if there is
-   * one.
+   * Asks Windows whether the streamer has the game's window in front, and adds the answer to the report if Windows
+   * gives any.
    */
   async function withFocus(found: GameStateReport): Promise<GameStateReport> {
     const answer = await ask(buildForegroundPsArgs()).catch(() => undefined);

@@ -132,7 +132,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
       console.log(
         `[gamestate] the intake refused this report permanently (${status}). Dropping it; it will not be retried.`,
       );
-      // The app forgets only the refused report, since it may already have sent a newer one.
+      // The app forgets only the refused report, since it may already have sent a newer report.
       if (lastSent === payload) lastSent = null;
     } else {
       counts.transient += 1;

@@ -19,7 +19,8 @@ export interface Beat {
 }
 
 /**
- * A game counts as closed after this many lists of running programs without it, since a single list may be incomplete.
+ * How many lists of running programs in a row must lack a game before the game counts as closed. A single list may be
+ * incomplete.
  */
 export const GONE_BEATS = 3;
 

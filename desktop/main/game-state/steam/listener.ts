@@ -1,6 +1,6 @@
 /**
- * Receives the reports of CS2 and Dota 2, whose config file names this port. Web pages can send requests to the port
- * too, so the app refuses a request without the secret token and closes its connection.
+ * Receives the reports of CS2 and Dota 2 on a port that their config file names. Web pages can send requests to the
+ * port too, so the app refuses a request without the secret token and closes its connection.
  */
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';

@@ -23,7 +23,8 @@ export function createSteamSetup(
 ): RunSteamSetup {
   return async (setup, until) => {
     try {
-      // Gives the process enough threads for all folders, since each folder on a disk that doesn't answer blocks one.
+      // Gives the process enough threads for all folders, since each folder on a disk that doesn't answer blocks a
+      // thread.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
       // The app doesn't wait until the process has ended, since ending a process can hang too.

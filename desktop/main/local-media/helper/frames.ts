@@ -1,6 +1,6 @@
 /**
- * Splits the output of the helper program into messages. Each line is one JSON object, and a line with a song's cover
- * may exceed 100 KB.
+ * Splits the output of the helper program for music players into messages. Each line is one JSON object, and a line
+ * with a song's cover may exceed 100 KB.
  */
 import { parseJson, recordOf } from '#shared/outside-data.ts';
 

@@ -53,7 +53,7 @@ export interface MixerRow {
   readonly state: number;
 }
 
-/** The answers of the helper program, by command. Each answer also has the `id` of its command. */
+/** The answers of the helper program for music players, by command. Each answer also has the `id` of its command. */
 export interface HelperReplies {
   readonly ping: object;
   readonly watch: { readonly watching: string };

@@ -13,12 +13,12 @@ import type { LocalMediaHelperCommand, TransportVerb } from './helper-protocol.t
 
 const REQUEST_TIMEOUT_MS = 8000;
 /**
- * How long the app waits for a song's cover. The time is longer than for other requests, since the helper program may
- * have to make the picture smaller.
+ * How long the app waits for a song's cover. The time is longer than for other requests, since the helper program for
+ * music players may have to make the picture smaller.
  */
 const ART_TIMEOUT_MS = 12_000;
 
-/** The answer of the helper program with unchecked fields, or the reason why there is no answer. */
+/** The answer of the helper program for music players with unchecked fields, or the reason why there is no answer. */
 export type HelperAnswer = ({ readonly ok: true } & Frame) | Refusal;
 
 /** Controls the PC's music players. An empty `sessionId` stands for the player that Windows calls current. */

@@ -56,8 +56,8 @@ export function humanizeAppId(appId: string): string {
 }
 
 /**
- * Returns the family name in the id of an app from the Microsoft Store. The id consists of this name, "_", a code for
- * the publisher, "!" and the name of a part of the app.
+ * Returns the family name in the id of an app from the Microsoft Store. The id consists of the family name, "_", a code
+ * for the publisher, "!" and the name of a part of the app.
  */
 export function familyName(packagedId: string): string {
   return packagedId.replace(/!.*$/s, '').replace(/_.*$/s, '');

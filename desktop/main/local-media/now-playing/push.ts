@@ -19,11 +19,11 @@ export interface MediaPusher {
   /** Stops showing songs to viewers. Resolves when the service knows that nothing plays any more. */
   readonly disarm: () => Promise<void>;
   readonly onEvent: (event: LocalMediaEvent) => void;
-  /** Returns true if viewers see the song with this key. */
+  /** Returns true if viewers see the song for which `key` stands. */
   readonly shows: (key: string) => boolean;
   /**
-   * Sets the cover of the song with this key. An empty text stands for no cover. Returns false if viewers see another
-   * song by now.
+   * Sets the cover of the song for which `key` stands. An empty text stands for no cover. Returns false if viewers see
+   * another song by now.
    */
   readonly noteArt: (key: string, artBase64: string) => boolean;
   readonly state: () => { readonly armed: boolean; readonly sessionId: string };

@@ -11,7 +11,8 @@ import { humanizeAppId } from './app-name.ts';
 /** The largest cover that the app sends to the service, in characters of Base64 text. */
 const ART_MAX_BASE64 = 100 * 1024;
 /**
- * The largest cover that the helper program may send, in bytes. Its Base64 text is then shorter than ART_MAX_BASE64.
+ * The largest cover that the helper program for music players may send, in bytes. Its Base64 text is then shorter than
+ * ART_MAX_BASE64.
  */
 export const ART_MAX_BYTES = 72 * 1024;
 

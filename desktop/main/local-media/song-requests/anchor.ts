@@ -71,7 +71,8 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // The helper program doesn't start before the streamer has agreed that their music gives way to song requests.
+      // The helper program for music players doesn't start before the streamer has agreed that their music gives way to
+      // song requests.
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

@@ -101,8 +101,8 @@ async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<strin
 }
 
 /**
- * Returns true if the address belongs to the service's page with this token. If the address can't be parsed, it only
- * has to contain the token somewhere.
+ * Returns true if the address belongs to the service's page with the given token. If the address can't be parsed, it
+ * only has to contain the token somewhere.
  */
 export function isOverlayUrlFor(url: string, token: string): boolean {
   if (!url.includes(PAGE)) return false;

@@ -24,7 +24,7 @@ export interface SyncWorld {
   readonly write: (sceneId: number) => Promise<void>;
 }
 
-/** A series of changes to the same fields, such as the text of a clock. */
+/** Describes a scene in which the same fields keep changing, for example because it contains a clock. */
 interface Stir {
   readonly fields: Changes;
   readonly since: number;
