@@ -37,11 +37,15 @@ const HELD_MS = 9000;
 
 export class Wishes {
   readonly #wishes = new Map<string, Wish>();
+  /** Edits that no longer have to last, but may still be written. */
+  readonly #forgotten = new Map<string, Wish>();
   /** When the app last had to wait for the service. It may write changes from before this time at any later moment. */
   troubledAt = 0;
 
   say(device: Device, key: string, value: Value): void {
-    const before = this.isSameMoment(key) ? this.#wishes.get(key) : undefined;
+    const latest = this.#wishes.get(key) ?? this.#forgotten.get(key);
+    const before = latest && this.#mayBeUnwritten(latest) ? latest : undefined;
+    this.#forgotten.delete(key);
     const { others = [], earlier = [] } = before ?? {};
     const last = before ? [before.value] : [];
     const isSameDevice = before?.device === device;
@@ -95,7 +99,11 @@ export class Wishes {
   }
 
   forget(...keys: readonly string[]): void {
-    for (const key of keys) this.#wishes.delete(key);
+    for (const key of keys) {
+      const wish = this.#wishes.get(key);
+      if (wish) this.#forgotten.set(key, wish);
+      this.#wishes.delete(key);
+    }
   }
 
   get keys(): readonly string[] {

@@ -86,6 +86,21 @@ export const contentChanges = (changes: Changes, sourceId?: string, otherId?: st
     }),
   );
 
+/**
+ * Finds out what a source that was added shows differently from an older source of the same input of OBS. Returns the
+ * same changes for the older source.
+ */
+export function contentOfAdded(changes: Changes, addedId = '', older?: SceneSource): Changes {
+  const added = changes.get(keyOf('there', addedId)) as SceneSource | false | undefined;
+  if (!added || older?.type !== added.type) return new Map();
+  const { id, z } = older;
+  const now = { ...older, ...contentOf(added), id, z } as SceneSource; // All fields come from scene sources.
+  const sceneWith = (source: SceneSource): Scene => {
+    return { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: [source] };
+  };
+  return changesBetween(sceneWith(older), sceneWith(now));
+}
+
 /** Applies changes to a scene. Changes of sources that the scene no longer has are ignored. */
 export function withChanges(scene: Scene, changes: Changes): Scene {
   if (changes.size === 0) return scene;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Scene } from '#shared/scene-schema/scene.ts';
+import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { createScenesInObs } from './in-obs.ts';
 
 const cameras = (deviceId?: string): Scene['sources'] => {
@@ -38,7 +38,10 @@ test.each([
   expect(inObs.isEditedAlone(1, scene)).toBe(isEditedAlone);
 });
 
-test('a new address in an input also counts for a scene that was deleted in OBS, if that scene shared the input', () => {
+test.each<[string, (page: SceneSource, url: string) => readonly (readonly [string, unknown])[]]>([
+  ['was there before', (_page, url) => [['address page', url]]],
+  ['was pasted from there just before', (page, url) => [['there page', { ...page, url }]]],
+])('a new address also counts for a scene deleted in OBS, if another scene shares the input and %s', (_, edit) => {
   const inObs = createScenesInObs();
   const audio = { micLevel: 1, overlayLevel: 1 };
   const place = { x: 0, y: 0, w: 300, h: 200, z: 1, visible: true };
@@ -58,11 +61,9 @@ test('a new address in an input also counts for a scene that was deleted in OBS,
   }
   inObs.setThere(2, false);
   inObs.setThere(3, false);
-  const changes = new Map<string, unknown>([
-    ['address page', `${url}new`],
-    ['x page', 30],
-  ]);
   const shown = inObs.shown(1);
+  const [page] = sceneOf('page').sources;
+  const changes = new Map<string, unknown>([...(page ? edit(page, `${url}new`) : []), ['x page', 30]]);
   const told = shown && [...inObs.changesOfGone(shown, changes)].map(([id, ofScene]) => [id, [...ofScene]]);
   expect(told).toEqual([
     [2, [['address pasted', `${url}new`]]],

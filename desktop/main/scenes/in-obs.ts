@@ -6,7 +6,7 @@ import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { currentInputNames, inputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
-import { type Changes, changesBetween, contentChanges, visibility, withChanges } from './changes.ts';
+import { type Changes, changesBetween, contentChanges, contentOfAdded, visibility, withChanges } from './changes.ts';
 
 /** A scene as OBS has it now. It changes with every build, every edit in OBS and every press on a page. */
 export interface ShownScene {
@@ -55,10 +55,12 @@ export function createScenesInObs() {
   const inSharedInputs = ({ items }: ShownScene, changes: Changes): ReadonlyMap<number, Changes> => {
     const shownBy = new Map([...items.values()].map(({ inputName, sourceId }) => [inputName, sourceId]));
     shownBy.delete(STUDIO_CAMERA);
-    const ofScene = (other: ShownScene) =>
-      [...other.items.values()].flatMap((item) => [
-        ...contentChanges(changes, shownBy.get(item.inputName), item.sourceId),
-      ]);
+    const ofScene = ({ items: others, scene }: ShownScene) =>
+      [...others.values()].flatMap(({ inputName, sourceId }) => {
+        const source = scene.sources.find(({ id }) => id === sourceId);
+        const editedId = shownBy.get(inputName);
+        return [...contentChanges(changes, editedId, sourceId), ...contentOfAdded(changes, editedId, source)];
+      });
     return new Map([...scenes].map(([sceneId, other]) => [sceneId, new Map(ofScene(other))]));
   };
   return {
