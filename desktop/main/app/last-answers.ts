@@ -7,7 +7,7 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { isRecord } from '#shared/outside-data.ts';
 import { isRefusal } from './backend-client.ts';
 
-/** How long a read waits for the service before it gets the last known answer. */
+/** How long the app waits for an answer of the service before it uses the last known answer. */
 const LIMIT_MS = 2000;
 
 export interface LastAnswers {
@@ -20,8 +20,8 @@ export interface LastAnswers {
 }
 
 /**
- * Makes an `apiFetch` that gives the last known answer while the service doesn't answer a read of one of `paths`. All
- * other requests are passed on unchanged.
+ * Makes a function that sends requests to the service. If the service doesn't answer a read of one of `paths`, the
+ * function returns the last known answer.
  */
 export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]): LastAnswers {
   let last = new Map<string, ApiResult>();

@@ -6,7 +6,7 @@ export function refusal(error: string): Refusal {
   return { ok: false, error };
 }
 
-/** Makes a handler answer the page with an error instead of throwing it. */
+/** Wraps a function that answers a page. If the function throws an error, the page gets the error as its answer. */
 export function answering<Args extends unknown[], Answer>(handler: (...args: Args) => Answer | Promise<Answer>) {
   return async (...args: Args): Promise<Answer | Refusal> => {
     try {

@@ -27,7 +27,9 @@ export function createArchiver(world: ArchiverWorld): Archiver {
   /** The chat archive for which the app is downloading messages at the moment. */
   let busy: AccountArchive | undefined;
 
-  /** Opens the archive of an account. Returns undefined if nobody is signed in or if the archive can't be opened. */
+  /**
+   * Opens the chat archive of an account. Returns undefined if nobody is signed in or if the archive can't be opened.
+   */
   const getChatlogSync = (accountId: string | null): AccountArchive | undefined => {
     if (accountId === null) return undefined;
     if (opened?.accountId === accountId) return opened;

@@ -1,4 +1,7 @@
-/** Warns the streamer, once for each Stop, that closing the app now would cut off viewers who still watch the end. */
+/**
+ * Warns the streamer, once for each Stop, that closing the app now would cut off viewers who still watch the end of the
+ * delayed broadcast.
+ */
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';

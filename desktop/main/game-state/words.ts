@@ -52,7 +52,7 @@ const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   error: `Vesk could not finish setting up {game}. ${OUR_BUG}`,
 };
 
-/** The reasons that are no problem, because there was nothing to set up. */
+/** The results of a game's setup that are no problem, because there was nothing to set up. */
 const CFG_SKIPPED_REASONS: readonly CfgInstallReason[] = ['no_install', 'no_library'];
 
 export const FORTNITE_STATE_WORDS: Words<FortniteState> = {

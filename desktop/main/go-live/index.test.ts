@@ -73,7 +73,7 @@ function setUp() {
       isWhole: isRecord(body.shared),
       askedAt: performance.now(),
     });
-  /** Reports a new state of the media process to the feature. */
+  /** Simulates a status of the media process. */
   const report = (shadow: object) => {
     Object.assign(streaming.shadow, shadow);
     for (const listener of listeners) listener({ meta: { reason: 'progress' }, _shadow: streaming.shadow });

@@ -1,6 +1,6 @@
 /**
  * Turns the cloud relay on for a Go Live and off again. The service gets the requests in the order in which the
- * streamer pressed.
+ * streamer pressed Go Live and Stop.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';

@@ -39,14 +39,14 @@ export interface RemoteFacts {
    * may report the same press.
    */
   readonly remote: unknown;
-  /** Whether this PC has dealt with the Go Live before. */
+  /** Whether this PC has already dealt with the Go Live from the phone. */
   readonly isHandled: boolean;
   readonly forceEnd: boolean;
   /** Whether this PC is on air or about to go on air. */
   readonly live: boolean;
   /** When the streamer last pressed Stop on this PC, in milliseconds on the same clock as `now`. */
   readonly userStoppedAt: number | undefined;
-  /** Whether the status may be outdated, so that the Go Live may have been withdrawn since. */
+  /** Whether the service's status may be outdated, so that the streamer may have withdrawn the Go Live since. */
   readonly mayBeWithdrawn: boolean;
   readonly now: number;
 }

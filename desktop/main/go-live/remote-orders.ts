@@ -38,7 +38,10 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
    * them again.
    */
   const handled = new Set<unknown>();
-  /** The latest statuses without a new Go Live, in their order. Of all that are older than `LAG_MS`, one is enough. */
+  /**
+   * The latest statuses that showed no new Go Live from the phone, the oldest first. The app keeps only one status that
+   * is older than `LAG_MS`.
+   */
   let quiet: readonly QuietStatus[] = [];
   let waitLogged = '';
 
@@ -48,7 +51,9 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
     quiet = [...quiet.slice(Math.max(0, latestOld)), { askedAt, heardAt }];
   };
 
-  /** Returns whether a Go Live that was pressed after this status is newer than the last Stop on this PC. */
+  /**
+   * Returns true if a Go Live that was pressed after the given status is certainly newer than the last Stop on this PC.
+   */
   const isAfterStop = (status: QuietStatus | undefined) =>
     status !== undefined && isNewer({ says: 'go live', after: status.askedAt }, { at: stoppedAt() ?? -Infinity });
 

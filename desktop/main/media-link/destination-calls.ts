@@ -46,8 +46,8 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
 }
 
 /**
- * Returns the service's answer. Returns undefined if the service is in trouble, or if a hotel's login page has answered
- * in its place.
+ * Reads the destinations or a stream key from the service's answer. Returns null if the service has refused the
+ * request, and undefined if it is in trouble or a hotel's login page has answered in its place.
  */
 function readAnswer(answer: ApiResult, isList: boolean): DestinationAnswer | undefined {
   if (isRefusal(answer)) return null;

@@ -83,7 +83,8 @@ export function createHeartbeat({
       delayState,
     };
     const answer = await apiFetch(DESKTOP_STATE_PATH, { method: 'POST', body });
-    // While nobody is signed in, `apiFetch` fails as if the service were out of reach.
+    // While nobody is signed in, `apiFetch` fails as if the service were out of reach. The app then uses status 401,
+    // which means "not signed in".
     const status = !answer.ok && account.isNobodySignedIn() ? 401 : answer.status;
     const before = refusedWith;
     refusedWith = answer.ok ? undefined : status;

@@ -105,7 +105,8 @@ test('a page that could not be loaded is loaded again when the game is next seen
 test('a page that opened before the sign-in is loaded again for the account', () => {
   const { vision, windows, latest } = open();
   vision.ensureVisionWindow();
-  vision.sendVisionStatus(WATCH); // Sending a status also makes the app ask the service who is signed in.
+  // Sending a status to the hidden window also makes the app ask the service who is signed in.
+  vision.sendVisionStatus(WATCH);
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);

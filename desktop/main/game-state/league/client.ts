@@ -36,7 +36,7 @@ export interface LcuClientOptions {
   readonly platform: string;
   readonly env: NodeJS.ProcessEnv;
   readonly caPem?: string;
-  /** The fingerprint of the only certificate that the app accepts. */
+  /** The fingerprint of the only certificate that the app accepts from the League client. */
   readonly expectedFingerprint?: string;
 }
 
@@ -177,8 +177,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   }
 
   /**
-   * Takes a new phase of the match. Returns false if the phase can't be read. The last known phase then stays, so that
-   * viewers don't get the same ad break twice.
+   * Takes the phase of the match that the League client has reported. Returns false if it can't be read. The last known
+   * phase then stays, so that viewers don't get the same ad break twice.
    */
   function takePhase(phase: unknown): boolean {
     const reading = phaseToReading(phase, session.heldPhase, Date.now());

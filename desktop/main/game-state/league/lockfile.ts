@@ -24,10 +24,10 @@ export interface Lock {
 }
 
 export interface LockfileRead {
-  /** The path of the lockfile, or an empty text if no lockfile could be used. */
+  /** The path of the League client's lockfile, or an empty text if no lockfile could be used. */
   readonly path: string;
   readonly lock?: Lock;
-  /** Whether the app has found a lockfile that it couldn't use. */
+  /** Whether the app has found a lockfile of the League client that it couldn't use. */
   readonly malformed: boolean;
 }
 

@@ -27,7 +27,7 @@ const ORDER_LIMIT_MS = 5000;
 const LIST_HOLDS_MS = 5 * 60_000;
 
 export interface ReportDoorWorld {
-  /** Sends a report to the service. Never fails. */
+  /** Sends the service a report about a game. Never fails. */
   readonly post: (path: string, body: object) => Promise<ApiResult>;
   readonly shadow: Shadow;
 }
@@ -54,7 +54,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
   let beatAt = -Infinity;
   let lastEdge = '';
   let absence = PRESENT;
-  /** Settles when the service has answered the last report. */
+  /** Settles when the service has answered the last report about a game. */
   let answered: Promise<unknown> = Promise.resolve();
   const sessions = new Map<string, string>();
   const counts = {

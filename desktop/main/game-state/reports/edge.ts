@@ -3,7 +3,7 @@ import { PRESENCE_FLOOR_GAMES } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { UNCONFIRMED_CAP } from '#shared/game-state/vision/vision-calibrate.ts';
 
-/** The sources that know more about a game than whether it runs. */
+/** The sources of reports that know more about a game than whether it runs. */
 const EVENT_TIERS: readonly string[] = ['gsi', 'log', 'lcu', 'vision'];
 
 /**

@@ -16,7 +16,7 @@ import { guarded, type GameDetector, type OnReading, type StartAnswer } from '..
 export const DEFAULT_PORT = 30_599;
 const GSI_PATH = '/gsi';
 export const MAX_BODY_BYTES = 262_144;
-/** How many connections may be open at most that haven't shown the secret token. */
+/** The largest number of open connections that haven't shown the secret token yet. */
 export const MAX_CONNECTIONS = 64;
 /**
  * How long a connection may be silent before the app closes it. The time must be longer than the pause between two

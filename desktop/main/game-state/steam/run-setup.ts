@@ -23,11 +23,12 @@ export function createSteamSetup(
 ): RunSteamSetup {
   return async (setup, until) => {
     try {
-      // Gives the process enough threads for all folders, since each folder on a disk that doesn't answer blocks a
-      // thread.
+      // Gives the process that sets up the Steam games enough threads, since each folder on a disk that doesn't answer
+      // blocks a thread.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // The app doesn't wait until the process has ended, since ending a process can hang too.
+      // The app doesn't wait until the process that set up the Steam games has ended, since ending a process can hang
+      // too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);

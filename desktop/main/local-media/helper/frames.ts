@@ -8,7 +8,7 @@ export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
   /** The unfinished last line of the helper program's output. It must be put before the next piece. */
   readonly carry: string;
-  /** The number of lines that contain no JSON object. */
+  /** How many lines of the helper program's output contain no JSON object. */
   readonly bad: number;
 }
 

@@ -28,8 +28,8 @@ export type Frame = Readonly<Record<string, unknown>>;
 
 export interface HelperProgram {
   /**
-   * The path of the script that comes with the app. PowerShell can't open a file inside the app's package, so the app
-   * copies the script to `workDir`.
+   * The path of the helper program's script, which comes with the app. PowerShell can't open a file inside the app's
+   * package, so the app copies the script to `workDir`.
    */
   readonly scriptSrc: string;
   readonly workDir: string;
@@ -107,7 +107,7 @@ export function createHelperProcess(
     });
     started.on('error', (error) => {
       console.error(`[media-local] child error: ${error.message}`);
-      // If a program couldn't start, the event `exit` never comes.
+      // If the helper program couldn't start, the event `exit` never comes.
       if (child === started && started.pid === undefined) ended('spawn_failed', 'spawn_failed');
     });
   };

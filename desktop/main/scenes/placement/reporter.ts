@@ -40,7 +40,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   const heartbeat = createAlarm(look);
   const retry = createAlarm(look);
 
-  // Sends one report at a time. Otherwise an earlier report could arrive after the withdrawal.
+  // Sends one report at a time. Otherwise an earlier report could arrive after the message that withdraws it.
   const inTurn = createInTurn();
   const push = (connected: boolean): Promise<boolean> =>
     inTurn(async () => {
@@ -93,8 +93,8 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   return {
     start: look,
     /**
-     * Sends a report soon after a change in OBS. Further changes don't prolong the wait, so that a long edit is
-     * reported too.
+     * Tells the service soon after a change in OBS which scenes contain overlays. Further changes don't prolong the
+     * wait, so that a long edit is reported too.
      */
     notify: () => debounce.set(DEBOUNCE_MS),
     /**
@@ -107,7 +107,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       await run();
       return { ok: true, ran: true };
     },
-    /** Withdraws the report. Resolves once the service has answered, or can't be reached. */
+    /** Withdraws the report on the overlays. Resolves once the service has answered, or can't be reached. */
     async stop(): Promise<void> {
       isOver = true;
       for (const alarm of [debounce, heartbeat, retry]) alarm.cancel();

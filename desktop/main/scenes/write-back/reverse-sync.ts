@@ -5,7 +5,9 @@
 import type { Changes } from '../changes.ts';
 
 const DEFAULT_DEBOUNCE_MS = 1000;
-/** The longest time after an edit before the app reads the scene, even if the streamer keeps moving an item. */
+/**
+ * The longest time after an edit before the app reads the scene from OBS, even if the streamer keeps moving an item.
+ */
 const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
 /**
