@@ -125,7 +125,9 @@ export class PaperFfmpeg implements Ffmpeg {
     if (this.target.startsWith('rtmp:') && !this.#publisher) {
       this.#say("Input #0, flv, from 'a live stream'", 'Stream #0:0: Video: h264, 1280x720, 5 fps');
       const [, path] = splitAddress(this.target);
-      this.#publisher = to?.publish(path, () => this.end({ code: 1 }));
+      // A new media process doesn't recognise the ffmpegs that the last one has left behind.
+      const name = this.owner.isAlive ? path : path.replace(/\?.*/, '');
+      this.#publisher = to?.publish(name, () => this.end({ code: 1 }));
       if (!this.#publisher) return this.end({ code: 1 });
     }
     this.#backlog.push(...messages);

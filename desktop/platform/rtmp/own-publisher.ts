@@ -6,7 +6,13 @@ import { createHmac, randomBytes } from 'node:crypto';
 
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
-const secret = process.env[VARIABLE] ?? randomBytes(32).toString('hex');
+/**
+ * Each process has a secret of its own. Otherwise a new media process would also recognise an ffmpeg that the last one
+ * had left behind, and the phone's picture could take the place of the studio.
+ */
+const secret = randomBytes(32).toString('hex');
+/** The secret of the process that has started this one. */
+const parentSecret = process.env[VARIABLE];
 // Removes the secret from the environment variables, because every ffmpeg inherits these variables and must not know
 // the secret.
 delete process.env[VARIABLE];
@@ -21,11 +27,13 @@ export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: s
  * Adds the secret word to an address on the app's own server. Only programs that belong to the app may get the result.
  */
 export function forOwnPublisher(url: string): string {
-  return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''));
+  return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''), secret);
 }
 
 export function isOwnPublisher(path: string, streamName: unknown): boolean {
-  return typeof streamName === 'string' && streamName.endsWith(queryFor(path));
+  if (typeof streamName !== 'string') return false;
+  const isFrom = (known: string | undefined) => known !== undefined && streamName.endsWith(queryFor(path, known));
+  return isFrom(secret) || isFrom(parentSecret);
 }
 
-const queryFor = (path: string) => `?published-by=${createHmac('sha256', secret).update(path).digest('hex')}`;
+const queryFor = (path: string, key: string) => `?published-by=${createHmac('sha256', key).update(path).digest('hex')}`;
