@@ -74,7 +74,8 @@ export function createCloudStudio(world: CloudStudioWorld) {
   let attempt: Attempt | undefined;
   let waitReason: WaitReason = null;
   /**
-   * The time at which the app asked the streamer whether to replace another device. Undefined if no question is open.
+   * The time at which the app asked the streamer whether to replace another device at the cloud studio. Undefined if no
+   * question is open.
    */
   let prompt: { readonly at: number } | undefined;
   let sessionId: string | undefined;
@@ -269,8 +270,8 @@ export function createCloudStudio(world: CloudStudioWorld) {
     /** Returns whether a Go Live waits for the cloud studio and why, in the form that pages get. */
     waiting: () => ({ cloudStudioWaiting: attempt?.isPending ?? false, cloudStudioWaitReason: waitReason }),
     /**
-     * Closes the question whether this PC may replace another device. Fails if the streamer wasn't asked, or if they
-     * were asked too long ago.
+     * Closes the question whether this PC may replace another device at the cloud studio. Fails if the streamer wasn't
+     * asked, or if they were asked too long ago.
      */
     closePrompt() {
       const verdict = decideTakeover({ prompt, now: performance.now() });

@@ -18,18 +18,20 @@ const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvas
 type Field =
   | (typeof PLACE)[number]
   /**
-   * Whether the scene has the source. The value is false if the source was removed, and the whole source if it was
+   * Says whether the scene has a source. The value is false if the source was removed, and the whole source if it was
    * added.
    */
   | 'there'
-  /** What the source shows: all its fields except its id, its `z` and the fields in PLACE. */
+  /**
+   * Says what a source shows. The value has all fields of the source except its id, its `z` and the fields in PLACE.
+   */
   | 'shows'
   /**
-   * The address of the web page that the source shows. It is a field of its own, so that a new address doesn't
-   * overwrite other changes of the source.
+   * The address of the web page that a source shows. It is a field of its own, so that a new address doesn't overwrite
+   * other changes of the source.
    */
   | 'address'
-  /** The ids of all sources that lie below the source in the scene. */
+  /** The ids of all sources that lie below a source in the scene. */
   | 'above'
   /**
    * Two marks of the scene: `obsRaw` lists the items that only OBS can show, and `liveManaged` says that the scene is

@@ -52,7 +52,10 @@ interface Edit {
    */
   toldAt?: number;
   isRefused?: true;
-  /** Whether the edit was sent together with a new source. Once the service has that source, it has the edit too. */
+  /**
+   * Whether the edit of a scene was sent together with a new source. Once the service has that source, it has the edit
+   * too.
+   */
   hasAdded?: boolean;
 }
 
@@ -160,7 +163,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
   const tellAll = async (id: SceneId): Promise<Written> => {
     let outcome: Written = 'same';
     for (;;) {
-      // Edits that the service hasn't answered are sent again, together with all newer edits.
+      // Edits of the scene that the service hasn't answered are sent again, together with all newer edits.
       const untold = editsOf(id, ({ toldAt }) => toldAt === undefined);
       if ([...untold.values()].every(({ isRefused }) => isRefused)) return outcome;
       const answer = await tell(id, untold);

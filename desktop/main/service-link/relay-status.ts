@@ -50,8 +50,8 @@ export interface RelayStatus {
   readonly refresh: () => Promise<void>;
   readonly takeFromPage: (record: Readonly<Record<string, unknown>>) => Promise<void>;
   /**
-   * Forgets the last status. Call this function when this PC begins to work for another account, which has a relay and
-   * sources of its own.
+   * Forgets the service's last status. Call this function when this PC begins to work for another account, which has a
+   * relay and sources of its own.
    */
   readonly forget: () => void;
 }

@@ -11,14 +11,14 @@ export interface LogLines {
   readonly reset: () => void;
   /** Forgets an unfinished line, and counts the lines from 0 again. */
   readonly restart: () => void;
-  /** Returns how many lines were read. Empty lines don't count. */
+  /** Returns how many lines of the log were read. Empty lines don't count. */
   readonly count: () => number;
   readonly overflows: () => number;
 }
 
 export function createLogLines(onLine: (line: string) => void): LogLines {
   let begun: Buffer = Buffer.alloc(0);
-  /** Whether the rest of a line is being dropped, because the line is too long. */
+  /** Whether the rest of a log line is being dropped, because the line is too long. */
   let isDropping = false;
   let count = 0;
   let overflows = 0;

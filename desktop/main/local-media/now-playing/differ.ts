@@ -11,8 +11,8 @@ const TIMELINE_THROTTLE_MS = 1000;
 
 export interface Differ {
   /**
-   * Takes a report and returns the changes as events. The first report, also after a reset, gives events about
-   * everything, so that no listener misses anything.
+   * Takes a report about the music players and returns the changes as events. The first report, also after a reset,
+   * gives events about everything, so that no listener misses anything.
    */
   readonly push: (poll: Readonly<Record<string, unknown>>, nowMs: number) => LocalMediaEvent[];
   readonly reset: () => void;

@@ -53,7 +53,10 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let art: string | null = null;
   let debounce: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
-  /** Settles when the app isn't sending anything to the service any more. Undefined if it isn't sending now. */
+  /**
+   * Settles when no request about songs is on its way to the service any more. Undefined if no request is on its way
+   * now.
+   */
   let sending: Promise<void> | undefined;
   let isDirty = false;
   let goodbye: PushBody | undefined;

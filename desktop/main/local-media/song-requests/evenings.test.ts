@@ -30,7 +30,10 @@ const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
     music.isOpen && music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
 };
 
-/** Plays one evening. Returns the first fault with everything that led to it, or undefined if the evening went well. */
+/**
+ * Plays one evening with song requests. Returns the first fault with everything that led to it, or undefined if the
+ * evening went well.
+ */
 async function play(seed: number): Promise<string | undefined> {
   const random = seededRandom(seed);
   const evening = createEvening({

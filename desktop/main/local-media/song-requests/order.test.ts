@@ -1,6 +1,6 @@
 /**
- * Gives many orders within a short time. Afterwards, the service, the volume mixer and the music player must be as the
- * last order wants them.
+ * Gives many orders about song requests within a short time. Afterwards, the service, the volume mixer and the music
+ * player must be as the last order wants them.
  */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';

@@ -101,7 +101,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
   let player = UNSEEN;
   let queue: SongQueue = { playing: false, queued: 0 };
 
-  // These variables tell what the app has changed and must undo later.
+  // These variables tell what the app has done to the streamer's music for a song request and must undo later.
 
   let isHolding = false;
   let heldAt = 0;
@@ -117,7 +117,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
    */
   let cannotDuck = false;
 
-  // These variables tell what has happened since the last decision.
+  // These variables tell what has happened since the app last decided whether the streamer's music gives way.
 
   let isTakeOverAsked = false;
   let hasSongEnded = false;

@@ -23,7 +23,7 @@ export interface MusicCapture {
 
 export interface CaptureStatus extends MusicCapture {
   readonly exists: boolean;
-  /** Whether the streamer has an input of another kind with the same name. */
+  /** Whether an input of the streamer already has the name that the app wants to use for its music. */
   readonly conflict?: true;
 }
 
@@ -35,7 +35,7 @@ export type EnsuredCapture = MusicCapture & {
 };
 
 interface Wanted {
-  /** The scene that gets the input. If it isn't given, the input goes into the scene that OBS shows. */
+  /** The scene that gets the input for the app's music. If it isn't given, that's the scene that OBS shows. */
   readonly sceneName?: unknown;
   readonly exeName: string;
 }

@@ -44,7 +44,7 @@ export function createReverseSync(world: SyncWorld) {
   return {
     /** Notes an edit in OBS. The app reads the scene once the streamer pauses, or at once if the edit is urgent. */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
-    /** Plans when the service gets the changes that the app has found in OBS. */
+    /** Plans when the service gets the changes of a scene that the app has found in OBS. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
       for (const scene of scenes.values()) scene.cancel();
@@ -77,7 +77,10 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
     else if (!isSeen) lookAfter(RETRY_MS);
   };
 
-  /** Sends changes to the service at once. If the same fields keep changing, the pauses between the updates double. */
+  /**
+   * Sends changes of a scene to the service at once. If the same fields keep changing, the pauses between the updates
+   * double.
+   */
   const writeInTime = (changes: Changes) => {
     if (isOver || changes.size === 0) return;
     const now = performance.now();
