@@ -100,7 +100,7 @@ export function setManagedIniKey(text: string, section: string, key: string, val
   return `${mark}${[...preamble, ...blocks].join('\n')}\n`;
 }
 
-/** Replaces the line with the same setting. If there is no such line, adds the line at the end. */
+/** Replaces the line that has the same setting as `line`. If there is none, adds `line` at the end. */
 function putLine(lines: string[], line: string): void {
   const equals = line.indexOf('=');
   const start = equals > 0 ? line.slice(0, equals + 1) : undefined;

@@ -149,8 +149,8 @@ function fontList(value: unknown, fallback: string): string {
 }
 
 /**
- * Turns a value into a whole number between 0 and `max`. Any other number is replaced by `fallback`. Blanks, false and
- * null count as 0.
+ * Rounds a number. Returns `fallback` if the value isn't a number, or if the result isn't between 0 and `max`. Blanks,
+ * false and null count as 0.
  */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
   const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));

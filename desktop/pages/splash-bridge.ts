@@ -1,6 +1,6 @@
 /**
- * Connects the page of the splash screen with the app. The page is told how far the app's start has come, and can ask
- * the app for nothing.
+ * Connects the page of the splash screen with the app. The app tells the page how far its start has come. The page
+ * can't send requests to the app.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { withoutErrors } from './without-errors.ts';

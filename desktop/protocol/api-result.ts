@@ -10,8 +10,8 @@ export interface ApiResult {
    */
   readonly data: unknown;
   /**
-   * The time at which the service was asked, measured with `performance.now`. Only set if the service didn't answer
-   * again and its earlier answer is used once more.
+   * Set only if the service doesn't answer now and `data` is an earlier answer. Tells when the app had asked for that
+   * answer, measured with `performance.now`.
    */
   readonly askedAt?: number;
 }

@@ -345,7 +345,7 @@ export interface ChatChannel {
 }
 
 export interface ChatQuery extends ChatChannel {
-  /** A text that the messages must contain. Upper and lower case make no difference. */
+  /** A text that a chat message must contain to be found. Upper and lower case make no difference. */
   readonly q?: string;
   readonly viewerId?: string;
   readonly limit?: number;

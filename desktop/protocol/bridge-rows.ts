@@ -1,11 +1,11 @@
 /**
- * Creates the rows of a table that lists all requests and events of pages. TypeScript derives the types of both sides
- * from a row.
+ * Creates the rows of a table that lists all requests and events of pages. From each row, TypeScript derives the types
+ * for the pages and for the main process.
  */
 
 /**
- * Which arguments of a page's call are sent to the main process: none, the first, or all as fields of one record. "or
- * {}" sends an empty record if the page gives no argument. Only "anything" is sent without a check of its type.
+ * Tells what a page's call sends to the main process: nothing, its first argument, or, with a list of names, all
+ * arguments as the fields of one record. With "or {}", an empty record is sent if the page gives no argument.
  */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 

@@ -22,8 +22,7 @@ export type OwnerPresence = 'signed in' | 'still live' | 'away';
 
 export interface StopFanOutOptions {
   /**
-   * Asks the media process to keep the studio's program ready for the next Go Live. It does so after every Stop: without
-   * this program, the next Go Live could put nothing on air.
+   * Has no effect, because the media process keeps the studio's program ready for the next Go Live after every Stop.
    */
   readonly rehold?: boolean;
 }
@@ -78,8 +77,8 @@ export const ENGINE = {
   stopHealthPull: order(),
   stopIrl: order(),
   /**
-   * Tells the media process that the PC or the main process stood still for `stallMs`. If the media process has started
-   * since then, it is also told how many milliseconds ago that ended.
+   * Tells the media process that the PC or the main process stood still for `stallMs`. `agoMs` is the time since the
+   * end of the standstill. It is set only if the media process has started after that end.
    */
   forgiveStall: order<[stallMs: number, agoMs?: number]>(),
 

@@ -82,7 +82,10 @@ export interface DotaLaunchOptionWizard {
 
 export interface TitleInstall extends Omit<CfgInstallResult, 'message'> {
   readonly message: string | null;
-  /** How serious the problem is. "not_owned" means that the game isn't installed, and the streamer needs no warning. */
+  /**
+   * Whether to warn the streamer that the config file could not be installed. Null if the file is installed.
+   * "not_owned" means that the game itself isn't installed, which needs no warning.
+   */
   readonly severity: null | 'not_owned' | 'warning';
   /** The config files that could not be written. */
   readonly detail: readonly string[];

@@ -68,13 +68,13 @@ export type LocalMediaEvent = { readonly ts: number } & (
 
 export interface MediaHelperStatus {
   readonly running: boolean;
-  /** Whether the helper program can reach the music players through Windows. */
+  /** Whether the helper program that controls the music players can reach them through Windows. */
   readonly ready: boolean;
   /** The id of the player that the app watches. Empty if the app watches the player that Windows calls current. */
   readonly watching: string;
   /** The last error of the helper program that controls the music players. Empty if all is well. */
   readonly lastError: string;
-  /** How many times the helper program was restarted since it last worked. */
+  /** How many times the app has restarted the helper program for the music players since that program last worked. */
   readonly attempt: number;
 }
 

@@ -74,8 +74,8 @@ export interface SummaryRow {
 /** The part of the media process's state that the main process must always know, without having to ask. */
 export interface ShadowState {
   /**
-   * What the media process really does. After the streamer's Stop, `state` can still be "live" while `effectiveState`
-   * is already "listening".
+   * What the media process does now. After the streamer's Stop, `state` can still be "live" for a while, but
+   * `effectiveState` is "listening" at once. Otherwise, the two are equal.
    */
   readonly state: EngineState;
   readonly effectiveState: EngineState;

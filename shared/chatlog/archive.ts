@@ -27,7 +27,7 @@ export interface ArchiveWorld {
 }
 
 export interface SearchOptions {
-  /** A text that the messages must contain. Upper and lower case make no difference. */
+  /** A text that a chat message must contain to be found. Upper and lower case make no difference. */
   readonly q?: unknown;
   readonly viewerId?: unknown;
   /** The largest number of messages to return. The default is 100. */
@@ -45,7 +45,9 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   const appendToMonth = (folder: string, month: string, rows: readonly ChatArchiveRow[]): number => {
     const path = joinPath(folder, `${month}.jsonl`);
     const file = months.get(path) ?? new MonthFile(fs, scanner, path);
-    months.delete(path); // If writing fails, the file's state is unknown, so the next call reads the whole file again.
+    // If writing to the month's file fails, some messages may be in the file. The next call therefore reads the whole
+    // file again.
+    months.delete(path);
     fs.mkdirSync(folder, { recursive: true });
     const written = file.append(rows);
     months.set(path, file);

@@ -47,8 +47,8 @@ export function createChannelStates(world: StateFileWorld) {
     },
 
     /**
-     * Compares the service's oldest message with the last stored message. If messages between them were deleted, notes
-     * the missing span and continues after it.
+     * Compares the service's oldest message with the last stored message. If the service has deleted messages between
+     * the two, notes the missing span, and makes the next fetch begin after the span.
      */
     recordGapIfNeeded(platform: unknown, channel: unknown, serverOldestTs: unknown, onFailure?: OnFailure): boolean {
       const from = getCursor(platform, channel);
@@ -61,9 +61,7 @@ export function createChannelStates(world: StateFileWorld) {
 
     getGaps: (platform: unknown, channel: unknown): readonly unknown[] => listOf(entryOf(platform, channel).gaps),
 
-    /**
-     * Stores the service's reason for which the account may read the channel's chat, and forgets an earlier refusal.
-     */
+    /** Stores why the service lets the account read the channel's chat, and forgets an earlier refusal. */
     setBasis(platform: unknown, channel: unknown, basis: unknown, onFailure?: OnFailure): void {
       const access = { basis: asText(basis ?? ''), accessEndedAt: null, accessEndedReason: null };
       changeEntry([platform, channel], (entry) => ({ ...(!entry && NEW_ENTRY), ...access }), onFailure);

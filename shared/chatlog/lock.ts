@@ -60,8 +60,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.mkdirSync(lockPath.replace(/[\\/][^\\/]*$/, ''), { recursive: true });
       } catch {
-        // The error can be ignored, because without the folder the file can't be written either, and that error is
-        // logged.
+        // If the folder for the lock file can't be created, writing the lock file also fails, and that error is logged.
       }
       try {
         write({ flag: 'wx' });
@@ -82,8 +81,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.rmSync(lockPath);
       } catch {
-        // The error does no harm: the lock file is already gone, or this program's claim in it ends by itself after a
-        // while.
+        // If the lock file can't be removed, this program's claim in the file ends by itself after a while.
       }
     },
     held: () => isHeld,

@@ -15,7 +15,10 @@ interface Letter {
   readonly bytes: readonly number[];
   /** Bit masks for the letter's bytes. They hide the bits in which the capital letter differs. */
   readonly masks: readonly number[];
-  /** Other ways to write the same letter, which take more or fewer bytes. */
+  /**
+   * Other forms of the letter, such as its capital, that are written with more or fewer bytes. The pattern for the
+   * letter can't find these forms.
+   */
   readonly strays: readonly string[];
 }
 
@@ -57,7 +60,10 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
   return pattern;
 }
 
-/** Returns the longest part of the text in which no letter has `strays`. A single pattern can find this part. */
+/**
+ * Returns the longest part of the text that a single pattern can find, in upper and lower case. The part has no letter
+ * whose capital is written with more or fewer bytes.
+ */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];
   for (let from = 0, at = 0; at <= letters.length; at++) {
@@ -69,8 +75,8 @@ function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
 }
 
 /**
- * Returns the longest part of a text that can be written as bytes. A text that was cut off may end with half an emoji,
- * which can't be.
+ * Returns the longest part of a text without half an emoji, which can't be written as bytes. A text that was cut off
+ * may end with half an emoji.
  */
 function wellFormedPart(text: string): string {
   return text.split(/\p{Surrogate}/u).reduce((longest, part) => (part.length > longest.length ? part : longest));

@@ -23,8 +23,8 @@ export interface ChatArchiveRow {
 const MAX_LEVELS = 100;
 
 /**
- * Removes messages whose data is nested too deeply. One such message would keep all others of the same answer from
- * being stored.
+ * Removes messages whose data is nested too deeply. If such a message were kept, the app could store none of the
+ * messages that the service has sent together with it.
  */
 export function storableRows(rows: unknown): readonly Readonly<Record<string, unknown>>[] {
   return listOf(rows)

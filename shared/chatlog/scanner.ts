@@ -27,8 +27,8 @@ export interface Scanner {
   /** Returns the first position from `at` on where one of the patterns may match. Returns `end` if there is none. */
   readonly find: (at: number, end: number) => number;
   /**
-   * Computes a number (hash) from the id of each message between `at` and `end`. Stops at a line that has to be parsed
-   * first, and returns its position as `at`. The hashes overwrite the lines.
+   * Computes a number (hash) from the id of each message between `at` and `end`. Stops before a line that must be
+   * parsed, and returns the position of this line as `at`. The hashes overwrite the lines in memory.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
   /** Computes a number (hash) from a message's id. The piece of the file in memory is overwritten. */

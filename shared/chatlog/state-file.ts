@@ -21,8 +21,8 @@ export interface StateFile {
   /** Returns what `state.json` holds about all channels. Throws if the file can't be read. */
   readonly channels: () => Readonly<Record<string, unknown>>;
   /**
-   * Changes what `state.json` holds about a channel. `members` gets the old fields and returns the changed fields. If
-   * the function throws an error, the file stays as it was.
+   * Changes what `state.json` holds about a channel. `members` gets the channel's old fields, and returns only the
+   * fields that must change. If `members` throws an error, the file stays as it was.
    */
   readonly change: (key: string, members: (entry: ChannelEntry | undefined) => ChannelEntry) => void;
 }

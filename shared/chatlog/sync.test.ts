@@ -12,8 +12,8 @@ beforeEach(() => {
 });
 
 /**
- * Creates an archive and a service that answers with the given pages in turn and then repeats the last. A number in
- * place of a page makes the service refuse with that HTTP status.
+ * Creates an archive, and a service that answers each request with the next element of `pages`. After the last element,
+ * the service repeats it. If an element is a number, the service refuses the request with this HTTP status.
  */
 function pull(pages: readonly unknown[], own: Partial<ArchiveWorld['fs']> = {}) {
   const archive = createArchive({ root, fs: { ...fs, ...own } });

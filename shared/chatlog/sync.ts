@@ -5,7 +5,10 @@ import { errorText } from '../error-text.ts';
 import { filledText, idText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { ChatArchive } from './archive.ts';
 
-/** The largest number of pages that one run fetches for a channel. The next run continues after them. */
+/**
+ * The service sends the chat in portions, called pages. One run fetches at most this many pages for each channel, and
+ * the next run continues from there.
+ */
 export const MAX_PAGES = 20;
 export const PAGE_LIMIT = 1000;
 
@@ -52,12 +55,12 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // Notes if the service has deleted messages before they were fetched. That must happen before the page is
-        // stored, because nobody could notice the gap later.
+        // Notes whether the service has deleted messages before the app could fetch them. The new messages must be
+        // stored after that, because the app could no longer notice the gap.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
-        // Notes up to which message the chat is stored. If the page could not be stored completely, the next run has to
-        // fetch it again.
+        // Notes up to which message the chat is stored. If some messages could not be stored, nothing is noted, so that
+        // the next run fetches them again.
         if (page.nextSince && !failure) archive.setCursor(platform, channelId, page.nextSince, onFailure);
         if (failure) throw failure;
         hasMore = Boolean(page.hasMore);

@@ -95,7 +95,10 @@ export function qualifies(message?: { readonly text?: unknown; readonly prefix?:
   return { ok: true, reason: '' };
 }
 
-/** Turns a value into a level between 0 and `MAX_LEVEL`. Returns 0 if the value isn't a number. */
+/**
+ * Rounds a level down to a whole number, and limits it to the range from 0 to `MAX_LEVEL`. Returns 0 if the value isn't
+ * a number.
+ */
 function levelNumber(value: unknown): number {
   const level = Math.floor(decimalNumber(value));
   return Number.isFinite(level) ? Math.min(MAX_LEVEL, Math.max(0, level)) : 0;

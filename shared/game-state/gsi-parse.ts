@@ -7,7 +7,10 @@ import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface GsiPhase {
   readonly state: AdGameState;
-  /** The kind of break that begins with this phase of the match, if one begins. */
+  /**
+   * The kind of break that the player has in this phase of the match, such as "halftime". Undefined if the player has
+   * no break.
+   */
   readonly windowClass?: AdWindowClass;
 }
 
@@ -39,8 +42,8 @@ export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPha
 
 export const MAX_PHASE_TOKEN_LEN = 64;
 /**
- * The state that is reported when a map is loaded but the game names no phase. Without a state of its own, it would
- * look as if the player was in the menu.
+ * The state that the app reports if the game has loaded a map but doesn't tell how the match stands. Without such a
+ * report, the service would think that the player is in the menu.
  */
 export const UNREADABLE_STATE = 'unreadable';
 
@@ -70,8 +73,8 @@ export function parseGsi(payload: unknown): GameStateReport | null {
 }
 
 /**
- * Returns the break that begins with a phase. A break before a match only counts if the game tells how many seconds are
- * left.
+ * Returns the event that tells the service about a break in the match. Before a match, the event is left out unless the
+ * game tells how many seconds are left.
  */
 function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameStateReport, 'event' | 'window'> {
   if (windowClass !== 'pre_match') return { event: 'window_open', window: { class: windowClass } };
@@ -81,7 +84,8 @@ function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameS
 }
 
 /**
- * Turns a value into a number. Returns 0 if it isn't a number, and never throws an error, whatever the game has sent.
+ * Turns a value that the game has sent into a number. A text such as "12" gives 12. A value that can't be read as a
+ * number gives 0 and causes no error.
  */
 function numberOf(value: unknown): number {
   let only = value;

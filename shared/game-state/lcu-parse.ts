@@ -3,7 +3,10 @@ import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {
   readonly state: AdGameState;
-  /** The kind of break that begins with this phase of the match, if one begins. */
+  /**
+   * The kind of break that the player has in this phase of the match, such as "match_end". Undefined if the player has
+   * no break.
+   */
   readonly windowClass?: AdWindowClass;
 }
 
@@ -25,14 +28,14 @@ export const LCU_PHASES: ReadonlyMap<string, LcuPhase> = new Map<string, LcuPhas
   ['TerminatedInError', { state: 'in_match' }],
 ]);
 
-/** The names of all phases in lower case, each with its usual spelling. */
+/** The names of all phases of a match in lower case, each with the spelling that the game uses. */
 export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
   [...LCU_PHASES.keys()].map((name) => [name.toLowerCase(), name]),
 );
 
 /**
- * Turns a phase of the match into a report. Returns null without a phase. The end of a match has up to three phases,
- * and only the first of them opens a break. `prevPhase` is the phase before, or an empty text.
+ * Turns the phase of a match into a report for the service. A match can end with up to three phases, and only the first
+ * of them is reported as a break. `prevPhase` is the phase before, or an empty text. Returns null without a phase.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {
   const token = tokenOf(phase);

@@ -174,7 +174,8 @@ function visionFields(report: Readonly<Record<string, unknown>>): Pick<GameState
 }
 
 /**
- * Returns the three counts, or undefined if one of them is missing or wrong. A missing count must not be taken for 0.
+ * Returns the numbers of correct, missed and wrongly recognised events. Returns undefined if a number is missing or
+ * wrong, because a missing number must not be taken for 0.
  */
 function shadowOf(value: unknown): ShadowCounts | undefined {
   if (!isRecord(value) || Object.keys(value).length !== SHADOW_KEYS.length) return undefined;

@@ -39,8 +39,8 @@ export interface ParsedObsItem {
   /** The path of the file that an image source shows. Other sources have no file. */
   readonly file?: string;
   /**
-   * The original size of the source in pixels: of the page for a browser source, and of the captured picture for a
-   * source of the kind `obs-native`.
+   * The original size of the source in pixels. For a browser source, it is the size of the page. For a source whose
+   * `classification` is `obs-native`, it is the size of the captured picture.
    */
   readonly browserSize?: Size;
   readonly pos: Point;
@@ -56,7 +56,10 @@ export interface ParsedObsItem {
   /** How far the source is turned clockwise, in degrees. Only known if the scene was read from a running OBS. */
   readonly rotation?: number;
   readonly visible: boolean;
-  /** OBS's name for the kind of source. Only sources of the kind `obs-native` have `obsKind` and `nativeSettings`. */
+  /**
+   * OBS's own name for the type of the source. Only sources whose `classification` is `obs-native` have `obsKind` and
+   * `nativeSettings`.
+   */
   readonly obsKind?: string;
   readonly nativeSettings?: ObsData;
 }
@@ -159,7 +162,8 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
       : { ...unsupported('image source has no file'), file: '' };
   }
   if (CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
-  // OBS calls this kind of source "color_source" in one field, and adds a version in another field: "color_source_v3".
+  // In OBS's files, a source that shows a plain colour is called "color_source" in one field and "color_source_v3" in
+  // another.
   const reason = UNSUPPORTED_REASON.get(kind) ?? UNSUPPORTED_REASON.get(filledText(versionedId) ?? '');
   return unsupported(reason ?? `${kind} isn’t supported`);
 }

@@ -15,7 +15,10 @@ export interface ObsSelection {
   readonly selectedItems: readonly ParsedObsItem[];
   /** The size of the OBS canvas for which the sources were arranged. */
   readonly baseCanvas: Size;
-  /** The width and height of each image, by the name of its source. An image without a size is left out. */
+  /**
+   * The width and height of each image, by the name of its source. An image that is missing in this list isn't
+   * imported.
+   */
   readonly imageSizes?: ReadonlyMap<string, Size>;
   /** Whether the scene gets a camera even if none of the chosen sources is a camera. */
   readonly seedCameraWhenAbsent?: boolean;

@@ -21,8 +21,8 @@ export interface ExportOptions {
 }
 
 /**
- * A source that was read from a file of OBS or Streamlabs. Its position and size are already converted to those of the
- * service's scenes.
+ * A source that was read from a file of OBS or Streamlabs. Its position and size are already converted for a picture of
+ * 1920×1080, the size for which the service stores scenes.
  */
 export interface ForeignItem extends ImportedPlace {
   /** The kind of source. Only "browser" and "image" can be imported. */
@@ -33,8 +33,8 @@ export interface ForeignItem extends ImportedPlace {
 
 export interface ExportItem extends Rect {
   /**
-   * What is written to the file. A "placeholder" is an empty source, for which the streamer later chooses a camera in
-   * OBS or Streamlabs.
+   * What OBS or Streamlabs gets for the source. A "placeholder" is an empty source, for which the streamer later
+   * chooses a camera there.
    */
   readonly kind: 'placeholder' | 'browser' | 'unsupported';
   readonly name: string;

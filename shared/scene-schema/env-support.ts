@@ -30,8 +30,8 @@ export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, 
 }
 
 /**
- * Tells whether a source can't be shown in the cloud studio or on the PC, as `env` says. The source is then left out of
- * the picture, and the streamer can't edit it there.
+ * Tells whether the source can't be shown in the place that `env` names: the cloud studio or the studio on the
+ * streamer's PC. The source is then missing in the picture there, and the streamer can't edit it there.
  */
 export function isSourceLockedIn(source: SourceLook, env?: SceneEnv): boolean {
   return !sourceEnvSupport(source)[env === 'cloud' ? 'cloud' : 'desktop'];

@@ -13,7 +13,10 @@ export function isLiveManaged(scene: Pick<UncheckedScene, 'liveManaged'> | null 
   return scene?.liveManaged === true;
 }
 
-/** Returns a copy of the scene that is, or is no longer, marked as edited directly in OBS. */
+/**
+ * Returns a copy of the scene. If `on` is true, the copy is marked as a scene that the streamer edits directly in OBS.
+ * Otherwise, the copy has no such mark.
+ */
 export function setLiveManaged(scene: UncheckedScene | null | undefined, on: boolean): UncheckedScene {
   if (on) return { ...scene, liveManaged: true };
   const { liveManaged: _cleared, ...rest } = scene ?? {};

@@ -145,7 +145,7 @@ export interface OverlaySource extends SourceBase {
   readonly type: 'alert' | 'widget' | 'tts';
   /** The secret key in the address of the overlay's page. The streamer can make the key invalid. */
   readonly overlayToken: string;
-  /** The widget's number, which is only shown to the streamer. */
+  /** The widget's number at the service. The app doesn't need the number to show the widget. */
   readonly widgetId?: number;
 }
 

@@ -26,8 +26,8 @@ function appFolders(codeFolder: string = import.meta.dirname): string[] {
 }
 
 /**
- * Returns the path at which other programs can read a file: they can't look into the app's packed archive. The files
- * named under `asarUnpack` in `electron-builder.json` also lie unpacked in a folder beside it.
+ * Returns the folder in which other programs find a file that is also in the app's packed archive, because they can't
+ * read the archive. The build puts the files named under `asarUnpack` in `electron-builder.json` there.
  */
 function unpacked(folder: string): string {
   return folder.replace(/\.asar(?=[\\/]|$)/, '.asar.unpacked');

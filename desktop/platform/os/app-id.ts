@@ -1,4 +1,4 @@
-/** The ids under which Windows knows this app: in the taskbar, in notifications and as a music player. */
+/** The ids under which Windows knows this app, for example in the taskbar and in notifications. */
 import { appId } from '../../../electron-builder.json';
 
 export const INSTALLED_APP_ID = appId;

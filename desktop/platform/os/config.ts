@@ -58,8 +58,8 @@ export function parseLaunchArgs(argv: readonly string[]): { envName?: string; ap
 }
 
 /**
- * Finds the service to which the app connects. An address counts more than a name such as "local", and the variable
- * `RERUDUDI_API_BASE_URL` counts more than the argument `--api-base-url`.
+ * Finds the service to which the app connects. If both an address and a name such as "local" are given, the address is
+ * used. The variable `RERUDUDI_API_BASE_URL` has priority over the argument `--api-base-url`.
  */
 export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
   const flags = parseLaunchArgs(argv);
@@ -74,7 +74,7 @@ export function resolveEnvironment(argv: readonly string[], env: Variables): Env
 }
 
 /**
- * Returns the end of every window's title. It names a test environment, so that nobody mistakes the test service for
+ * Returns the text that is added to every window's title: the name of the test environment, or nothing if the app uses
  * the real service.
  */
 export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {

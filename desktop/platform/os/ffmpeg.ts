@@ -14,7 +14,10 @@ import { sleep } from './sleep.ts';
 
 export interface FfmpegOptions {
   readonly args: readonly string[];
-  /** The stream keys to mask in ffmpeg's messages. ffmpeg and the platforms' servers repeat the keys there. */
+  /**
+   * The stream keys to mask in ffmpeg's messages. ffmpeg writes the keys there, and so do the error messages of the
+   * platforms' servers, which ffmpeg passes on.
+   */
   readonly secrets?: readonly string[];
   /**
    * Whether the caller gets ffmpeg's standard output as `output`, and then must read it. Otherwise the output is
@@ -51,8 +54,9 @@ export interface Ffmpeg {
   readonly pid: number | undefined;
   readonly output: Readable | null;
   /**
-   * Asks ffmpeg to finish its output, so that viewers see an orderly end, and kills ffmpeg after `killAfterMs`. Also
-   * interrupts it after `interruptAfterMs`, but not on Windows, where an interrupt kills at once.
+   * Asks ffmpeg to finish its output, so that viewers see an orderly end. If ffmpeg still runs after `killAfterMs`,
+   * kills it. Interrupts it before that, after `interruptAfterMs`, but not on Windows, where an interrupt kills at
+   * once.
    */
   quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
   interrupt(patience: { killAfterMs: number }): void;

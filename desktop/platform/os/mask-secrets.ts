@@ -41,8 +41,8 @@ function maskAddress(address: string, scheme: string, host: string, app = '', re
 }
 
 /**
- * Returns patterns that find a secret and its longer parts. A server that refuses a stream often repeats only a part of
- * the key.
+ * Returns patterns that find a secret, and also those parts of the secret that are too long to be an ordinary word. A
+ * server that refuses a stream often repeats only a part of the key.
  */
 function patternsOf(secret: string): string[] {
   const parts = secret.split(/[/?&=]/).filter((part) => part.length >= DISTINCTIVE_LENGTH);

@@ -1,8 +1,8 @@
 /** Provides a clock that ignores corrections of the PC's clock, and a timer that doesn't keep the process running. */
 
 /**
- * Returns the milliseconds since 1970, as if nobody had set the PC's clock since this process began. After a jump of
- * the clock, the app would think that a source had stopped sending.
+ * Returns the milliseconds since 1970, as if nobody had set the PC's clock since this process began. With the PC's own
+ * clock, a jump could make the app think that a source had stopped sending.
  */
 export function steadyNow(): number {
   return Math.round(performance.timeOrigin + performance.now());

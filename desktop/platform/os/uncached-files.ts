@@ -38,7 +38,8 @@ export async function writeUncached(file: string, { buffer, length }: Uint8Array
 export async function readUncached(file: string, memory: Uint8Array): Promise<Uint8Array> {
   const handle = await openUncached(file, constants.O_RDONLY);
   try {
-    // Reads only as much as the file holds. For a longer read, the system would reserve all of the memory.
+    // Reads only as many bytes as the file holds. If the read were allowed to fill all of `memory`, the system would
+    // reserve all of it, even for a short file.
     const { size } = await handle.stat();
     const { bytesRead } = await handle.read(memory, 0, size, 0);
     return memory.subarray(0, bytesRead);

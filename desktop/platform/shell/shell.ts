@@ -1,11 +1,11 @@
 /**
  * Lists all that the app needs from the desktop: windows, cookies, a tray, dialogs, updates, and ways to start and
- * quit. Every member works without its object, so that a feature can be given only the functions that it needs.
+ * quit. Each function also works without the object that contains it, so that a feature can be given single functions.
  */
 import type { Readable } from 'node:stream';
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 
-/** Removes an event listener. The function that added the listener returns it. A second call does nothing. */
+/** Removes an event listener. Code that adds a listener gets such a function back. A second call does nothing. */
 export type Off = () => void;
 
 export interface Shell {
@@ -128,7 +128,7 @@ export interface ShellWindow {
    * address never leaves this PC.
    */
   readonly filterNavigations: (isAllowed: (url: string) => boolean) => void;
-  /** Sets the function that decides whether the page may open another window with an address. */
+  /** Sets the function that decides whether the page may open a new window that shows a certain address. */
   readonly filterNewWindows: (isAllowed: (url: string) => boolean) => void;
   /** Sends data to the page. The page ignores the data unless its scripts listen to the channel. */
   readonly send: (channel: string, payload: unknown) => void;
@@ -162,14 +162,15 @@ export interface WindowEvents {
   'dom-ready': [];
   load: [];
   /**
-   * The page could not be loaded. The code is the HTTP status if the server is in trouble. The window then shows the
-   * server's own error page, and `load` follows too. The code is -3 if another load replaced the page.
+   * The page could not be loaded. If the server has answered with an error such as 503, the code is this HTTP status,
+   * the window shows the server's error page, and the event `load` follows. In all other cases the code is negative: -3
+   * means that the window has begun to load another page.
    */
   'load-failed': [code: number];
   'page-gone': [reason: string];
   /**
-   * The page has opened another window. The new page may ask the app for the same things, and it has the same user
-   * agent.
+   * The page has opened another window. The page in the new window can send the same requests to the app as the first
+   * page, and has the same user agent.
    */
   'window-opened': [window: ShellWindow];
 }

@@ -18,13 +18,16 @@ export function readFinite(value: unknown): number {
   return Number.isFinite(number) ? number : NaN;
 }
 
-/** Turns a value into a whole number between `least` and `most`. Returns `least` if the value isn't a number. */
+/**
+ * Cuts off a number's decimals, and limits the number to the range from `least` to `most`. Returns `least` if the value
+ * isn't a number.
+ */
 export function readWhole(value: unknown, least: number, most: number): number {
   const whole = Math.trunc(readNumber(value));
   return Number.isNaN(whole) ? least : Math.min(Math.max(whole, least), most);
 }
 
-/** Turns a value into a number between 0 and 1. Returns 0 if the value isn't a number. */
+/** Limits a number to the range from 0 to 1. Returns 0 if the value is infinite or isn't a number. */
 export function clamp01(value: unknown): number {
   const number = readFinite(value);
   return Number.isNaN(number) ? 0 : Math.min(Math.max(number, 0), 1);

@@ -45,8 +45,8 @@ export function isBytes(data: unknown): data is Uint8Array | Uint8ClampedArray {
 }
 
 /**
- * Turns a value into a picture with whole numbers for its width and height. Returns undefined if the picture has too
- * few pixels.
+ * Reads a picture from a value of any type, and rounds its width and height down to whole numbers. Returns undefined if
+ * some of the picture's pixels are missing.
  */
 export function readPicture(value: unknown): Template | undefined {
   if (!isRecord(value)) return undefined;

@@ -68,7 +68,7 @@ test('gives the same result as a simple, slow version of the search', () => {
     const picture = showing(template, 60, 20, 0.9, random.pick([0.75, 1, 1.1]));
     for (const opts of [{ budget }, { budget, perAxis: false }, { budget, decimate: 1 }]) {
       const { r, ...rest } = plainWideScan(picture, template, opts);
-      // The last digits of the two scores can differ, because the searches add up the pixels in a different order.
+      // The slow and the fast search add up the pixels in a different order, so the last digits of `r` can differ.
       expect(wideScan(picture, template, opts)).toEqual({ ...rest, r: expect.closeTo(r, 10) as number });
     }
   }

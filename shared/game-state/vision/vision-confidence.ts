@@ -1,6 +1,6 @@
 /**
- * Computes how certain it is that a game's screen shows an event. The service says how reliable its description is, and
- * unclear pictures on the screen lower the result.
+ * Computes how certain it is that a game's screen shows an event. The service names a confidence for each event. The
+ * result is lower if a banner was hard to recognise.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01 } from './numbers.ts';

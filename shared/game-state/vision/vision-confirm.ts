@@ -1,6 +1,6 @@
 /**
- * Decides when a banner has really appeared on a game's screen. Enough of the latest pictures must show it. After the
- * banner has gone, it can't appear again for a while.
+ * Decides when a banner has really appeared on a game's screen. Enough of the latest pictures must show the banner.
+ * After the banner has gone, the app ignores it for a while.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
@@ -9,11 +9,11 @@ export interface ConfirmOptions {
   /** How many of the latest pictures must show the banner. `of` tells how many pictures are looked at. */
   readonly need?: number;
   readonly of?: number;
-  /** The lowest score with which a picture of the game counts as showing the banner. */
+  /** How well a picture of the game must match the banner, from 0 to 1, to count as showing the banner. */
   readonly enterAt?: number;
-  /** The score at or below which the banner counts as gone. */
+  /** The banner counts as gone as soon as a picture of the game matches it only this well or worse, from 0 to 1. */
   readonly exitAt?: number;
-  /** The time after the end of a banner in which it can't appear again, in milliseconds. */
+  /** How long the app ignores the banner after it has gone, in milliseconds. */
   readonly refractoryMs?: number;
 }
 

@@ -18,7 +18,9 @@ export interface ScanAnswer {
   readonly dy: number;
 }
 
-/** The largest distance that is accepted. It is larger than any picture, but small enough for exact calculations. */
+/**
+ * The highest value for `radius` and `step`. It is larger than any picture, but small enough for exact calculations.
+ */
 const FAR = 2 ** 31;
 
 /** Returns how similar the banner `tpl` and the place at (`ox`, `oy`) in the game's picture `img` are, from -1 to 1. */

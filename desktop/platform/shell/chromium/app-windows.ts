@@ -1,6 +1,6 @@
 /**
- * Opens real windows without tabs and address bar. Chromium opens such windows only for an extension, so the app loads
- * a small extension of its own into Chromium.
+ * Opens windows on the display, without tabs and address bar. Chromium opens such windows only for an extension, so the
+ * app loads a small extension of its own into Chromium.
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -21,8 +21,8 @@ export async function linkBridge(
 ): Promise<BridgeLink> {
   let url = '';
   /**
-   * Where Chromium runs the app's own script in the current page. The app must compare the objects and not their ids,
-   * because Chromium reuses the ids.
+   * The JavaScript context in which Chromium runs the app's own script in the current page. Code must compare these
+   * objects and not their `contextId`, because Chromium can give the same id to the next page.
    */
   let world: { readonly contextId: number } | undefined;
 

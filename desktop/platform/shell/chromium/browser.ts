@@ -26,7 +26,7 @@ const UNWANTED = [
   // long to start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-  // With this feature, Chromium would count the app's own pages as a music player of the streamer.
+  // With this feature, Chromium would appear in the system's list of music players while a page of the app plays sound.
   'HardwareMediaKeyHandling',
 ];
 
@@ -64,7 +64,7 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
   ];
-  // A smaller Chromium is enough when no real windows are needed. It starts with half the work.
+  // If no window has to be visible, a smaller version of Chromium is enough. It starts faster.
   const program = isHeadless ? 'chromium-headless-shell' : 'chromium';
   // `detached` makes sure that Ctrl-C in a terminal reaches only the app. The app then closes the browser itself.
   const child = spawn(program, flags, {

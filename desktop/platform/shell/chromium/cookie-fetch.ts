@@ -1,4 +1,7 @@
-/** Sends requests with the cookies of Chromium's windows, and does so again at every step of a redirect. */
+/**
+ * Sends requests with the cookies of Chromium's windows. If the server redirects a request to another address, the app
+ * sends the cookies for that address.
+ */
 import { cookieHeader, readSetCookie } from './cookies.ts';
 import type { DevTools } from './devtools.ts';
 

@@ -88,8 +88,9 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
 }
 
 /**
- * Creates a session for the browser or for a page. `write` sends a command and returns its id. No two sessions use the
- * same id, because Chromium reports some errors of a page to the browser's session.
+ * Creates a session for the browser or for a page. `write` sends a command and returns the command's id. Two commands
+ * never have the same id, even in different sessions, because Chromium sends some errors of a page's command to the
+ * browser's session.
  */
 function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();

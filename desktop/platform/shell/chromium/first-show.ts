@@ -1,12 +1,14 @@
 /**
- * Opens a real window only when the app shows it, because Chromium can't open a hidden window. Until then, tells the
- * app that the page has loaded, because the app may wait for the page before it shows the window.
+ * Chromium can't open a hidden window, so a window is opened only when the app shows it for the first time. Until then,
+ * no page loads. The app is told that the page has loaded all the same, because it may wait for that before it shows
+ * the window.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';
 
 /**
- * How long to wait before a splash screen is shown. If the splash screen closed again at once, it would only flicker.
+ * How long the app waits before it opens a splash screen. A splash screen that is closed earlier never opens, because
+ * it would only flicker.
  */
 const SPLASH_AFTER_MS = 500;
 

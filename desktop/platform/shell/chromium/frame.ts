@@ -11,7 +11,7 @@ export interface Frame extends Pick<ShellWindow, FrameMembers> {
   readonly moveTo: (bounds: Rectangle) => void;
 }
 
-/** The commands that move, resize and minimize the browser's real window. */
+/** The commands that move, resize and minimize Chromium's window on the display. */
 export interface FrameControl {
   readonly setState: (state: 'normal' | 'minimized' | 'maximized') => void;
   readonly setBounds: (bounds: Rectangle) => void;
@@ -25,8 +25,8 @@ export function createFrame(firstBounds: Rectangle, control: FrameControl, emit:
   let isMaximized = false;
 
   /**
-   * Passes the window's state on to Chromium, but only once the window is shown: a window that was never shown must go
-   * on painting, as it does in Electron.
+   * Minimizes, maximizes or restores Chromium's window. Does nothing while the window is hidden: a minimized window
+   * stops painting, but a window that was never shown must go on painting, as it does in Electron.
    */
   const applyState = () => {
     if (!isVisible) return;

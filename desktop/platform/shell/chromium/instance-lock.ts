@@ -20,8 +20,8 @@ export async function takeInstanceLock(dataDir: string, onKnock: () => void): Pr
   try {
     await once(server.listen(path), 'listening');
   } catch {
-    // Another instance of the app is running. The connection to its socket tells it about the new start. If that
-    // instance is just ending, the error is ignored.
+    // Another instance of the app already runs. Connecting to its socket tells it that the user has started the app
+    // again. If that instance ends in the same moment, the connection fails, which does no harm.
     const knock = connect(path).on('error', () => undefined);
     await once(knock, 'close');
     return undefined;

@@ -11,7 +11,7 @@ import { watchPage } from './page-events.ts';
 export interface PageOptions {
   readonly frame: NewFrame;
   readonly userAgent: string;
-  /** Opens real windows. Undefined on a PC without a display. */
+  /** Opens windows on the PC's display. Undefined if all windows stay invisible, as in most tests. */
   readonly appWindows: AppWindows | undefined;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];

@@ -1,7 +1,13 @@
-/** Closes each window that Chromium opens for a page, because the app itself decides which windows open. */
+/**
+ * Closes each window that Chromium opens because a page has asked for a new window. The app itself opens another window
+ * in its place, or refuses.
+ */
 import type { DevTools } from './devtools.ts';
 
-/** The longest wait for the new window's first request. An empty page sends no request. */
+/**
+ * How long the app waits for the first request of a window that a page has opened. A window with an empty page sends
+ * none.
+ */
 const REQUEST_LIMIT_MS = 1000;
 
 /**

@@ -16,9 +16,9 @@ export interface ChromiumOptions {
   readonly userDataDir: string;
   readonly version: string;
   readonly isPackaged?: boolean;
-  /** Whether to open real windows if the PC has a display. */
+  /** Whether the app's windows are visible, if the PC has a display. */
   readonly wantsRealWindows?: boolean;
-  /** The area of each display that no taskbar covers. Only used if no real windows are opened. */
+  /** The area of each display that no taskbar covers. Only used if all windows stay invisible. */
   readonly workAreas?: readonly Rectangle[];
   /** Is called after the app has quit, to end this Node process. */
   readonly endProcess?: () => void;

@@ -1,4 +1,4 @@
-/** Combines a page of Chromium with its real window, so that the app can use both as a single window. */
+/** Combines a page of Chromium with the window that shows the page, so that the app can use both as a single object. */
 import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
@@ -20,7 +20,7 @@ export interface WindowSetup {
   readonly options: WindowOptions;
   readonly bounds: Rectangle;
   readonly userAgent: string;
-  /** Opens real windows. Undefined on a PC without a display. */
+  /** Opens windows on the PC's display. Undefined if all windows stay invisible, as in most tests. */
   readonly appWindows: AppWindows | undefined;
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;

@@ -19,7 +19,7 @@ export interface ChromiumWindows {
 export interface WindowsSetup {
   readonly devtools: DevTools;
   readonly userAgent: string;
-  /** Opens real windows. Undefined on a PC without a display. */
+  /** Opens windows on the PC's display. Undefined if all windows stay invisible, as in most tests. */
   readonly appWindows: AppWindows | undefined;
   /** The area in whose centre a window opens if it has no position. */
   readonly workArea: Rectangle;

@@ -1,6 +1,6 @@
 /**
- * Connects the own scripts of a page with the app's script in that page, which runs isolated from them. Chromium gets
- * the source text of these functions, so they can't use anything outside themselves except types.
+ * Connects a page's own scripts with the app's script in that page, which Chromium isolates from them. The functions
+ * that run in the page reach Chromium as source text, so they can't use anything outside themselves except types.
  */
 import { originOf } from '../bridge/origin.ts';
 import { createPageEnd } from '../bridge/page-end.ts';
@@ -134,7 +134,8 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // `dispatchEvent` returns only after the other script has run the call and has stored the result in `outcome`.
+    // `dispatchEvent` returns only after the script at the other end of `line` has run the called function and has
+    // stored its result in `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

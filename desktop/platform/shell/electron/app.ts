@@ -14,8 +14,8 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
   }>();
   app.on('second-instance', () => emit('second-instance'));
   app.on('activate', () => emit('activate'));
-  // Electron reports only to windows that the PC shuts down or that the user signs out. The main window always exists,
-  // even if it is hidden.
+  // When the PC shuts down or the user signs out, Electron sends the event `session-end` only to windows and not to the
+  // app. The main window always exists, even if it is hidden.
   app.on('browser-window-created', (_event, window) => window.on('session-end', () => emit('session-end')));
   app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
   // Without this listener, Electron would quit when the last window closes.
@@ -40,7 +40,8 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
     relaunch(args) {
       // In a development build, the running program is Electron itself, which needs the path of the app as an argument.
       app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...args] });
-      // After an exit with code 0, the installer of a waiting update would start and end the relaunched app.
+      // If the app exited with code 0, the installer of a waiting update would start. The installer would then close
+      // the app that has just been started again.
       app.exit(RELAUNCHED);
     },
   };

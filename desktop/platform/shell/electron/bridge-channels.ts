@@ -1,4 +1,4 @@
-/** The names that the script in each page and the main process both use to reach each other. */
+/** The names of the channels and arguments that connect the script in each page with the main process. */
 
 /**
  * Pages send their requests to the main process on this channel, and get the answers there. Pages of foreign websites
@@ -8,8 +8,8 @@ export const REQUEST_CHANNEL = 'bridge:request';
 export const PUSH_CHANNEL = 'bridge:push';
 
 /**
- * Electron starts the process that shows a window's page with these arguments. `ORIGIN_FLAG` is repeated for each
- * allowed origin.
+ * The process of a window's page gets these arguments from Electron. `SCRIPT_FLAG` names the script that connects the
+ * page with the app. `ORIGIN_FLAG` is repeated for each origin whose pages may use the app.
  */
 export const SCRIPT_FLAG = '--bridge-script=';
 export const ORIGIN_FLAG = '--bridge-origin=';

@@ -1,6 +1,6 @@
 /**
- * Updates the app with the library `electron-updater`, which finds new versions and checks each download before it
- * reports it.
+ * Updates the app with the library `electron-updater`. The library downloads new versions, and reports a download only
+ * after it has checked the file.
  */
 import { existsSync } from 'node:fs';
 import type { AppUpdater } from 'electron-updater';

@@ -10,7 +10,10 @@ import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
 const natives = new WeakMap<ShellWindow, BrowserWindow>();
 
-/** Returns Electron's own window object, which windows and dialogs need for their parent. */
+/**
+ * Returns Electron's own object for a window. Electron needs this object to open a dialog or another window that
+ * belongs to the window.
+ */
 export const nativeWindow = (window: ShellWindow): BrowserWindow | undefined => natives.get(window);
 
 /** Returns Electron's settings for a window's page and for the pages that it opens. */

@@ -13,7 +13,10 @@ export const SCALE_SPREAD = 0.3;
 export const COARSE_RUNGS: readonly number[] = Object.freeze([1, 0.85, 1.15]);
 /** After the rough pass, the search tries this many sizes above and below the best size that it has found. */
 export const FINE_RUNG_SPAN = 3;
-/** Sizes that differ by only one step look almost the same, so they aren't counted as rivals of each other. */
+/**
+ * To judge how certain a banner's size is, the search compares this size only with sizes that are more than this many
+ * steps away. Closer sizes look almost the same.
+ */
 export const MARGIN_NEIGHBOURHOOD = 1;
 
 /** For the rough pass of the search, the banner is made smaller until its shorter side has about this many pixels. */
@@ -35,6 +38,7 @@ export const HINT_SPREAD_H = 0.02;
 export const LOCK_SIGHTINGS = 3;
 export const LOCK_JITTER_PX = 1;
 /**
- * A size counts as certain only if its score is at least this much higher than the scores of clearly different sizes.
+ * How much better a banner must match in its best size than in clearly different sizes. Otherwise, its size counts as
+ * uncertain.
  */
 export const SCALE_MARGIN_FLOOR = 0.05;

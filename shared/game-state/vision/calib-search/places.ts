@@ -48,8 +48,8 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
 }
 
 /**
- * Returns how far a banner was found from its expected place. That place is larger than the banner, which should stand
- * in its middle.
+ * Turns the result of a search into the distance between a banner and its expected place. The expected place is an area
+ * that is larger than the banner. If the distance is 0, the banner stands in the middle of this area.
  */
 export function scanToTransform(
   scan: unknown,
@@ -106,8 +106,8 @@ export function hintToTransform(
 }
 
 /**
- * Returns the expected place of a banner, moved and stretched as the search has measured. The result can be used for a
- * screen of any height.
+ * Corrects the expected place `roi` of a banner. `transform` tells how far from this place the banner was found, and
+ * how much it was stretched. The result can be used for a screen of any height.
  */
 export function applyTransform(roi: unknown, transform: unknown): Roi | null {
   if (!isRecord(roi) || !isRecord(transform)) return null;

@@ -4,7 +4,8 @@ import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
 /**
- * The game's picture in another size. All its pixels count as work, although only the part that is needed gets copied.
+ * The size of the game's picture after it was made larger or smaller. The search counts the work for all pixels of the
+ * new picture, although it creates only the part that it needs.
  */
 export interface View {
   readonly scaleX: number;
@@ -43,8 +44,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
   }
 
   /**
-   * Counts the work for comparing a banner with the game's picture at a number of positions. Returns how many positions
-   * may still be compared.
+   * Counts the work for comparing a banner with the game's picture at `placements` positions. Returns at how many of
+   * these positions the banner may be compared before the allowed work is used up.
    */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));

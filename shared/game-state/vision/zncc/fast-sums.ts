@@ -8,8 +8,8 @@ import { SUMS_CODE } from './sums-code.ts';
 
 const LANES = 8;
 /**
- * The memory for 8 pixels, in units of 16 bits: the brightness of each pixel, followed by a value for each that tells
- * whether to compare it.
+ * The memory for 8 pixels, in units of 16 bits. It holds the brightness of the 8 pixels, followed by 8 values that tell
+ * which of the pixels to compare.
  */
 const GROUP_WORDS = 2 * LANES;
 /** The number of pixels that are handled at a time. Each row is filled up to a multiple of it. */

@@ -1,6 +1,6 @@
 /**
- * Computes from sums over their pixels how similar a banner and a place in a game's picture are. The sums are whole
- * numbers, so that equal pictures always get equal scores, whichever function has added them up.
+ * Computes how similar a banner and a place in a game's picture are. Other functions have added up the brightness of
+ * the pixels before. All sums are whole numbers, so the result doesn't depend on which function has added them up.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { levelsOf, type GrayImage } from '../picture.ts';
@@ -65,7 +65,7 @@ export function readTemplate(value: unknown): ReadTemplate | undefined {
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // `w` and `h` may be far too large, so the loop must stop where the lists end.
+  // `w` and `h` may be far too large, so the loop must stop where `mask` or `data` ends.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {
