@@ -54,8 +54,8 @@ export function createLatestWord() {
     hear(news: News): boolean {
       if (!isNewer(news, latest)) return false;
       if (news.says !== latest.says) console.log(`[golive] the streamer says "${news.says}" (service)`);
-      // `after` comes from a status that may have been outdated by `LAG_MS`, so the streamer may have pressed that much
-      // earlier.
+      // The time `after` comes from a status that may have been outdated by `LAG_MS`, so the streamer may have pressed
+      // Go Live or Stop that much earlier.
       latest = wordOf({ says: news.says, from: 'service', at: Math.max(latest.at, news.after - LAG_MS) });
       return true;
     },

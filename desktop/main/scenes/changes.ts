@@ -96,7 +96,8 @@ export function contentOfAdded(changes: Changes, addedId = '', older?: SceneSour
   const added = changes.get(keyOf('there', addedId)) as SceneSource | false | undefined;
   if (!added || older?.type !== added.type) return new Map();
   const { id, z } = older;
-  const now = { ...older, ...contentOf(added), id, z } as SceneSource; // All fields come from scene sources.
+  // All fields come from sources of a scene, so the type `SceneSource` is right.
+  const now = { ...older, ...contentOf(added), id, z } as SceneSource;
   const sceneWith = (source: SceneSource): Scene => {
     return { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: [source] };
   };
@@ -162,7 +163,7 @@ function changed(source: SceneSource, changes: Changes): SceneSource {
   const address = changes.get(keyOf('address', id)) ?? addressOf(source);
   const content = address === undefined ? shown : withAddress(shown, address);
   const fields = Object.fromEntries(place.filter(([, value]) => value !== undefined));
-  // All fields come from sources of a scene, so the result is a source too.
+  // All fields come from sources of a scene, so the type `SceneSource` is right.
   return { id, z, ...fields, ...content } as SceneSource;
 }
 

@@ -34,7 +34,7 @@ export type Written = 'written' | 'same' | 'unanswered' | Refused;
 
 /** Says that the service has no such scene, or rejects the change. Another try would fail as well. */
 export interface Refused {
-  /** The reason that the service gives for the refusal. */
+  /** The reason that the service gives for refusing a change of a scene. */
   readonly refused: string;
   readonly isGone: boolean;
 }

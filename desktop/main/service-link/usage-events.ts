@@ -22,7 +22,10 @@ interface UsageEvent {
   readonly appVersion?: string;
 }
 
-/** A function that takes the sources that have a picture now. Call it with every new list of them. */
+/**
+ * Tells the service when a stream begins or ends. Call this function with every new list of the sources that have a
+ * picture.
+ */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {

@@ -41,7 +41,7 @@ export interface ServicePageOptions extends Omit<WindowOptions, 'bridge' | 'icon
 
 export interface ServicePage {
   readonly window: ShellWindow;
-  /** Loads the page. The window stays empty until this function is called. */
+  /** Loads the service's page. The window stays empty until this function is called. */
   readonly load: () => void;
 }
 

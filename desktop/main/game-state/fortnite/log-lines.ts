@@ -7,9 +7,9 @@ const LINE_FEED = 0x0a;
 
 export interface LogLines {
   readonly write: (bytes: Buffer) => void;
-  /** Forgets an unfinished line. Call this function if the next bytes come from another place in the log. */
+  /** Forgets an unfinished line of the log. Call this function if the next bytes come from another place in the log. */
   readonly reset: () => void;
-  /** Forgets an unfinished line, and counts the lines from 0 again. */
+  /** Forgets an unfinished line of the log, and counts the lines from 0 again. */
   readonly restart: () => void;
   /** Returns how many lines of the log were read. Empty lines don't count. */
   readonly count: () => number;

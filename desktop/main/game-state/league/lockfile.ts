@@ -75,7 +75,7 @@ function readLock(path: string): Lock | 'refused' | undefined {
     const found = statSync(path);
     if (!found.isFile() || found.size > MAX_LOCKFILE_BYTES) return 'refused';
     const text = readFileSync(path, 'utf8');
-    // The League client creates the file a moment before it writes the line.
+    // The League client creates its lockfile a moment before it writes the line into it.
     return text.trim() === '' ? undefined : (parseLockfile(text) ?? 'refused');
   } catch {
     return undefined; // There is no lockfile while the League client isn't running.

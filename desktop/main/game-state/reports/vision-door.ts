@@ -13,7 +13,7 @@ import type { OnReading } from '../detector.ts';
  * The functions of the hidden window that watches the game's picture. They are missing in a build without that window.
  */
 export interface VisionWindow {
-  /** Opens the hidden window, unless it is already open. */
+  /** Opens the hidden window that watches the game's picture, unless it is already open. */
   readonly ensureVisionWindow?: () => { readonly ok: boolean; readonly error?: string };
   readonly visionWindowStatus?: () => VisionWindowStatus;
   readonly sendVisionStatus?: (message: { readonly slug: string; readonly standDown: boolean }) => void;

@@ -55,7 +55,7 @@ export function createGsiListener({
     if (!payload) return answer(response, 403);
     if (response.socket) strangers.delete(response.socket);
     lastBeatAt = Date.now();
-    // The game waits for the answer, so the app answers before it reads the report.
+    // The game waits for an answer to its report, so the app answers before it reads the report.
     answer(response, 200);
     const reading = parseGsi(payload);
     if (reading) deliver(reading);

@@ -35,7 +35,7 @@ export interface HelperSnapshot extends HelperSession {
   readonly artist: string;
   readonly album: string;
   readonly hasArt: boolean;
-  /** The position in the song, in seconds. */
+  /** The music player's position in the song, in seconds. */
   readonly position: number | null;
   /** When the music player last reported its position, in milliseconds since 1970. That may be minutes ago. */
   readonly positionAt: number | null;

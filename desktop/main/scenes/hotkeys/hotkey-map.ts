@@ -28,7 +28,7 @@ export function normalizeHotkeyMap(stored: unknown): HotkeyMap {
 }
 
 export type HotkeyRefusal = Refusal & {
-  /** The name of the other scene that already uses the keys. */
+  /** The name of the other scene that already has the keyboard shortcut. */
   readonly by?: string;
 };
 

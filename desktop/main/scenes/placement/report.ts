@@ -14,7 +14,10 @@ export interface Agent {
 
 interface Telling {
   readonly now: number;
-  /** Whether a studio runs. If it is false, the report withdraws all earlier reports. */
+  /**
+   * Whether a studio runs. If none runs, the report tells the service that all earlier reports on overlays no longer
+   * hold.
+   */
   readonly connected: boolean;
   readonly agent: Agent;
 }

@@ -25,7 +25,7 @@ export const NOT_MONITORED: Monitoring = { exists: false, inputNames: [], monito
 
 interface MonitoredPages {
   readonly action: 'set' | 'existing';
-  /** The name of the first input in `inputNames`. */
+  /** The name of the first input in OBS that plays songs. */
   readonly inputName: string;
   readonly inputNames: readonly string[];
   readonly monitorType: string;

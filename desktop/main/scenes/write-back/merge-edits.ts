@@ -200,7 +200,7 @@ function asListed({ sourceName, visible }: ObsScene['grouped'][number], { names 
  */
 function movedTo(built: Rect, item: ObsItem, { canvas, imageSizes }: ObsScene): Partial<Rect> {
   const size = itemSize(item, imageSizes.get(item.sourceName) ?? item.browserSize);
-  // A capture that hasn't drawn anything yet has no size. The size from the service's scene is used for it.
+  // A capture in OBS that hasn't drawn anything yet has no size. The size from the service's scene is used for it.
   const box = itemBox(item, size.w >= 1 && size.h >= 1 ? size : { w: built.w, h: built.h });
   const inFrame = scaleIn(box, canvas);
   const sides = (['x', 'y', 'w', 'h'] as const).filter((side) => Math.round(box[side]) !== built[side]);
