@@ -5,7 +5,10 @@ import { generateWebsocketSecret, obsWebsocketSecret } from './controller-passwo
 
 export interface ExternalControlWorld {
   readonly preferences: Preferences;
-  /** Returns the port on which the latest studio can be controlled, or the usual port if no studio has started yet. */
+  /**
+   * Returns the port on which stream controllers reach the studio. Until the studio has first started, the function
+   * returns the usual port.
+   */
   readonly port: () => number;
   /** Returns the studio that runs or is starting. Its password is undefined until the start is complete. */
   readonly studio: () => { readonly password: string | undefined } | undefined;

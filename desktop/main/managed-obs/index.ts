@@ -118,7 +118,7 @@ export function createManagedObs(world: ManagedObsWorld) {
 
   /**
    * Ends every hidden OBS that an earlier run of the app left behind. Such an OBS would go on publishing, and the app
-   * would take it for the new OBS.
+   * would mistake its picture for the studio's picture.
    */
   const endLeftovers = async () => {
     const { baseDir, physicalBaseDir } = await install();
@@ -154,8 +154,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      // The hidden OBS for the portrait picture begins with a copy of the streamer's OBS settings. They lie in
-      // `baseDir`, not in the folder of the program.
+      // The hidden OBS for the portrait picture gets a copy of the studio's OBS settings, which lie in `baseDir` and
+      // not in `physicalBaseDir`.
       const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });

@@ -77,8 +77,8 @@ function coloursFor(ini: Ini): Readonly<Record<string, string>> {
 function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[] {
   if (!width || !height) return [];
   const own = canvasOf(ini);
-  // The app changes the canvas only if viewers shall see another shape. Scenes are arranged by the canvas's pixels, so
-  // on a smaller canvas viewers would see only their upper left part.
+  // The app changes the canvas only if the wanted picture has another aspect ratio. Scenes are arranged by the canvas's
+  // pixels, so on a smaller canvas viewers would see only the upper left part of the scenes.
   const keepsCanvas = own !== undefined && haveSameShape(own, { x: width, y: height });
   const streamed = streamedSize(ini);
   // Nothing has to change if the stream already has the wanted size, even if OBS records a larger picture.

@@ -25,8 +25,9 @@ export const OPTIMAL = Object.freeze({
 export const DEFAULT_BITRATE = 6000;
 
 /**
- * Returns the bitrate of the picture in kbit/s. It is lower for streamers whose type at Twitch is empty, because Twitch
- * makes no smaller versions of their stream for viewers with a slow connection.
+ * Returns the bitrate of the picture in kbit/s. It is lower for streamers who are neither affiliates nor partners of
+ * Twitch (`broadcasterType` is empty), because Twitch makes no smaller versions of their stream for viewers with a slow
+ * connection.
  */
 export function recommendedBitrateForType(broadcasterType?: string): number {
   return broadcasterType === '' ? 4500 : DEFAULT_BITRATE;

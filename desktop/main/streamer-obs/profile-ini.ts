@@ -31,8 +31,8 @@ export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8
 }
 
 /**
- * The settings that link a profile to a platform. The third value means that no platform is linked. OBS itself resets
- * these settings when the streamer chooses another service.
+ * The settings that link a profile to a platform, each with the value that means "no platform". OBS itself resets these
+ * settings when the streamer chooses another service.
  */
 const OF_PLATFORM = [
   // While an account is linked, OBS streams with the key of that account, whatever service is chosen.

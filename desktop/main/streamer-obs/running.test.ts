@@ -20,8 +20,8 @@ function layPowershell(): string {
   const folder = temporaryFolder();
   // The stand-in replaces the file `called` in one step, because it may be called again while the test reads the file.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // On Linux, the rest of PowerShell's path is one long file name, because it contains backslashes. Its folder must
-  // exist.
+  // On Linux, a backslash is an ordinary character. The stand-in is therefore a single file in `folder`, whose name is
+  // the rest of PowerShell's path, from "windows" on.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');

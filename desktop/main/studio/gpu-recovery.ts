@@ -1,6 +1,7 @@
 /**
- * Restarts the app without the graphics card if the card keeps OBS from changing its scenes while it draws the app's
- * pages. The app does so only once, and never while a broadcast is on air.
+ * Restarts the app without hardware acceleration if OBS doesn't carry out changes to its scenes. The usual reason is
+ * that the app's pages and OBS block each other on the graphics card. The app restarts only once, and never while a
+ * broadcast is on air.
  */
 import { NO_HARDWARE_ACCELERATION } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';

@@ -79,8 +79,8 @@ export function createStudio(world: StudioWorld) {
   });
 
   /**
-   * Watches the stream that the phone sends, because it shows when the phone is gone. The studio's picture doesn't show
-   * that.
+   * Watches the stream that the phone sends. The app can't see from the studio's picture that the phone is gone,
+   * because the studio goes on without the phone.
    */
   const listenToPhone = async (studio: RunningStudio) => {
     try {

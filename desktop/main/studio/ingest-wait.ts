@@ -15,7 +15,10 @@ export function createIngestWait(streaming: Pick<StreamingProxy, 'isArriving' | 
       (isArriving) => isArriving !== null,
       () => false,
     );
-  /** Tries to open the port for streams once more, because the app itself gives up a minute after its start. */
+  /**
+   * Tries once more to open the port on which the app receives streams, because the app stops trying a minute after its
+   * start.
+   */
   const open = () =>
     streaming.start().then(
       ({ ok }) => ok,

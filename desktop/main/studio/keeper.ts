@@ -59,7 +59,7 @@ export interface Keeper {
    * that account.
    */
   readonly ownerChanged: () => void;
-  /** Ends the running studio, because the switcher has ended its broadcast. */
+  /** Ends the running studio, because the switcher has ended the studio's broadcast. */
   readonly endedBySwitcher: (reason: string) => void;
   /**
    * Ends the recording of a broadcast, and the stream that OBS itself sends for the broadcast. The studio keeps
@@ -248,10 +248,12 @@ export function createKeeper(world: KeeperWorld): Keeper {
     goLiveWithout: (goLive) =>
       endInTurn(async () => {
         isMissed = true;
-        // If the streamer has pressed Go Live or Stop again, the studio may already belong to that press.
+        // If the streamer has pressed Go Live or Stop again, the app leaves the studio alone, because the studio may
+        // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // The app orders the Go Live before another studio can start, because that studio would go on air instead.
+        // The app begins the broadcast before another studio can start, because that studio would go on air in place of
+        // the streamer's other sources.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {

@@ -6,8 +6,8 @@ export class Launch {
   /** Whether the studio was requested without a Go Live. */
   readonly isWarm: boolean;
   /**
-   * Whether it is certain that the studio will be started. From then on, the media process hears of a new Go Live at
-   * once.
+   * Whether it is certain that the studio will be started. From then on, the app tells its media process about a new Go
+   * Live at once.
    */
   isUnderWay: boolean;
   #isOver = false;

@@ -59,7 +59,7 @@ export interface StudioObsWorld {
 
 const DIED = 'OBS has ended by itself';
 /**
- * How long the app waits until the media process reports the end of the broadcast. The report comes a moment after the
+ * How long the app waits until its media process reports the end of the broadcast. The report comes a moment after the
  * studio has ended.
  */
 const OFF_AIR_LIMIT_MS = 1000;
@@ -150,7 +150,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
     start: startPatiently,
 
     /**
-     * Returns whether OBS has failed a short while ago. During this pause, only a broadcast is worth another attempt.
+     * Returns whether OBS has failed a short while ago. Until the pause after a failure is over, the app starts OBS
+     * only for a broadcast.
      */
     isResting: () => performance.now() < patience.nextUnaskedAt,
     /** Forgets earlier failures when a studio is requested anew, so that the next attempt comes without a pause. */
@@ -189,7 +190,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
       }
       await end(reason);
-      // The app tells the media process at once that the studio goes on. Otherwise the relay would take over the
+      // The app tells its media process at once that the studio goes on. Otherwise the relay would take over the
       // broadcast and end it.
       streaming.setStudioActive(true);
       world.ended();

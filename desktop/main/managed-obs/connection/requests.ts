@@ -17,8 +17,8 @@ type Requests = Pick<ObsClient, 'request'>;
 export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
 /**
- * Sends OBS a request with a time limit. `isLaunchArmDeadlock` recognises an OBS that hangs by the words "timed out" in
- * the error.
+ * Sends OBS a request with a time limit. The error must contain the words "timed out", because `isLaunchArmDeadlock`
+ * looks for them.
  */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
   let timer: NodeJS.Timeout | undefined;
@@ -68,8 +68,8 @@ export interface ReadyGateOptions {
 }
 
 /**
- * Waits until OBS can list its scenes, which takes some seconds longer than its first answer. Returns false if OBS
- * never lists them. The caller may go on all the same, because later requests are retried.
+ * Waits until OBS can list its scenes, because an OBS that has just started may answer some seconds before it can do
+ * that. Returns false if OBS never lists them. The caller may then go on, because later requests are repeated.
  */
 export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
   const {

@@ -6,8 +6,8 @@ import { sleep } from '#platform/os/sleep.ts';
 import type { ObsClient } from './obs-client.ts';
 
 /**
- * How long a change of OBS's studio mode waits for the answers to earlier requests. If an answer takes longer, OBS
- * hangs.
+ * The longest time that the app waits for answers to earlier requests before it switches OBS's studio mode. An OBS that
+ * needs longer for an answer counts as hanging.
  */
 const WAIT_MS = 2000;
 
@@ -31,7 +31,7 @@ export function withStudioModeAlone(request: Request): Request {
     const isQuiet = Promise.race([Promise.all([...open, change]), sleep(WAIT_MS)]);
     const answer = isQuiet.then(() => ask(type, data));
     const changed = answer
-      // Errors are ignored here, because the function that switches the studio mode gets them through `answer`.
+      // Requests that wait for the change are sent even if OBS refuses to change its studio mode.
       .catch(() => undefined)
       .then(() => {
         if (change === changed) change = undefined;

@@ -63,8 +63,8 @@ async function findObs({ resourcesDir, codeDir, userDataDir, isStoreBuild }: Ins
 }
 
 /**
- * Copies OBS to another folder. The subfolder `bin` is put in place last, because `findObs` takes the program in it as
- * the sign of a complete copy.
+ * Copies OBS to another folder. The subfolder `bin` is put in place last, because `findObs` takes a folder that has
+ * OBS's program file in `bin` for a complete copy.
  */
 async function copyWhole(source: string, target: string): Promise<void> {
   const unfinished = `${target}.tmp`;

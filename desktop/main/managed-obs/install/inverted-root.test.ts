@@ -43,8 +43,8 @@ test('links are renewed after the install folder moved, and a real folder in the
 });
 
 /**
- * Writes an OBS profile into each of the named folders. The profile's text is the name of its folder. The install
- * folder only has a link to the folder "linked".
+ * Writes an OBS profile into each of the named folders, with the folder's name as its text. The folder "linked" lies
+ * outside of the installed OBS, which has a link to it.
  */
 function layProfiles(places: readonly string[]): void {
   if (places.includes('root')) lay(join(root, 'config', PROFILE), 'root');

@@ -1,6 +1,6 @@
 /**
- * Ends every process that runs from a folder of the app's own OBS, and no other process. An OBS left behind by a crash
- * would keep the port of the next OBS, or go on publishing as if the streamer were live.
+ * Ends every process that runs from a folder of the app's own OBS, and no other process. An OBS that still runs after a
+ * crash would block the port that the studio needs, or go on publishing as if the streamer were live.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { runPowershell } from '#platform/os/powershell.ts';
@@ -22,7 +22,7 @@ const SWEEP = `
   exit 0`;
 
 export interface ReapOptions {
-  /** The ids of processes that are ended at once, together with their child processes. */
+  /** The ids of processes that the function ends first, together with their child processes. */
   readonly pids?: readonly (number | undefined)[];
 }
 
@@ -39,8 +39,9 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
 }
 
 /**
- * Ends each hidden OBS on Linux. Only the first word of its command line tells the folder, because developers start OBS
- * with a script. `/proc` is read synchronously, because asynchronous reads took ten times as long.
+ * Ends each hidden OBS on Linux. The app finds it by the first word of its command line, because the program file of a
+ * developer's OBS may lie in another folder. `/proc` is read synchronously, because asynchronous reads took ten times
+ * as long.
  */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
   for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {

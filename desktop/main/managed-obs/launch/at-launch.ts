@@ -22,13 +22,13 @@ export interface ArmResult {
 }
 
 /**
- * How often the app tries to start the studio if OBS hangs when its scenes are changed. The number is low, because each
- * attempt restarts OBS.
+ * How many times the app tries to start the studio if OBS doesn't carry out changes to its scenes. The number is low,
+ * because each attempt restarts OBS.
  */
 export const LAUNCH_ARM_DEADLOCK_CAP = 3;
 /**
- * How often the app tries to start the studio. All attempts together last ten minutes, because the streamer may have
- * yet to sign in.
+ * How many times the app tries to start the studio. All attempts together last ten minutes, so that the streamer has
+ * time to sign in.
  */
 const MAX_ATTEMPTS = 40;
 

@@ -142,7 +142,7 @@ async function findScenes({ obs, budget, prepared }: BringUp): Promise<StudioSce
       const items = await ask('GetSceneItemList', { sceneName: name }).then(readSceneItems, () => []);
       for (const { id: sceneItemId } of items.filter(lacksItsBox)) {
         const item = { sceneName: name, sceneItemId, sceneItemTransform: { boundsType: FITTED } };
-        // If OBS refuses the change, the text keeps its old size.
+        // If OBS refuses the change, the text in this item keeps its old size.
         await ask('SetSceneItemTransform', item).catch(() => undefined);
       }
       found.set(id, { name, items: new Map(items.map(({ inputName, id: itemId }) => [inputName, itemId])) });
@@ -201,8 +201,8 @@ async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
 /** Makes OBS show the scene that it showed before it ended, or else the scene that is active in the service. */
 async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<void> {
   const { activeId, lastShow, prepared } = launch;
-  // If OBS has opened a scene collection that the streamer made, OBS goes on showing the same scene, unless one of the
-  // service's scenes has been chosen meanwhile.
+  // In a scene collection that the streamer made, OBS shows the scene that it showed last, unless one of the service's
+  // scenes was chosen since.
   const ours: StudioScenes = prepared.isAway && !lastShow.isOvertaken ? new Map() : scenes;
   const [first] = ours.values();
   const { name } = (activeId !== undefined && ours.get(activeId)) || first || {};

@@ -7,8 +7,8 @@ import { sleep } from '#platform/os/sleep.ts';
 const LEFTOVER_MS = 1000;
 const LOOK_EVERY_MS = 50;
 /**
- * The distance between the ports that the app tries. The ports between them are for the app's other hidden OBS: one OBS
- * composes the landscape picture, and one the portrait picture.
+ * Each hidden OBS of the app tries only every second port. So the OBS for the landscape picture and the OBS for the
+ * portrait picture never try the same port.
  */
 const STEP = 2;
 const PORTS = 50;

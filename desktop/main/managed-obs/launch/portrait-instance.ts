@@ -1,6 +1,6 @@
 /**
- * Starts the app's second hidden OBS, which composes and publishes the scenes in portrait format. It runs from its own
- * copy of the program, so that neither OBS can end or change the other.
+ * Starts the app's second hidden OBS, which composes and publishes the scenes in portrait format. Each of the two OBS
+ * runs from its own folder, so that neither can end or change the other.
  */
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';

@@ -77,8 +77,8 @@ export async function prepareProfile(request: ProfileRequest): Promise<PreparedP
   const { baseDir, port, password, ...pins } = request;
   const mark = randomUUID();
   await maskObsLogs(baseDir);
-  // A killed OBS leaves the folder `.sentinel` behind. The next OBS would then ask in its hidden window whether to
-  // start in safe mode.
+  // A killed OBS leaves the folder `.sentinel` behind. Because of this folder, OBS would ask in its hidden window at
+  // the next start whether to use its safe mode.
   rmSync(join(profileRoot(baseDir), '.sentinel'), { recursive: true, force: true });
   const lostEncoder = await replaceLostEncoder(baseDir);
   const isMarked = await ensureObsConfig(baseDir, { ...pins, mark });

@@ -35,7 +35,10 @@ import type { StudioScenes } from './studio-scenes.ts';
 export interface ApplySceneOptions {
   /** Whether OBS shows the scene after it was built. The default is true. */
   readonly activate?: boolean;
-  /** Whether the app also rebuilds a scene that the streamer edits in OBS itself. */
+  /**
+   * Whether the app rebuilds the scene even if the streamer edits it only in OBS. By default, such a scene stays as it
+   * is in OBS.
+   */
   readonly fromModel?: boolean;
   /**
    * This signal is aborted when OBS opens another scene collection, in which the same item ids belong to other items.

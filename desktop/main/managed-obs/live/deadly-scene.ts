@@ -32,8 +32,8 @@ export class DeadlyScene {
   }
 
   /**
-   * If OBS seems to die of the scene `wanted`, returns another scene to start with: `before`, which viewers have
-   * already seen. If `before` is unknown, the function returns one of `others`, but only after more deaths of OBS.
+   * Returns a scene to start OBS with if OBS seems to die of the scene `wanted`, and otherwise undefined. The best
+   * choice is `before`, which viewers have already seen. One of `others` is chosen only after more deaths of OBS.
    */
   insteadOf(wanted: string | undefined, before: string | undefined, others: readonly string[]): string | undefined {
     const { scene, deaths = 0 } = this.#suspect ?? {};

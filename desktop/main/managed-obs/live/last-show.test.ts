@@ -177,8 +177,8 @@ test('each new OBS gets the sound settings of the last, until an OBS has ended n
     asked.push(Object.values(data));
     return {};
   };
-  // Inputs that the streamer added in OBS have new names in the next OBS, because the service has stored the inputs and
-  // given them its own names.
+  // The service has stored inputs that the streamer added in OBS, and has given them new names. `former` maps each new
+  // name to the old name.
   const former = new Map([
     ['s1-mic', 'Microphone'],
     ['s1-chat', 'Chat'],

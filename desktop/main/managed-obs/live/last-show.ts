@@ -48,8 +48,8 @@ export class LastShow {
   /** Whether OBS ended normally the last time, and so has saved what the streamer had hidden or muted. */
   #isSaved = false;
   /**
-   * Whether OBS starts afresh. If false, a new OBS replaces a running one, and viewers may expect the scene that they
-   * saw last.
+   * Whether the studio starts afresh. If false, OBS is restarted, for example after a crash, and viewers may expect the
+   * scene that they saw last.
    */
   #isOrdinary = true;
 
@@ -70,16 +70,16 @@ export class LastShow {
   }
 
   /**
-   * Whether OBS died the last time before it saved what the streamer had hidden or muted. The next OBS then has to save
-   * it.
+   * Whether OBS died before it saved what the streamer had hidden or muted. The app then makes OBS save these changes
+   * after its next start.
    */
   get isUnsaved(): boolean {
     return !this.#isSaved && !this.putAway.isEmpty;
   }
 
   /**
-   * Prepares an ordinary start, for which OBS shows the scene that is active in the service. The remembered scene comes
-   * first only if OBS opens a scene collection that the streamer made.
+   * Prepares an ordinary start, for which OBS shows the scene that is active in the service. Only in a scene collection
+   * that the streamer made, OBS shows the scene that it showed last.
    */
   forget(): void {
     this.#isOrdinary = true;
@@ -89,7 +89,7 @@ export class LastShow {
     if (this.#isSaved) this.putAway.forget();
   }
 
-  /** Notes that OBS has ended normally, so that its files hold everything that the next OBS needs. */
+  /** Notes that OBS has ended normally, and so has saved everything that it needs for its next start. */
   saved(): void {
     this.#isSaved = true;
     this.memory.program = undefined;
@@ -125,7 +125,7 @@ export class LastShow {
     this.#deadly.blame(scene);
   }
 
-  /** Whether the app remembers something that the files of the next OBS may lack. */
+  /** Whether the app remembers something that OBS may not have saved. */
   get isKnown(): boolean {
     return this.#program !== undefined || !this.putAway.isEmpty || this.#deadly.isSuspected;
   }
@@ -144,8 +144,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the app writes another scene over the scene with which OBS would have started. If OBS may die of the
-   * new scene, the next run of the app starts with the scene that OBS had saved.
+   * Called before the app makes OBS start with another scene than `saved`, which OBS had saved as its current scene. If
+   * OBS may die of the other scene, the next run of the app starts with `saved`.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;
@@ -215,8 +215,8 @@ export class LastShow {
   }
 
   /**
-   * With `goesOn`, switches OBS's studio mode on again after a crash. Otherwise a streamer who prepares scenes in that
-   * mode would put the next scene on air with a click.
+   * If OBS was in studio mode before a crash (`goesOn`), the app switches this mode on again. Without it, a click on a
+   * scene would put the scene on air at once, which the streamer doesn't expect.
    */
   async #noteStudioMode(obs: Pick<ObsClient, 'request'>, goesOn: boolean): Promise<void> {
     if (goesOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);

@@ -17,8 +17,8 @@ import { takeScreenshot } from './still-frame.ts';
 const OBS_STATS_TIMEOUT_MS = 5000;
 
 /**
- * Matches the requests that change a scene. After such a request the app ends OBS's studio mode, because viewers would
- * not see the change in it.
+ * Matches the requests that change a scene. After such a request the app ends OBS's studio mode, because in this mode
+ * viewers would go on seeing the scene without the change.
  */
 const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 

@@ -10,8 +10,8 @@ import type { LastCollection } from '../profile/last-collection.ts';
 import type { LastShow } from './last-show.ts';
 
 /**
- * Prepares the scene file for the next OBS. Never fails: if the file can't be written, the app corrects in the running
- * OBS as much as it can.
+ * Changes the file from which OBS reads its scenes at the next start, so that OBS opens them as the streamer left them.
+ * Never fails: if the file can't be written, the app corrects the running OBS as far as possible.
  */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
@@ -42,7 +42,7 @@ export function blameFirstScene(baseDir: string, show: LastShow): void {
 }
 
 type Saved = SavedCollection['collection'];
-/** Maps the name of each input in the next OBS to its name in the last OBS. */
+/** Maps the name that each input gets at the next start of OBS to the name that the input had before. */
 type FormerNames = ReadonlyMap<string, string>;
 
 const programOf = (saved: Saved) => filledText(saved.current_program_scene) ?? filledText(saved.current_scene);

@@ -1,6 +1,6 @@
 /**
  * Remembers the sources that the streamer has prepared in the preview of OBS's studio mode and that viewers don't see
- * yet. If OBS died, the next OBS would show these sources to viewers at once.
+ * yet. After a crash, OBS would otherwise show these sources to viewers at once.
  */
 import { filledText } from '#shared/outside-data.ts';
 import type { ObsClient, ObsEvent } from '../connection/obs-client.ts';

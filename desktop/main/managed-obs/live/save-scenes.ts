@@ -37,7 +37,10 @@ const REST = 30;
 /** The longest time that a save can take. If it seems to take longer, the PC slept in the middle of the save. */
 const LONGEST_SAVE_MS = 3 * SAVE_LIMIT_MS;
 
-/** Lets only one save run at a time, because two saves would remove each other's test scene. */
+/**
+ * Lets only one save run at a time. To make OBS save, the app adds a test scene and removes it, and two saves would
+ * remove each other's test scene.
+ */
 const inTurn = createTurns();
 
 /**
@@ -132,8 +135,8 @@ async function isSaved(
 type SaveTimes = ReadonlyMap<string, number | undefined>;
 
 /**
- * Returns the time at which OBS last saved each scene collection. All of them are watched, because the app can't tell
- * which collection is open: OBS notes this late, and a change of the PC's clock makes another file look newest.
+ * Returns the time at which OBS last saved each scene collection. The app watches all collections, because it can't
+ * tell for certain which one is open.
  */
 function savedAt(baseDir: string): SaveTimes {
   const paths = listNames(scenesDir(baseDir))

@@ -14,7 +14,7 @@ export interface StreamTarget {
 
 export interface Drift {
   readonly drift: boolean;
-  /** The names of the settings that differ, in a fixed order. */
+  /** The names of the settings that differ from the wanted settings, in a fixed order. */
   readonly reasons: readonly string[];
 }
 

@@ -51,7 +51,7 @@ export async function routeInputs(obs: Obs, entries: readonly TrackAssignment[])
 
 /**
  * Sets the audio tracks of every input, for broadcasts in which each destination has its own track. An input that the
- * streamer hasn't assigned is heard only on the track with the full mix, because OBS would add it to all tracks.
+ * streamer hasn't assigned is heard only on the track with the full mix. By default, OBS would add it to all tracks.
  */
 export async function routeEveryInput(
   obs: Obs,

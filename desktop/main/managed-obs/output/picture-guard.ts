@@ -17,8 +17,8 @@ export interface PictureWorld {
   /** The text at the beginning of each log line. It tells which of the app's hidden OBS the line is about. */
   readonly log: '[studio]' | '[studio:portrait]';
   /**
-   * Asks whether OBS's picture arrives at the app. The answer is null while the app receives no streams at all, and may
-   * never come. The function is missing if OBS streams to a platform by itself.
+   * Asks whether OBS's picture arrives at the app. The answer is null while the app receives no streams at all, and the
+   * promise may never settle. The function is missing if OBS streams to a platform by itself.
    */
   readonly isArriving?: (() => Promise<boolean | null>) | undefined;
   /** Returns how the streamer has gone live, or undefined while the streamer isn't live. */

@@ -14,13 +14,13 @@ export interface GuardWorld {
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget: Video;
   /**
-   * The function that is called when the app has put settings back. It is called again only after all settings have
-   * been right in between.
+   * The function that is called when the app has put settings back. As long as some settings stay wrong, the function
+   * isn't called again.
    */
   readonly onReverted: (reasons: readonly string[]) => void;
 }
 
-/** Returns a function that checks the settings of OBS once. */
+/** Returns a function that checks the settings of OBS, and puts back the settings that the streamer has changed. */
 export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted }: GuardWorld): () => Promise<void> {
   let isLooking = false;
   // The flags `hasInterrupted` and `isTold` are reset once OBS has the wanted settings.

@@ -56,8 +56,7 @@ export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Pro
 }
 
 /**
- * Lets only one restart of the stream run at a time, because OBS has no stream that could be stopped while a restart
- * runs.
+ * Lets only one restart of the stream run at a time, because a second restart would find no stream that it could stop.
  */
 const inRestartTurn = createTurns();
 const restartedAt = new WeakMap<object, number>();
@@ -67,8 +66,8 @@ const startingAnew = new WeakSet<object>();
 export const isStartingAnew = (obs: object): boolean => startingAnew.has(obs);
 
 /**
- * Restarts OBS's stream, because its connection may be dead without OBS noticing. A stream that has only just been
- * restarted goes on. Fails if OBS doesn't stream again.
+ * Restarts OBS's stream, because its connection may be dead without OBS noticing. Does nothing if the stream runs and
+ * was restarted a moment ago. Fails if OBS doesn't stream again.
  */
 export const restartStreamOutput = (obs: Obs): Promise<void> =>
   inRestartTurn(obs, async () => {

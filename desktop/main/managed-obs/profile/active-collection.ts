@@ -47,8 +47,8 @@ export function activeCollectionPath(baseDir: string): string | null {
 }
 
 /**
- * Returns whether OBS's settings name another scene collection than the app's. If the named file is missing, the
- * streamer has renamed the app's collection. The app then writes it again, and OBS opens it.
+ * Returns whether OBS's settings name another scene collection than the app's. Returns false if the named file is
+ * missing: the streamer has then renamed the app's collection, and the app writes its collection again.
  */
 export function opensAnotherCollection(baseDir: string): boolean {
   const { activeFile, isNoted } = findActive(baseDir);

@@ -42,8 +42,8 @@ const OF_ITEM = /^(id|locked|rot|align|scale|crop_\w+|scale_filter|blend_\w+|(sh
 const OF_BOX = /^bounds_(type|align|crop)$/;
 
 /**
- * Reads what OBS saved last. Call this function before the file is deleted. `fit` scales the scenes to the picture size
- * of the next OBS.
+ * Reads what OBS saved last. Call this function before the app replaces or deletes the saved scene collection. `fit`
+ * scales the scenes to the studio's new picture size.
  */
 export function readLastCollection(baseDir: string, fit?: Fit): LastCollection {
   const read = (name: string) => parseJson(readText(join(scenesDir(baseDir), name)) ?? '');
@@ -77,7 +77,7 @@ const withoutTracks = ({ mixers = trackBit(STREAM_TRACK), ...source }: Saved): S
 export interface Rows extends Pick<SceneCompiler, 'hangs'> {
   /** The service's scenes from which the app made the new scene collection. */
   readonly list: readonly SceneLike[];
-  /** Maps the new name of each input in OBS to its last name. */
+  /** Maps the new name of each input in OBS to the name that the input had before. */
   readonly lastNames: ReadonlyMap<string, string>;
 }
 
@@ -132,8 +132,8 @@ function hearingByName(sources: readonly Saved[], namesNow: ReadonlyMap<unknown,
 }
 
 /**
- * Finds the inputs that several scenes shared in OBS, and keeps their last names, so that they stay shared. A camera
- * can't be opened twice, and a mute applies to all scenes.
+ * Finds the inputs that several scenes shared in OBS. They keep their old names and stay shared, because two inputs
+ * can't open the same camera, and a mute has to apply to all scenes.
  */
 function namesOfShared({ sources }: ObsCollection, lastNames: ReadonlyMap<string, string>, twice: readonly unknown[]) {
   const alike = new Map<string, string[]>();
@@ -166,7 +166,8 @@ interface Inputs {
 }
 
 function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, texts }: Inputs): Saved {
-  // Saved items that belong to a group are matched last, because their position and crop count only inside the group.
+  // When the app looks for the saved version of an item, it tries items in groups last, because their position and crop
+  // count only inside the group.
   const left = new Set(itemsOf(before).toSorted((a, b) => Number(isInGroup(a)) - Number(isInGroup(b))));
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
   const items = itemsOf({ settings }).map((item) => {

@@ -21,12 +21,12 @@ export function lacksEncoder(baseDir: string): boolean {
   return failure !== undefined && failure.index > text.lastIndexOf(STREAMED);
 }
 
-/** How many bytes of each log the app has masked so far, by the log's path. */
+/** How many bytes at the beginning of each log are free of secrets, by the log's path. */
 export type CleanBytes = Map<string, number>;
 
 /**
- * Overwrites the secrets in OBS's logs, while a running OBS can go on writing. If a later call gets the same `clean`,
- * it reads only new lines, and tries again to mask the logs that failed.
+ * Overwrites the secrets in OBS's logs, even while OBS writes them. If a later call gets the same `clean`, the function
+ * reads only new lines and the logs that it could not mask before.
  */
 export async function maskObsLogs(baseDir: string, clean: CleanBytes = new Map()): Promise<void> {
   const dir = logsDir(baseDir);

@@ -216,7 +216,7 @@ test('an input keeps the volume and filters set in OBS in a new collection, also
     { name: 'VeskStream-1', id: 'scene', settings: { items } },
     { name: 'VeskStream-2', id: 'scene', settings: { items } },
   ];
-  // The streamer has since opened another scene collection, in which the app has built its scenes as well.
+  // The streamer has since opened another scene collection, and the app has built the service's scenes there as well.
   lay(inProfile('basic/scenes/Other.json'), JSON.stringify({ sources: sources.slice(-2) }));
   lay(inProfile('basic/scenes/VeskStream.json'), 'damaged');
   lay(inProfile('basic/scenes/VeskStream.json.bak'), JSON.stringify({ sources }));
@@ -391,8 +391,8 @@ const inGroup = { name: 's2-game', group_item_backup: true };
 test.each([
   ['into a group', [inGroup], ['Group'], ['game', 'game-2'], ['s2-game'], ['Group']],
   ['into a group and beside it', [inGroup], ['Group', 's2-game'], ['game'], ['s2-game'], ['Group', 's2-game']],
-  // If OBS dies early, it hasn't saved its second copies of the items in groups. The service then knows two sources,
-  // and each of them gets its own input.
+  // After a crash, OBS's file lacks the usual second copies of items in groups. The service then stores the pasted
+  // source as two sources, and each of them gets its own input.
   [
     'into a group and beside it before a crash',
     [],

@@ -24,8 +24,8 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
 }
 
 /**
- * Scales all scenes of a collection. `isWrittenAnew` returns true for scenes that the app writes itself, without
- * `pos_rel`: the items of these scenes are always scaled.
+ * Scales all scenes of a collection. `isWrittenAnew` returns true for the scenes that the app itself writes again.
+ * Their items are always scaled, because the app doesn't write the relative positions that OBS has saved.
  */
 export function scaledBy(
   { factor, ...corner }: Fit,

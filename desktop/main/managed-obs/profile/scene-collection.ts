@@ -62,15 +62,15 @@ export async function writeSceneCollectionToDisk(
       '[studio] vertical: every scene is portrait — synthesizing the default landscape scene so Main keeps a program',
     );
   }
-  // The app looks up the last names of the inputs for each scene separately, because another scene may use the same
-  // name for another input.
+  // The app finds out for each scene separately which names its inputs had in OBS before, because two scenes may use
+  // the same name for different inputs.
   const lastNames = new Map(
     [...canvases.main, ...canvases.vertical].flatMap((row) => {
       return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];
     }),
   );
-  // A hidden source that OBS doesn't have yet is left out until the streamer shows it. Scenes that are edited in OBS
-  // get all hidden sources now, because the app doesn't rebuild such scenes.
+  // A hidden source that OBS doesn't have yet is left out until the streamer shows it. A scene that the streamer edits
+  // only in OBS gets all hidden sources from the start, because the app doesn't rebuild such a scene.
   const compile = (row: SceneLike, canvas: typeof PORTRAIT_RES) =>
     compileForObs(row, canvas, request, (name) => lastNames.has(name) || isLiveManaged(row.scene));
   const main = canvases.main.map((row) => compile(row, { width, height }));
@@ -136,7 +136,9 @@ export async function writeVerticalCanvasConfig(
   }
 }
 
-/** Makes the next OBS open the app's own scene collection, even if the streamer had opened another. */
+/**
+ * Makes OBS open the app's own scene collection at its next start, even if the streamer had opened another collection.
+ */
 export const openOwnCollection = (baseDir: string): Promise<void> =>
   writeFiles(withActiveCollection(baseDir, COLLECTION, COLLECTION));
 

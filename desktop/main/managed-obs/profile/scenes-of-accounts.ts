@@ -9,8 +9,9 @@ import { COLLECTION_FILE, profileRoot, readText, scenesDir, writeFiles } from '.
 import type { Saved } from './sources-of-obs.ts';
 
 /**
- * Replaces the last account's scenes by the scenes of `accountId`. Returns the picture size for which they were made,
- * or undefined if the account is new on this PC. `canvas` is the picture size of the last OBS. Never fails.
+ * Puts the scenes of `accountId` in the place of the scenes of the account that used this PC before. Returns the
+ * picture size for which the scenes of `accountId` were made, or undefined if the account is new on this PC. `canvas`
+ * is the picture size of the present scenes. Never fails.
  */
 export async function openScenesOf(
   accountId: string | undefined,

@@ -13,7 +13,7 @@ export type Saved = Readonly<Record<string, unknown>>;
 export interface SourcesOfObs {
   /** The inputs, groups and scenes that OBS saved last, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /** Maps the new name of each input in OBS to its last name. */
+  /** Maps the new name of each input in OBS to the name that the input had before. */
   readonly lastNames: ReadonlyMap<string, string>;
   /** Returns the final name of an input. The name differs from `builtName` if several scenes share the input. */
   readonly nameOf: (builtName: string) => string;
@@ -30,8 +30,8 @@ export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(so
  */
 export const isInGroup = (item: Saved): boolean => item.group_item_backup === true;
 /**
- * Returns the names of all sources in a scene and its groups. The function also looks into the groups, because a file
- * that only the app has written lacks OBS's backups of the items in groups.
+ * Returns the names of all sources in a scene and in its groups. OBS also saves copies of grouped items in the scene
+ * itself, but the function ignores these copies, because the app doesn't write them.
  */
 export function namesIn(sceneName: string, last: SourcesOfObs['last']): readonly string[] {
   const items = itemsOf(last.get(sceneName)).filter((item) => !isInGroup(item));
@@ -101,8 +101,9 @@ interface BuiltScene extends SceneLike {
 }
 
 /**
- * Makes a function that names each item in a scene's groups after a source of the service, and adds the name to
- * `grouped`. Sources with the item's visibility come first, and then sources without an item outside of the groups.
+ * Makes a function that finds out which source of the service an item in a group shows, and returns the name of the
+ * source's input. If several sources fit, the function prefers a source with the same visibility as the item. It adds
+ * the name to `grouped`.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,
@@ -116,8 +117,8 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // If OBS has two copies of a source, the service may know only the copy outside of the groups. That copy then keeps
-    // the name.
+    // Finds the items outside of groups that show the same source. If the service has too few sources for all items,
+    // these items keep theirs.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))
@@ -148,8 +149,8 @@ function namesOfHung({ id: sceneId, scene }: SceneLike, hangs: SceneCompiler['ha
 }
 
 /**
- * Puts each missing item back into the stack, at the place where most other items are above or below it as before. If
- * the streamer has moved one item to the top, the missing item must not follow it.
+ * Puts each missing item back into the scene's stack, as near as possible to its old place between the other items. If
+ * the streamer has moved one of the other items to the top, the missing item must not follow it.
  */
 function putBack(missing: readonly Saved[], before: readonly Saved[], others: readonly Saved[]): readonly Saved[] {
   const stack = [...others];

@@ -136,8 +136,8 @@ export function formerInputNames(list: readonly SceneLike[]): ReadonlyMap<string
 }
 
 /**
- * Maps the new names of a scene's inputs to their present names in OBS. `there` has the input name of each item in the
- * scene. A pasted copy has its own item, but shares the input of its original.
+ * Maps the new names of a scene's inputs to their present names in OBS. `there` lists the input of each item in the
+ * scene, so an input that two items show is listed twice.
  */
 export function currentInputNames(
   { id: sceneId, scene }: SceneLike,

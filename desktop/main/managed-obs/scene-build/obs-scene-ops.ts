@@ -31,7 +31,7 @@ export interface ObsSceneOptions {
   readonly canvas?: { readonly width: number; readonly height: number } | null | undefined;
   /** The ids of the sources that are left out, because they have made OBS hang. */
   readonly skipSourceIds?: SourceIds;
-  /** The ids of the sources that are built with their risky setting off, because they have made OBS hang with it. */
+  /** The ids of the game captures that are built without their anti-cheat hook, because OBS has hung with this hook. */
   readonly degradeSourceIds?: SourceIds;
 }
 

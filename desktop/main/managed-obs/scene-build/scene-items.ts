@@ -34,8 +34,8 @@ const MIDDLE = 0;
 const TOP_LEFT = 5;
 
 /**
- * Returns how an item is aligned in its first bounding box. A mirrored item is centred, because some versions of OBS
- * would otherwise draw it outside of the box.
+ * Returns how an item is aligned in a bounding box that it didn't have before. A mirrored item is centred, because some
+ * versions of OBS would otherwise draw it outside of the box.
  */
 export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
   Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;

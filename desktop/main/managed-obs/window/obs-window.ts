@@ -70,10 +70,7 @@ async function endHiding(id: number): Promise<void> {
   await Promise.all(hiding?.runs ?? []);
 }
 
-/**
- * Shows OBS's window and waits until it is visible and has the focus. The app's own window may get the focus back at
- * once.
- */
+/** Shows OBS's window and waits until the window is visible and has the focus. */
 export async function showObsWindowByPid(pid: unknown, options: WindowOptions = {}): Promise<void> {
   const id = targetOf(pid, options, {
     disabled: 'reveal skipped: RERUDUDI_OBS_NO_HIDE=1 (window was never hidden)',
@@ -101,8 +98,8 @@ export async function minimizeObsWindowByPid(pid: unknown, options: WindowOption
 }
 
 /**
- * Closes OBS's message about a lost connection, which covers the streamer's screen. The app doesn't just hide the
- * message, because it would then block OBS's main window.
+ * Closes OBS's message about a lost connection, which covers the streamer's screen. It isn't enough to hide the
+ * message, because OBS's main window stays blocked while the message is open.
  */
 export async function closeObsMessageByPid(pid: unknown, options: WindowOptions = {}): Promise<void> {
   const id = targetOf(pid, options, {

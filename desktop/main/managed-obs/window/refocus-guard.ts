@@ -1,8 +1,8 @@
 /** Decides whether OBS's window is hidden again when the app's main window gets the focus. */
 
 /**
- * How long after OBS's window has appeared the app ignores its own focus. Windows gives it back for an instant, though
- * the streamer hasn't returned to the app.
+ * How long OBS's window stays open at least, even if the app gets the focus. When the window appears, Windows gives the
+ * focus back to the app for an instant, although the streamer hasn't returned to the app.
  */
 export const DEFAULT_ADVANCED_REFOCUS_GRACE_MS = 2000;
 

@@ -3,7 +3,10 @@
  * windows only by the process id, so it never touches the streamer's own OBS.
  */
 
-/** The Windows functions that the scripts can call. Windows looks for a function only when a script calls it. */
+/**
+ * The Windows functions that the scripts can call. A wrong name in this list causes an error only when a script calls
+ * the function.
+ */
 const USER32 = `
   public delegate bool EachWindow(IntPtr window, IntPtr data);
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr data);
@@ -123,7 +126,8 @@ const SHOW = `
 `;
 
 /**
- * Minimises OBS's window before it hides it. Otherwise OBS's preview would stay black when the window is shown again.
+ * Minimises OBS's window and then hides it. If the window were only hidden, OBS's preview would stay black when the
+ * window is shown again.
  */
 const MINIMIZE = `
   public static int Min(uint target) {
