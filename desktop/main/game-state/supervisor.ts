@@ -32,7 +32,7 @@ export interface SupervisorDeps extends VisionWindow {
 
 export interface GameStateSupervisor {
   readonly start: () => Promise<{ readonly ok: true; readonly listener?: StartAnswer }>;
-  /** Stops all detectors. Afterwards, the app reports nothing more about games. */
+  /** Stops all parts of the app that follow games. Afterwards, the app reports nothing more about games. */
   readonly stop: () => Promise<void>;
   /**
    * Starts following a game that runs. Only League of Legends and Fortnite need that, since the app follows the others

@@ -54,8 +54,8 @@ export function createSharedSwitch(
   { letsGoOut = () => false }: SharedSwitchOptions = {},
 ): SharedSwitch {
   /**
-   * The setting's value, if the app is sure of it. Undefined before the first status, and after a change that the
-   * service has refused or not answered.
+   * Whether the shared setting is on, if the app is sure of that. Undefined before the first status, and after a change
+   * that the service has refused or not answered.
    */
   let known: boolean | undefined;
   let told = false;

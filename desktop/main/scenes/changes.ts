@@ -89,8 +89,8 @@ export const contentChanges = (changes: Changes, sourceId?: string, otherId?: st
   );
 
 /**
- * Finds out what a source that was added shows differently from an older source of the same input of OBS. Returns the
- * same changes for the older source.
+ * Finds out how an added source differs from an older source that shows the same input of OBS. Returns the differences
+ * as changes of the older source.
  */
 export function contentOfAdded(changes: Changes, addedId = '', older?: SceneSource): Changes {
   const added = changes.get(keyOf('there', addedId)) as SceneSource | false | undefined;

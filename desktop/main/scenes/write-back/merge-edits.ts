@@ -132,8 +132,8 @@ function findSources(known: Known, grouped: ReadonlyMap<string | undefined, unkn
   const isNew = ({ itemId }: ObsItem) => Number(!shown.items.has(itemId));
   for (const item of current.items.toSorted((a, b) => isNew(a) - isNew(b))) {
     const named = sourceOf(item, known);
-    // If two sources share an input, nobody can tell which of them lies in a group. The item may then show the other
-    // source.
+    // If two sources share an input of OBS, nobody can tell which of them lies in a group. An item in OBS may then show
+    // the other source.
     const isOther = (each: SceneSource) => !taken.has(each) && each.obsName === item.sourceName;
     const source = named && taken.has(named) && !isNew(item) ? sources.find(isOther) : named;
     if (!source || taken.has(source)) continue;
