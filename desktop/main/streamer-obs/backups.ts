@@ -93,15 +93,15 @@ export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { with
       const [path, before] = [join(profileDir, name), readFileSync(join(backup, name))];
       return { path, content: name === 'basic.ini' ? withSettingsSince(path, before, withService) : before };
     });
-  // Unchanged files are left out. If the streamer has made such a file read-only, writing it would fail and stop the
-  // restore of the other files.
+  // The app doesn't write files that are already as in the backup. If the streamer has made such a file read-only,
+  // writing it would fail and stop the restore of the other files.
   replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));
   for (const name of encoders) if (!existsSync(join(backup, name))) discard(join(profileDir, name));
 }
 
 /**
- * Returns the backup's `basic.ini`, but keeps all other settings that the streamer has changed since the backup, such
- * as hotkeys or the recording folder.
+ * Returns the text of `basic.ini` with the backup's values for the settings that the app writes. All other settings
+ * stay as the streamer has them now, such as hotkeys or the recording folder.
  */
 function withSettingsSince(iniFile: string, backup: Buffer, withService: boolean): Buffer {
   const before = readIni(backup.toString());

@@ -35,8 +35,8 @@ export function outputSettingsOf(ini: Ini): (section: string, key: string) => bo
 }
 
 /**
- * Returns the settings for recordings that have to be written. Returns undefined if OBS is in its advanced mode, in
- * which recordings keep their settings.
+ * Returns the settings that recordings need when the app switches OBS from its simple mode to its advanced mode.
+ * Returns undefined if OBS is in its advanced mode already.
  */
 export function recordingsFor(ini: Ini, { width, height }: OutputForIni): Recordings | undefined {
   if (modeOf(ini) === 'Advanced') return undefined;

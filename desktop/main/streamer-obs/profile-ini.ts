@@ -78,8 +78,8 @@ export async function keepingObsOutput<Answer>(closeObs: () => Promise<Answer>):
 }
 
 /**
- * Returns an earlier content of the file with all changes that were made since. Settings for which `isAsBefore` returns
- * true keep their earlier values.
+ * Returns the present settings of the file, but with the values from `earlier` for all settings for which `isAsBefore`
+ * returns true.
  */
 export function withRestOf(
   iniFile: string,

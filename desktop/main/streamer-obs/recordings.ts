@@ -30,8 +30,8 @@ const NAMES = {
 };
 
 /**
- * The strength of compression for each quality in which recordings have their own encoder. A smaller number looks
- * better.
+ * The strength of compression for those qualities of OBS in which recordings have their own encoder. A smaller number
+ * looks better.
  */
 const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };
 

@@ -190,7 +190,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
     if (quitting.aborted || endsDue > 0) return;
     const next = nextStep(situation());
     if (next.step === 'none') {
-      // The studio doesn't have to be started now, so earlier failures of OBS don't delay its next start.
+      // While nobody needs the studio, the app forgets earlier failures of OBS, so that they don't delay the next
+      // start.
       if (!running()) obs.forgetFailures();
     } else if (next.step === 'arm') {
       if (!obs.isResting()) await during(new Launch(), armUnasked);
@@ -270,7 +271,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       });
     },
     endBroadcast() {
-      // The streamer may have pressed Go Live again already.
+      // After a Stop, the streamer may already have pressed Go Live again.
       const isOver = () => !streaming.shadow.isGoLiveOrdered && !launching?.isGoLive;
       if (isOver()) void running()?.handle.endRecording();
       // If the streamer presses Stop while the studio is still starting, its recording begins only after the Stop. The

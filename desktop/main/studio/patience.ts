@@ -13,8 +13,8 @@ const makesSense = (failure: Refusal, attempt: number) =>
   failure.error !== NOT_INSTALLED && shouldRetryLaunchArm(failure, attempt);
 
 /**
- * Returns the pause before an attempt that nobody has asked for. The pause grows with each failure, because each
- * attempt may show the streamer an error message of OBS.
+ * Returns how long the app waits before it tries again to start OBS without being asked. The pause grows with each
+ * failure, because each attempt may show the streamer an error message of OBS.
  */
 const unaskedPauseMs = (failures: number) => Math.min(RETRY_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS);
 
@@ -42,11 +42,14 @@ export async function patiently(
 /** Decides when to try again with an OBS that fails to start or dies soon after its start. */
 export class Patience {
   /**
-   * The time of the next attempt for a broadcast that needs OBS, in ms on the clock of `performance.now`. Infinity if
-   * another attempt makes no sense.
+   * The time at which the app next tries to start OBS for a broadcast, in ms on the clock of `performance.now`.
+   * Infinity if another attempt makes no sense.
    */
   nextTryAt = 0;
-  /** The time of the next attempt if nobody needs OBS now, in ms on the clock of `performance.now`. */
+  /**
+   * The time at which the app next tries to start OBS if no broadcast needs it, in ms on the clock of
+   * `performance.now`.
+   */
   nextUnaskedAt = 0;
   #failures = 0;
   /**
@@ -55,7 +58,7 @@ export class Patience {
    */
   #deadlocks = 0;
 
-  /** Forgets all failures, so that the next attempt comes at once. */
+  /** Forgets all failures, so that the app can try again at once to start OBS. */
   renew(): void {
     this.nextTryAt = 0;
     this.nextUnaskedAt = 0;
@@ -90,7 +93,8 @@ export class Patience {
   }
 
   /**
-   * Waits for the time of the next attempt. Returns false if another attempt makes no sense or isn't wanted any more.
+   * Waits until the app may try again to start OBS. Returns false if another attempt makes no sense, or if `until` is
+   * aborted.
    */
   async outlasts(until: AbortSignal): Promise<boolean> {
     const pauseMs = this.nextTryAt - performance.now();

@@ -42,8 +42,8 @@ export interface RetryOptions {
 }
 
 /**
- * Repeats an attempt until it succeeds or all retries are used up. Then the function fails with the error of the last
- * attempt.
+ * Calls `attempt` again and again until it succeeds or all retries are used up. Then the function fails with the error
+ * of the last attempt.
  */
 export async function callWithRetry<Answer>(
   attempt: () => Promise<Answer>,

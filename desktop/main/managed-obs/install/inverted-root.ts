@@ -25,7 +25,7 @@ export type InvertedRootFs = Pick<
 >;
 
 export interface InvertedRootOptions {
-  /** The folder in which an earlier version of the app kept the profile. */
+  /** The folder in which an earlier version of the app kept OBS's profile. */
   readonly legacyTargetDir?: string;
   readonly fs?: InvertedRootFs;
 }

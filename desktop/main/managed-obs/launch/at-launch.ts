@@ -45,7 +45,8 @@ export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
 }
 
 /**
- * Returns whether OBS itself has failed. Before OBS starts, other things may fail, such as the service or the sign-in.
+ * Returns whether the start of the studio failed because of OBS, and not for another reason, such as the service or the
+ * sign-in.
  */
 export function hasObsFailed(result: ArmResult): boolean {
   return hasFailedWith(result, 'obs');

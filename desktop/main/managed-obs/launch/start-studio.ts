@@ -43,7 +43,10 @@ export interface StudioInputs extends SoundWish {
   readonly video?: VideoProfile | undefined;
   /** Whether the streamer wants a vertical picture too. OBS composes it only if the plugin for it is installed. */
   readonly vertical?: boolean;
-  /** Whether the studio starts because the streamer has pressed Go Live. Otherwise nothing may leave this PC. */
+  /**
+   * Whether the studio starts because the streamer has pressed Go Live. If not, nothing of the studio may leave this
+   * PC.
+   */
   readonly goLive?: boolean;
   /**
    * Returns whether a Go Live is wanted. The function is asked while OBS starts, because the streamer may press Go Live

@@ -70,7 +70,8 @@ export interface StudioHandle
   /** Returns the ids that OBS gave the items of a scene, or undefined if OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
   /**
-   * Returns the sources of a scene that the app built without a risky setting, because OBS had hung with this setting.
+   * Returns the game captures of a scene that the app built without their anti-cheat hook, because OBS had hung with
+   * this hook.
    */
   readonly degraded: HangRecovery['degraded'];
   /** Makes OBS show a scene. The scene ids 7 and "7" belong to different scenes. */

@@ -54,8 +54,8 @@ const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertak
 
 /**
  * Hides in the app's own scene collection what the streamer has hidden or removed since OBS last saved. Call this
- * function before the service's scenes are added, because the streamer may have shown the sources again on another
- * device.
+ * function before the app adds the service's scenes, so that sources that the streamer has shown again on another
+ * device stay visible.
  */
 export function hiddenAsLeft(last: LastCollection, { putAway }: Pick<LastShow, 'putAway'>): LastCollection {
   const isHidden = (holder: Saved, { id }: Saved) => putAway.isHidden(holder.name, id);

@@ -29,8 +29,8 @@ export class PutAway {
   /** The requests that restore the sound of each input, by the input's name. */
   readonly #sound = new Map<string, Readonly<Record<string, ObsData>>>();
   /**
-   * The hidden items of scenes and groups. The app doesn't remember which items were shown, because OBS may have died
-   * of them.
+   * The hidden items of scenes and groups. The app doesn't remember which items were shown, because one of them may
+   * have made OBS die.
    */
   readonly #hidden = new Set<string>();
 

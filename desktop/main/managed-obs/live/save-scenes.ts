@@ -89,12 +89,12 @@ export const saveScenes = (obs: Obs, baseDir: string): Promise<boolean> => inTur
 async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
   const steps = [
     ['CreateScene', true],
-    // The test scene is removed only once OBS has saved it to the file. A save that was already under way holds neither
-    // the test scene nor the latest edits.
+    // The app removes its test scene only once OBS has saved this scene to the file. A save that had begun before holds
+    // neither the test scene nor the latest edits.
     ['RemoveScene', false],
   ] as const;
-  // OBS saves twice: when the test scene is added, and when it is removed. If the first save fails, as on a full disk,
-  // the app doesn't wait for the second.
+  // OBS saves twice: when the app adds its test scene, and when the app removes it. If the first save fails, as on a
+  // full disk, the app doesn't wait for the second.
   let canSave = true;
   let hasSaved = false;
   try {

@@ -51,7 +51,7 @@ async function probeDevices(obs: NonNullable<Obs>): Promise<CaptureDevice[]> {
   const probe = { inputName: DEVICE_PROBE };
   const removeProbe = () => call(obs, 'RemoveInput', probe).catch(() => undefined);
   const sceneName = await sceneForProbe(obs);
-  await removeProbe(); // The app's camera input may still be in OBS, left behind by a crash.
+  await removeProbe(); // An earlier run of the app may have crashed and left its camera input in OBS.
   try {
     await call(obs, 'CreateInput', { ...probe, sceneName, inputKind, inputSettings: {} }).catch(() => undefined);
     const answer = await call(obs, 'GetInputPropertiesListPropertyItems', { ...probe, propertyName });

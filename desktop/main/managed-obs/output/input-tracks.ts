@@ -1,4 +1,4 @@
-/** Sets for each input of OBS on which of OBS's audio tracks it is heard. */
+/** Sets the audio tracks of OBS on which each input is heard. */
 import { assignTracks, type TrackAssignment, trackBit } from '#shared/audio/audio-matrix.ts';
 import { STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
 import { errorText } from '#shared/error-text.ts';

@@ -16,8 +16,8 @@ export type VirtualCamResult = { readonly ok: true; readonly outputActive: boole
 const UNKNOWN: VirtualCamResult = { ok: false };
 
 /**
- * How often the app looks whether the camera has changed. OBS answers a start or stop a moment before the camera has
- * really started or stopped.
+ * How often the app checks whether the camera has started or stopped. OBS confirms a start or a stop a moment before it
+ * is complete.
  */
 const SETTLED = { looks: 20, everyMs: 100 };
 

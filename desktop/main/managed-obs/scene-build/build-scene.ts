@@ -78,7 +78,7 @@ class SceneInObs {
    */
   readonly #keptNames = new Map<string, string>();
   readonly #nameOf = (wanted: string) => this.#keptNames.get(wanted) ?? wanted;
-  /** The scene's old and new items, from the bottom of the stack to the top. */
+  /** All items that the scene has in OBS now, from the bottom of the stack to the top. */
   #items: SceneItem[] = [];
   #placed = 0;
   /**
@@ -88,7 +88,7 @@ class SceneInObs {
   #namesBefore: ReadonlyMap<number, string> = new Map();
   /** The names of the inputs that show text. */
   readonly #texts = new Set<string>();
-  /** The ids of the old items that a new item has replaced. */
+  /** The ids of the items that the app has already replaced by new items. */
   readonly #replaced = new Set<number>();
 
   constructor(name: string, ask: Ask, formerNames: ReadonlyMap<string, string>, heirs: ReadonlyMap<string, string>) {

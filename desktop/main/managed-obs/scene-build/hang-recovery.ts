@@ -10,7 +10,10 @@ import type { SceneLike } from '../service-reads.ts';
 export interface QuarantineEntry {
   readonly sceneId: SceneId;
   readonly sourceId: string;
-  /** The kind of OBS input. The value is "scene-activation" if OBS hung only when it switched to the scene. */
+  /**
+   * The kind of source as OBS calls it, such as "game_capture". For the service's own types of sources, such as web
+   * pages, the value is "scene-activation".
+   */
   readonly kind: string;
   /**
    * How the source is built: "degraded" is a game capture without its anti-cheat hook, and "skipped" is a source that
@@ -128,7 +131,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The stored list shows that OBS has started well before, because the app stores the list only after a good start.
+    // The app stores its list of sources only after a good start of OBS, so a stored list shows that OBS has started
+    // well before.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(

@@ -28,7 +28,10 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
 
 const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
 export const FITTED = 'OBS_BOUNDS_SCALE_INNER';
-/** By how many pixels the height of an item may differ. The height is rounded on its way to the service and back. */
+/**
+ * How many pixels the height of a text in OBS may differ from its height in the service. The height is rounded on its
+ * way to the service and back.
+ */
 const ROUNDING = 2;
 const MIDDLE = 0;
 const TOP_LEFT = 5;

@@ -27,8 +27,8 @@ export function createAdvancedStudio({ pid, onChange, maskLog, ...options }: Adv
   /** The time at which OBS's window appeared, or 0 while the window is hidden. */
   let openedAt = 0;
   let masking = new AbortController();
-  // Lets only one opening or hiding of the window run at a time. Otherwise a window that is closed while it still opens
-  // would stay open.
+  // Lets only one opening or hiding of OBS's window run at a time. Otherwise a window that is closed while it still
+  // opens would stay open.
   const inTurn = createInTurn();
 
   /**

@@ -15,7 +15,7 @@ export interface WindowOptions {
 }
 
 export interface HideOptions extends WindowOptions, HideSchedule {
-  /** How many milliseconds the app waits after each attempt to hide the window. */
+  /** How many milliseconds the app waits after each attempt to hide OBS's window. */
   readonly schedule?: readonly number[];
 }
 
@@ -110,7 +110,7 @@ export async function closeObsMessageByPid(pid: unknown, options: WindowOptions 
 }
 
 /**
- * Returns the waits between the attempts to hide the window, in milliseconds. The waits are short at first and longer
+ * Returns the waits between the attempts to hide OBS's window, in milliseconds. The waits are short at first and longer
  * later.
  */
 export function buildHideSchedule(schedule: HideSchedule = {}): number[] {
