@@ -9,7 +9,7 @@
  */
 const HELD_BACK_MICROSEC = 2_000_000;
 
-/** Adds the time limit to ffmpeg's arguments, before the last argument, which is the output. */
+/** Limits how long ffmpeg waits for missing sound or picture. The last of the arguments must be ffmpeg's output. */
 export function forLiveOutput(args: readonly string[]): string[] {
   return [...args.slice(0, -1), '-max_interleave_delta', `${HELD_BACK_MICROSEC}`, ...args.slice(-1)];
 }

@@ -62,8 +62,8 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
 }
 
 /**
- * Returns the sound's header that is valid after this piece of sound. Undefined if the codec has no header, as with
- * MP3.
+ * Returns the latest header for the sound after this message, which may itself be a new header. Returns undefined if
+ * the codec has no header, as with MP3.
  */
 export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
   const { codec, sequenceHeader } = classifyAudio(payload);

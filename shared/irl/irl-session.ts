@@ -334,8 +334,8 @@ export class IrlSession {
   }
 
   /**
-   * Returns the latest measurement of each source. A source that can't go on air counts as gone: it has no picture, has
-   * the wrong size, or isn't allowed.
+   * Returns the latest measurement of each source. The value is undefined for a source that has no picture, has the
+   * wrong size, or may not be shown, as if that source were gone.
    */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};

@@ -287,7 +287,7 @@ function createScenario(seed: number) {
     },
     stop() {
       session.stop();
-      missingSince = Infinity; // From now on, viewers don't have to see anything.
+      missingSince = Infinity; // The program has ended, so viewers don't have to see a picture any more.
       if (timers.size > 0) fail('a timer runs after the end');
       pass(1000);
     },

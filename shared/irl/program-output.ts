@@ -21,8 +21,8 @@ const NO_PICTURE_BYTES = 32;
 /** The largest difference between the timestamps of a source's sound and its picture, in milliseconds. */
 const MAX_LAG_MS = 3000;
 /**
- * The largest step between two timestamps of a source, in milliseconds. After a larger step, the source must have reset
- * its clock, because the program leaves a silent source sooner.
+ * The largest step between two timestamps of a source, in milliseconds. A larger step can't be a pause, because the
+ * program leaves a silent source earlier, so the source must have reset its clock.
  */
 const MAX_LEAP_MS = 10_000;
 /**
@@ -31,7 +31,10 @@ const MAX_LEAP_MS = 10_000;
  */
 const PICTURE_GOES_ON_MS = 1000;
 
-/** Tells whether a player can begin with this frame. The program is H.264 from beginning to end. */
+/**
+ * Tells whether a player can begin with this frame. Only H.264 is accepted, because the program never changes to
+ * another codec.
+ */
 export function isRealKeyframe(payload: Uint8Array): boolean {
   const { codec, keyframe, sequenceHeader } = classifyVideo(payload);
   return codec === 'avc' && keyframe && !sequenceHeader && payload.length > NO_PICTURE_BYTES;
@@ -46,8 +49,8 @@ export class ProgramOutput {
    */
   #offset: number | undefined = 0;
   /**
-   * Set while the timestamps of the sound don't match the picture. Tells since when, and the number that is added to
-   * the sound's timestamps alone.
+   * Set while the timestamps of the sound don't match the picture. `since` is the time at which the mismatch began, and
+   * `offset` is added to the timestamps of the sound alone.
    */
   #strayed: { readonly since: number; offset: number } | undefined;
 

@@ -42,8 +42,8 @@ export class SlotHealth {
   }
 
   /**
-   * Notes that a picture has come that can go on air. `record` notes whether the source is live, which may depend on
-   * another stream.
+   * Notes that a picture has come that can go on air. `record` notes signs of life, which may also come from another
+   * stream of the same source.
    */
   recordPicture(now: number, isKeyframe: boolean): void {
     if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;

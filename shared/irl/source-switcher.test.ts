@@ -169,7 +169,8 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    // The refusal is reported only once. Repeated reports would keep the program from ever changing to another source.
+    // The switcher reports only once that it refuses source A because of its size. Repeated reports would keep the
+    // program from ever changing to another source.
     expect(rejected).toBe(1);
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));

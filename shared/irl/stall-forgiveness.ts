@@ -1,6 +1,6 @@
 /**
- * Corrects recorded times after the app stood still. Nothing was recorded in that time, so the records look older than
- * they are, and a source could seem lost. The real end of a source is noticed a little later.
+ * Corrects recorded times after the app stood still. Nothing was recorded in that time, so a source could seem lost.
+ * After the correction, the app notices a little later if a source is really gone.
  */
 import type { HealthSample } from './health.ts';
 

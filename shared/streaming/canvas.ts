@@ -12,7 +12,7 @@ export interface CanvasSpec extends Size {
   /** The short name of the picture format. The default is "landscape". */
   readonly id: string;
   readonly label: string;
-  /** The aspect ratio, such as "16:9". It is only shown to the user; width and height decide. */
+  /** The aspect ratio, such as "16:9", as a text for the user. The app calculates only with `width` and `height`. */
   readonly aspect: string;
   /** How a scene fills the picture: "crop", "fit" or "scene". */
   readonly mode: string;

@@ -3,7 +3,10 @@ import { filledText, finiteNumber, idText, isRecord, recordOf } from '../outside
 
 export interface CloudRelayConfig {
   readonly enabled: boolean;
-  /** The relay that the service prefers. If `pod` is true, the machine that takes the program for the cloud studio. */
+  /**
+   * The relay that the service prefers. If `pod` is true, this is the machine that takes the program for the cloud
+   * studio.
+   */
   readonly hostname?: string;
   readonly region?: string;
   readonly rtmpPort?: number;

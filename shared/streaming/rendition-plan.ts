@@ -49,8 +49,8 @@ export interface CanvasProfile extends Partial<Size> {
 }
 
 /**
- * Plans the copies of the program. If the size of the program is unknown, the largest picture that a destination asks
- * for counts as its size.
+ * Plans the copies of the program. If the size of the program is unknown, assumes the size of the largest picture that
+ * a destination asks for.
  */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);
@@ -121,7 +121,7 @@ function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: numb
 
 /**
  * Returns the usual bitrate for a picture of this height. An upright picture gets a higher bitrate than a wide picture
- * of equal size, because its height counts and not its shorter side.
+ * with equally many pixels, because it is taller.
  */
 export function defaultBitrateKbps(height: number, fps = DEFAULT_CANVAS_FPS): number {
   const kbps = height >= 1440 ? 9000 : height >= 1080 ? 6000 : height >= 720 ? 3500 : 1500;

@@ -8,8 +8,8 @@ import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platf
 import { errorText } from '#shared/error-text.ts';
 
 /**
- * Size of one block of memory, which holds a few seconds of the delayed program: 16 MiB, and room for one more frame of
- * the largest size. Memory that is never filled costs nothing.
+ * The size of one block of memory: 16 MiB for a few seconds of the delayed program, another 16 MiB for a last frame of
+ * the largest possible size, and some more. Memory that is never filled costs nothing.
  */
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
@@ -102,7 +102,7 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // If the write fails, the data stays in memory, where `read` still finds it. Because of `failure`, no further
+        // If the write fails, the data stays in memory, where `read` still finds it. Once `failure` is set, no further
         // data is accepted.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {

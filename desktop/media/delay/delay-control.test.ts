@@ -18,7 +18,7 @@ const ownCard = (length: number): RenderedCard => {
   return { source: 'card', error: '', cardTags: Array(length).fill(keyframe(0)), countdownTags: [], cardPath: '' };
 };
 
-/** The simulated delay of the streamer's OBS while it goes on air without the switcher. */
+/** Simulates the part of the app that delays the stream of the streamer's OBS when no switcher runs. */
 const plainProgram: Partial<DelayForward> = {
   attach: () => true,
   cardFits: async () => void asked.push('card of the plain program'),

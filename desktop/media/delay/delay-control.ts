@@ -74,7 +74,7 @@ export function createDelayControl(engine: Streaming, irl: DelayHost, world: Del
 }
 
 export class StreamDelay implements DelayControl {
-  /** Delays the streamer's OBS while it goes on air without the switcher. */
+  /** Delays the stream of the streamer's OBS. Undefined unless OBS goes on air without the switcher. */
   #forward: DelayForward | undefined;
   #targetSec = 0;
   /** Whether the current broadcast has a delay, or had a delay earlier. */
@@ -107,7 +107,7 @@ export class StreamDelay implements DelayControl {
   get trouble(): string | null {
     if (this.#targetSec === 0 || !this.engine.broadcast.isLive) return null;
     const host = this.#host;
-    // A delay is lost when its drive is full or broken.
+    // If the drive that holds the delayed program is full or broken, the program goes on without a delay.
     const isLost = host?.delayActive() === false && host.delayState().unavailableReason !== '';
     return !host || isLost ? NOT_DELAYED : null;
   }
@@ -134,15 +134,13 @@ export class StreamDelay implements DelayControl {
     return this.world.multitrack && this.#isOnAir && this.engine.fanoutAudioTrackCount() > 1;
   }
 
-  // The address of the delayed copy of the streamer's OBS, if OBS goes on air without the switcher.
-
   get delayedSourceUrl(): string | null {
     return this.#forward?.url ?? null;
   }
 
   /**
-   * Begins to delay the streamer's OBS, which goes on air without the switcher. If that fails, the broadcast has no
-   * delay.
+   * Begins to delay the stream of the streamer's OBS, which goes on air without the switcher. If the delay can't be
+   * prepared, the broadcast goes on without a delay.
    */
   armForward(publishId: string): void {
     if (this.#forward) {
@@ -157,8 +155,8 @@ export class StreamDelay implements DelayControl {
     if (this.#forward?.attach(publishId)) {
       console.log(`[streaming] 1b delay stage armed: ${this.#forward.url} (passthrough until a delay is set)`);
     }
-    // If a Stop still waits for viewers to see the rest of the previous program, the Stop takes effect now, because the
-    // new program has replaced that rest.
+    // A Stop may still be waiting until viewers have seen the rest of the previous program. Viewers won't see that rest
+    // any more, because the new program replaces it, so the Stop takes effect now.
     if (this.#stopAt !== undefined) this.#completeStop();
   }
 
@@ -217,10 +215,7 @@ export class StreamDelay implements DelayControl {
     return isForNextProgram(verdict) ? this.#leaveForNext(seconds, verdict) : verdict;
   }
 
-  /**
-   * Notes the delay for the next broadcast. While nothing is on air, there are no viewers for whom anything could be
-   * delayed.
-   */
+  /** Changes the delay while nothing is on air. The new delay applies to the next broadcast. */
   #changeOffAir(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
     const isConfirmed = seconds >= this.#targetSec || options?.jumpCutConfirmed === true;
     if (!isConfirmed) return this.#refuse('jump-cut-not-confirmed');

@@ -1,6 +1,7 @@
 /**
- * Delays the streamer's OBS when it goes on air without the switcher. Destinations always read the copy that this file
- * sends, even without a delay, so none of them has to restart when the streamer sets a delay during the broadcast.
+ * Delays the stream of the streamer's OBS when OBS goes on air without the switcher. Even without a delay, all
+ * destinations read the copy of the stream that this file sends. They can then stay connected when the streamer sets a
+ * delay.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
@@ -51,7 +52,9 @@ export class DelayForward implements DelayHost {
    */
   readonly #input = new ProgramOutput((tag) => (this.#passesBy ? this.#program.send(tag) : this.#pipe.push(tag)));
   #untap: (() => void) | undefined;
-  /** Whether viewers get the data that OBS sends. After a reconnect, OBS first has to send a key frame. */
+  /**
+   * Whether the data that OBS sends is passed on. After a reconnect, the value is false until OBS has sent a key frame.
+   */
   #isJoined = false;
   #soundSince: number | undefined;
   /** Whether the program goes out without a delay because it has no H.264 picture, which a delay needs. */

@@ -43,7 +43,7 @@ interface Stretch {
 interface Head extends Stretch {
   /** The position in `memory` at which the next frame or piece of sound is written. */
   end: number;
-  /** The timestamp of the first frame or piece of sound, even if viewers have already seen it. */
+  /** The timestamp of the first frame or piece of sound in `memory`, even if viewers have already seen it. */
   firstAt?: number | undefined;
 }
 

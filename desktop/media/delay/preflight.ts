@@ -8,7 +8,10 @@ export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 export interface PreflightRequest {
   readonly targetSec: number;
   readonly bitrateKbps: number;
-  /** The free space on the drive. If it can't be read, the value is undefined and the delay is allowed. */
+  /**
+   * The free space on the drive that will hold the delayed program. Undefined if it can't be read; the delay is then
+   * allowed.
+   */
   readonly freeBytes?: number | undefined;
   readonly headroomBytes?: number;
 }

@@ -58,13 +58,13 @@ function createScenario(seed: number) {
   };
 
   /**
-   * What the streamer has asked for since the last Stop. `goLiveOnAir` stays true when a Go Live is withdrawn, since
-   * its program may stay on air.
+   * What the streamer has asked for since the last Stop. `goLiveOnAir` tells whether the program may be on air because
+   * of a Go Live, even if the streamer has withdrawn that Go Live since.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   /**
-   * Whether OBS has begun a broadcast since the last Stop. If not, the withdrawal of a Go Live may have taken OBS off
-   * air.
+   * Whether OBS has begun a broadcast since the last Stop. Only such a broadcast has to stay on air when a Go Live is
+   * withdrawn.
    */
   let hasObsBegun = false;
   const stopped = () => {

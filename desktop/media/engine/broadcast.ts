@@ -55,8 +55,8 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // If this PC merges the sources without the studio, a Go Live ends after some time without any source. The studio
-    // has a limit of its own, and this PC doesn't know the sources of the relay.
+    // Without any source, only a PC that merges the sources without the studio ends the Go Live here. The studio ends
+    // its broadcasts by itself, and this PC doesn't know which sources the relay has.
     isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
     onOver: () => this.#endGoLive(),
   });
@@ -70,8 +70,8 @@ export class Broadcast {
    */
   #isStopRequested = false;
   /**
-   * Whether the streamer started OBS while delayed viewers still saw the end of the last broadcast. The broadcast of
-   * OBS then follows.
+   * Whether the streamer has started OBS while delayed viewers still saw the end of the previous broadcast. OBS goes on
+   * air when viewers have seen that end.
    */
   #isObsNext = false;
   #hasEndedAsleep = false;
@@ -173,8 +173,8 @@ export class Broadcast {
   }
 
   /**
-   * Tells whether `path` is the delayed copy of the streamer's OBS. That copy ends and begins again when the picture
-   * changes size.
+   * Tells whether `path` is the delayed copy of OBS's stream. That copy ends and begins again when the picture changes
+   * size.
    */
   #isDelayedProgram(path: string): boolean {
     const delayedUrl = this.world.parts.delay.delayedSourceUrl;
@@ -289,8 +289,8 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // After a Go Live for all sources, a second press doesn't limit the Go Live to OBS, even while OBS replaces a lost
-    // source.
+    // If the streamer presses Go Live again, the Go Live stays valid for all sources, even while viewers see OBS in
+    // place of a lost source.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
@@ -313,8 +313,8 @@ export class Broadcast {
     if (this.fanOut.isSending) {
       // After the withdrawal of a Go Live, the streamer's OBS stays on air if the streamer has not stopped it.
       if (this.permit.covers(source)) this.#showOnAir(source);
-      // Nobody asks for this source any more, so the program goes off air. The source may be a phone or a stopped OBS
-      // that went on air because the studio could not start.
+      // Takes the program off air, because the streamer has not asked for this source without the Go Live. The source
+      // may be the phone, or a stopped OBS that was on air because the studio could not start.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
@@ -324,8 +324,8 @@ export class Broadcast {
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
     }
-    // Confirms the order. After a crash of the media process, the main process repeats its order until a status
-    // confirms the order.
+    // Confirms that the order has arrived. After a crash of the media process, the main process repeats its last order
+    // to go live until it gets a confirmation.
     this.world.emitStatus({ reason: 'progress' });
   }
 
@@ -341,8 +341,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the program shows the streamer's OBS. Without the studio, the answer is yes until the program has shown the
-   * phone.
+   * Whether the program shows the streamer's OBS. If no studio runs, the answer is yes unless the program last showed
+   * the phone.
    */
   get #isObsShown(): boolean {
     const source = this.#program && this.#lastSource;
@@ -405,8 +405,8 @@ export class Broadcast {
 
   /** Called when the studio has started. From now on, source A is the studio's picture and no longer the phone's. */
   studioBegan(): void {
-    // While nothing is on air, the switcher starts again. Otherwise the phone or an old program would go on air first,
-    // and the studio's picture would have to take its size.
+    // Ends the old program if nothing is on air. Otherwise the next broadcast would begin with the phone or a lost
+    // source, and the studio would have to send its picture in the size of the old program.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
@@ -449,8 +449,8 @@ export class Broadcast {
   }
 
   /**
-   * Called only while the studio doesn't run: every source has been lost for too long, and viewers have seen the
-   * Connection Lost card until now.
+   * Called when every source has been gone for too long, and viewers have seen only the Connection Lost card since.
+   * Never called while the studio runs.
    */
   cardEnded(): void {
     if (this.permit.isGoLiveOrdered && this.fanOut.isSending) this.#endGoLive();
@@ -468,7 +468,8 @@ export class Broadcast {
   forceEnd(): void {
     const { parts, mode } = this.world;
     const { streamerObs, isObsSending, isGoLiveOrdered } = this.permit;
-    // Right after a restart of the media process, OBS may not have connected again yet. Its broadcast has to end, too.
+    // Right after a restart of the media process, OBS may not have connected again yet. The order then also ends the
+    // broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
@@ -487,7 +488,8 @@ export class Broadcast {
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
-      // With a delay, viewers see no Connection Lost card, because the delay works only once there is a picture.
+      // If a delay is set, viewers don't see the Connection Lost card here, because a delay can only begin with the
+      // picture of a source.
       if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
       this.#isCardDue = true;
       switcher.beginWithCard();
@@ -529,8 +531,8 @@ export class Broadcast {
   /** Takes the service's latest settings for the relay, which come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher, delay } = this.world.parts;
-    // During a Stop that waits for delayed viewers, new settings have to wait, too. They may turn off the relay,
-    // through which viewers still watch the end.
+    // New settings may turn off the relay, through which delayed viewers still watch the end of a stopped broadcast.
+    // The settings therefore wait until viewers have seen that end.
     this.#relayAfterwards = delay.isDraining ? config : undefined;
     if (delay.isDraining) return;
     const { hostname } = relay.config;
@@ -541,7 +543,8 @@ export class Broadcast {
     if (this.world.mode() === null && (switcher.active || isObsSwitched)) {
       this.#bypassSwitcher();
     } else if (isToggled && this.fanOut.isSending) {
-      // After a Stop there is no restart, because a restart would send the rest of the broadcast from this PC.
+      // If the service has ended the broadcast, the streams must not start again, because this PC would then send them
+      // to the platforms without the relay.
       if (endsBroadcast(config)) console.log('[streaming] cloud toggle off + off desired-state — stop in progress');
       else this.fanOut.restart('cloud_config_changed');
     } else if (config.hostname !== hostname) {
@@ -583,8 +586,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when another picture format, such as portrait, has begun or ended. Its destinations may then go on air or
-   * have to end.
+   * Called when an additional picture, such as portrait, has become available or has ended. Destinations that want this
+   * picture may then go on air or have to end.
    */
   canvasesChanged(): void {
     if (this.fanOut.isSending) this.fanOut.planAnew();
@@ -626,8 +629,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the switcher still shows a source that no longer sends. The next source would then have to take the size of
-   * the old program.
+   * Whether nothing is on air, but the switcher still shows a source that no longer sends. Other sources could then go
+   * on air only in the size of the old program.
    */
   get #isLeftOver(): boolean {
     const shown = this.world.parts.switcher.activeSource();

@@ -1,6 +1,6 @@
 /**
- * Notices that the PC has slept for so long that its broadcasts are over. A timer that fires too late shows a sleep.
- * The wall clock would not prove a sleep, since somebody may have corrected the clock.
+ * Notices that the PC has slept for so long that its broadcasts are over. The app recognises a sleep by a timer that
+ * fires far too late, and not by the time of day, which somebody may have changed.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';

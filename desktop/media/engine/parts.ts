@@ -56,7 +56,7 @@ export interface PhonePulls {
 
 export interface DelayControl {
   /**
-   * The local address from which all destinations read the delayed copy of the streamer's OBS. Null while no such copy
+   * The local address from which all destinations read the delayed copy of OBS's stream. Null while no such copy
    * exists.
    */
   readonly delayedSourceUrl: string | null;
@@ -64,8 +64,8 @@ export interface DelayControl {
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
   /**
-   * Called when an OBS that is on air without the switcher has stopped sending. Returns true if delayed viewers still
-   * have to see the rest.
+   * Called when an OBS that is on air without the switcher has stopped sending. Returns true if delayed viewers have
+   * not yet seen everything that OBS sent.
    */
   outlivesSource(): boolean;
   /**
@@ -75,8 +75,8 @@ export interface DelayControl {
   /** Called when no ffmpeg sends to a destination any more, perhaps only until the next ffmpeg starts. */
   broadcastEnded(): void;
   /**
-   * Called after a Stop. Returns true if the Stop has to wait until delayed viewers have seen the end. The delay then
-   * completes the Stop.
+   * Called after a Stop. Returns true if the Stop has to wait until delayed viewers have seen the end of the broadcast.
+   * The delay then completes the Stop.
    */
   beginDrainOnStop(): boolean;
   /** Called when the streamer presses Go Live while a Stop still waits for delayed viewers. */

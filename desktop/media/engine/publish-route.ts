@@ -20,19 +20,22 @@ const OWN_PATHS = [SOURCE_A, SOURCE_A_HEALTH];
 
 export type PublishRoute =
   /**
-   * The stream is a source of the switcher. `isStreamerObs` marks the streamer's OBS: whoever starts to stream there
-   * wants to go on air.
+   * The stream is a source of the switcher. `isStreamerObs` is true for the streamer's OBS, which may go on air without
+   * a Go Live, because the streamer has started the stream in OBS on purpose.
    */
   | { to: 'switcher'; role: 'A' | 'B'; channel: 'combined' | 'content' | 'health'; isStreamerObs: boolean }
-  /** The stream is neither a source nor the program. It is kept for programs on this PC that play it. */
+  /**
+   * The stream is neither a source nor the program. The app only offers it to players on this PC, such as an ffmpeg or
+   * a preview.
+   */
   | { to: 'hold'; note?: string }
   /** The stream is the program that comes from the switcher. */
   | { to: 'program' }
-  /** The stream is the streamer's OBS, which goes out without the switcher. */
+  /** The stream comes from the streamer's OBS and goes out without the switcher. */
   | { to: 'plain' }
   /**
-   * The stream is refused. Unknown names are masked, because OBS may still contain a platform's secret stream key by
-   * mistake.
+   * The stream is refused. In `app` and `key`, unknown names are replaced by "***", because the streamer may have
+   * entered a platform's secret stream key in OBS by mistake.
    */
   | { to: 'refuse'; app: string | undefined; key: string | undefined };
 
@@ -57,7 +60,7 @@ export function routePublish(
   const publishPath = `/${app}/${key}`;
   const isStreamerObs = app === streamerObs.app && key === streamerObs.key;
   const isForOwn = OWN_APPS.includes(app ?? '') || OWN_PATHS.includes(publishPath) || isRenditionOutput(streamPath);
-  // Viewers and pages get the streams with these names, so no other program on this PC may use the names.
+  // Only the app itself may send streams with these names, because viewers and previews get whatever arrives there.
   if (isForOwn && !isOwn) return refusal(app, key, streamerObs);
   // Refuses a second OBS, which would otherwise replace the OBS that is still sending.
   if (isObsThere && (isStreamerObs || publishPath === SOURCE_B)) return refusal(app, key, streamerObs);

@@ -31,7 +31,6 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   const rows = records.flatMap(({ lastProgress }) => lastProgress ?? []);
   const bitrate = Math.max(0, ...rows.map((row) => Number.parseFloat(row.bitrate ?? '') || 0));
   const fps = Math.max(0, ...rows.map((row) => Number.parseInt(row.fps ?? '', 10) || 0));
-  // If several destinations are equally fast, the first of them counts.
   const fastest = rows.toSorted((a, b) => Number(b.speed ?? -1) - Number(a.speed ?? -1))[0];
   return {
     // The latest time is the last in text order, because hours, minutes and seconds have two digits each.

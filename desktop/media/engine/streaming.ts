@@ -96,8 +96,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   async #open(): Promise<StartResult> {
     if (this.#server) return { ok: true };
-    // Watches for a long sleep of the PC even if the ports can't be opened yet, because the sleep also ends a Go Live
-    // that waits for them.
+    // Watches for a long sleep of the PC even if the ports can't be opened yet. The streamer may already have pressed
+    // Go Live, and a long sleep ends that Go Live.
     if (!this.#closed) {
       this.#closed = new AbortController();
       this.#sleep.watch(this.#closed.signal);
@@ -144,8 +144,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       this.#lastError = null;
       this.emitStatus({ reason: 'ended-asleep' });
     }
-    // Reports the sleep only right after its end. A later report would make the main process end a broadcast that the
-    // streamer has begun since.
+    // Reports the sleep only when the PC has just woken up. After a later report, the main process would end a
+    // broadcast that the streamer has begun in the meantime.
     if (!this.#sleep.isJustOver) return;
     this.world.host
       .onStudioEnd('asleep')
@@ -192,8 +192,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const { relay } = this.#parts;
     const before = relay.config;
     this.broadcast.setRelayConfig(config ?? { enabled: false });
-    // Sends no status before the app can receive streams. From the last status of the previous media process, the main
-    // process still has to learn what was on air.
+    // Sends no status before the ports are open. Until then, the main process still needs the last status of the
+    // previous media process, which tells what was on air.
     if (this.#server && !isDeepStrictEqual(relay.config, before)) this.emitStatus({ reason: 'progress' });
   }
 

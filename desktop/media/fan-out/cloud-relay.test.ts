@@ -187,7 +187,8 @@ test('a relay that stays silent is asked each minute, and a bad answer starts th
 
 test.each([
   ['refuses the broadcast', 0],
-  // After 17 seconds, the service has confirmed that the broadcast is on the right relay.
+  // The relay turns out to be broken only after 17 seconds, when the app already regards the return to this relay as
+  // complete.
   ['takes none of its data', 17_000],
 ])('a relay that answers but %s is left alone for ten minutes', async (_, noticedAfterMs) => {
   const { relay, world } = createRelay();

@@ -46,8 +46,8 @@ export function buildTsHandshake({ streamKey, trackCount }: { streamKey: string;
 }
 
 /**
- * Builds the ffmpeg arguments that send all audio tracks to the cloud studio over RTSP, which needs the sound encoded
- * again and takes no data streams. The "mt" makes the address different from the RTMP address with the same key.
+ * Builds the ffmpeg arguments that send the program with all audio tracks to the cloud studio over RTSP. The sound is
+ * encoded again because RTSP needs it. The "mt" at the end of the address tells it apart from the RTMP address.
  */
 export function buildPodRtspUplinkArgs(uplink: {
   sourceUrl: string;

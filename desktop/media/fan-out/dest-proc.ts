@@ -59,7 +59,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #uplink: TsUplink | null = null;
   #isStopped = false;
   #retryTimer: NodeJS.Timeout | undefined;
-  /** How many attempts have failed since an ffmpeg last worked for a whole minute. */
+  /** How many times ffmpeg has failed since it last worked for a whole minute. */
   #retryCount = 0;
   /** The last lines of ffmpeg's log, without its progress reports. */
   #logTail = '';
@@ -126,8 +126,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // A copy of the program in another size is compared with the program itself, because a slow PC makes such a copy
-    // late before it is even sent.
+    // Measures how late a destination is by the program itself, even if the destination gets a copy in another size. A
+    // slow PC may already make such a copy late.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({
@@ -189,7 +189,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const { bitrate, bytes = 0, time = '' } = figures;
     // When ffmpeg sends over RTSP, it reports only the time, no bytes and no bitrate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
-    // Before the relay has answered, ffmpeg's output has not been sent, even if ffmpeg reports progress.
+    // ffmpeg reports progress even while its output still waits for the connection to the relay.
     if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
       this.status = 'active';
       this.isFailing = false;
@@ -198,8 +198,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   /**
-   * Whether ffmpeg's input still gets data. Separate audio tracks can't be observed, so the program, which also comes
-   * from the studio, is observed instead.
+   * Whether ffmpeg's input still gets data. The app can't see whether separate audio tracks arrive, so it checks the
+   * program instead, which also comes from the studio.
    */
   #isFlowing(inputUrl: string, programUrl: string): boolean {
     const input = this.world.publishAt(inputUrl) ?? this.world.publishAt(programUrl);

@@ -18,7 +18,7 @@ export interface PlanRequest {
    * key.
    */
   readonly ask: AskService;
-  /** Tells whether the broadcast may still go on air. Called again after every wait. */
+  /** Tells whether the broadcast may still go on air. Called again after each wait for an answer of the service. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
   /** The size of the program that comes from the switcher. Null if there is no switcher. */

@@ -69,16 +69,16 @@ export class FanOut {
   #isLive = false;
   #isPlayingOut = false;
   /**
-   * The number of the latest start or change of the destinations. An earlier attempt that still waits for the service
-   * gives up.
+   * The number of the latest order to start or change the streams to the destinations. An earlier order that still
+   * waits for the service gives up.
    */
   #latestTurn = 0;
   #isStarting = false;
   /** Whether the streams to the destinations are ending because they have to start again. */
   #isRestarting = false;
-  /** Waits for the next start, or for the next attempt to reach the destinations that are still missing. */
+  /** The timer for the next attempt to start the streams, or to reach destinations that are still missing. */
   #timer: NodeJS.Timeout | undefined;
-  /** How many attempts in a row have failed because the service left a question unanswered. */
+  /** How many times in a row the streams could not start because the service didn't answer. */
   #failedTries = 0;
 
   constructor(private readonly world: FanOutWorld) {
@@ -112,7 +112,7 @@ export class FanOut {
     return this.#skipped;
   }
 
-  /** Whether the main picture goes out. Additional pictures, such as portrait, can't be delayed. */
+  /** Whether the main picture goes out, and not only additional pictures such as portrait. */
   get servesMainCanvas(): boolean {
     return this.records.length === 0 || !this.records.every(this.#hasOwnCanvas);
   }
@@ -138,7 +138,7 @@ export class FanOut {
     else await this.#begin(this.#answers.askAnew());
   }
 
-  /** Repeats a failed start at once, because the cause of the failure may be gone. */
+  /** Starts the streams at once if an earlier start has failed, because the cause of the failure may be gone. */
   retryStart(): void {
     if (this.#timer && !this.#isRestarting && !this.#senders.isSupplying) void this.start();
   }
@@ -151,8 +151,8 @@ export class FanOut {
   }
 
   /**
-   * Begins or ends the time after a Stop in which delayed viewers see the rest. Additional pictures, such as portrait,
-   * have no delay, so their destinations end at once.
+   * Begins or ends the time after a Stop in which delayed viewers see the rest of the broadcast. Additional pictures,
+   * such as portrait, have no delay, so their destinations end at once.
    */
   setPlayingOut(isPlayingOut: boolean): void {
     if (isPlayingOut === this.#isPlayingOut) return;
@@ -289,13 +289,13 @@ export class FanOut {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
-    // If only the relay has failed, the broadcast comes back by itself.
+    // Tries again later if only the service or the relay has failed.
     if (canRetry || this.world.parts.relay.fallbackState !== 'normal') this.#tryLater(() => this.start());
     else this.#giveUp();
     this.world.emitStatus({ reason: 'fanout-error' });
   }
 
-  /** Makes no further attempt until the streamer asks for a broadcast again. */
+  /** Makes no further attempt to start the streams until the streamer asks for a broadcast again. */
   #giveUp(): void {
     this.#isLive = false;
     if (!this.hasProcesses) this.world.onAllEnded();

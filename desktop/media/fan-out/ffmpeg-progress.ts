@@ -3,8 +3,7 @@
 /** What a running ffmpeg has reported. Each figure is missing until ffmpeg has reported it. */
 export interface FfmpegProgress {
   /**
-   * When ffmpeg last reported its progress completely. Before the first complete report, the time of ffmpeg's first
-   * line.
+   * The time of ffmpeg's last complete progress report, or of its first line of output if no report is complete yet.
    */
   readonly at: number;
   /** How much of the program ffmpeg has sent, as "HH:MM:SS". */
@@ -28,8 +27,7 @@ export interface FfmpegLine {
   /** The figures in this line of ffmpeg's output. Only the last line of a progress report sets the time `at`. */
   readonly figures: Figures;
   /**
-   * Whether the windows should show the figures now, because a progress report is complete or ffmpeg tells something
-   * else.
+   * Whether the line contains news for the windows: the end of a progress report, an error, or the size of the picture.
    */
   readonly isNews: boolean;
 }
@@ -46,8 +44,8 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 }
 
 /**
- * Matches messages of ffmpeg that sound like errors but are harmless. "Failed to update header" ends every live stream.
- * After "Device creation failed", ffmpeg goes on without the graphics card.
+ * Matches messages of ffmpeg that sound like errors but are harmless. ffmpeg writes "Failed to update header" at the
+ * end of every live stream. After "Device creation failed", it goes on without the graphics card.
  */
 const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
 

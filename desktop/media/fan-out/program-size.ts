@@ -7,7 +7,10 @@ import type { Size } from '#shared/streaming/canvas.ts';
 const LOOK_MS = 100;
 const LOOKS = 20;
 
-/** Waits a moment for the header that contains the size. Returns null if no header comes or if it can't be read. */
+/**
+ * Waits a moment for the header that contains the size of the picture. Returns null if no header comes or if it can't
+ * be read.
+ */
 export async function readProgramSize(publish: Pick<PublishSession, 'sequenceHeader'>): Promise<Size | null> {
   for (let look = 0; look < LOOKS; look++) {
     const header = publish.sequenceHeader('video');

@@ -24,8 +24,8 @@ export interface RenditionFanout {
 }
 
 /**
- * Plans the copies of the program. If the size of the program (`canvas`) is unknown, the largest picture that a
- * destination asks for counts as its size.
+ * Plans the copies of the program. If the size of the program (`canvas`) is unknown, assumes the size of the largest
+ * picture that a destination asks for.
  */
 export function deriveRenditionFanout(
   destinations: readonly DestinationRecord[],

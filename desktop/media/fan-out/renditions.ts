@@ -15,7 +15,10 @@ import { buildRenditionArgs } from './transcode-args.ts';
 
 /** An ffmpeg that ends within this time has not worked at all. */
 export const RENDITION_QUICK_EXIT_MS = 2500;
-/** After this many failures in a row, the streamer is told, and the next attempts follow more slowly. */
+/**
+ * After this many failures in a row, the streamer sees an error message, and the app waits longer before each new
+ * attempt.
+ */
 export const RENDITION_FAILFAST_LIMIT = 3;
 const SLOW_RETRY_MS = 5000;
 const MAX_ERROR_LENGTH = 200;
@@ -88,7 +91,7 @@ function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld):
       const cannot = /(\S+ codec \S+ not compatible with \S+)/.exec(line)?.[1];
       if (cannot) {
         refusal = `${cannot} in this version of ffmpeg`;
-        transcode.replace(); // Replaces this ffmpeg, because with some encoders it would hang from now on.
+        transcode.replace(); // With some encoders, ffmpeg hangs after this error.
       } else if (looksLikeFfmpegError(line)) {
         lastError = line.slice(0, MAX_ERROR_LENGTH);
         console.warn(`[rendition] ${lastError}`);

@@ -3,8 +3,8 @@ import { SendLag } from './send-lag.ts';
 
 const SECOND = 1000;
 /**
- * Describes a part of the test. In each of its `seconds`, `comes` seconds of the program arrive and `isSent` seconds
- * are sent.
+ * Describes some seconds of a simulated broadcast. In each second, `comes` seconds of the program arrive, and ffmpeg
+ * sends `isSent` seconds of it.
  */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 

@@ -1,4 +1,7 @@
-/** Decides how one destination gets the program: what its ffmpeg reads, and in which of three ways it sends. */
+/**
+ * Decides how one destination gets the program: what its ffmpeg reads, and whether the program is sent over RTMP, over
+ * RTSP or over a plain TCP connection.
+ */
 import { isDeepStrictEqual } from 'node:util';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -16,7 +19,7 @@ import {
 
 const DEFAULT_TS_PORT = 2936;
 
-/** Describes the program as it can be sent at the moment. The app reads this description again for every new ffmpeg. */
+/** Describes the program at the moment at which an ffmpeg starts to send it. Each new ffmpeg gets a new description. */
 export interface ProgramSource {
   /** The local address of the program. */
   readonly sourceUrl: string;
@@ -50,8 +53,8 @@ export interface TsTarget {
 }
 
 /**
- * Returns the address at which all destinations read the main picture. A program with several audio tracks can't be
- * delayed.
+ * Returns the address from which all destinations read the main picture. A program with several audio tracks is read
+ * directly, because it can't be delayed.
  */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);

@@ -14,11 +14,11 @@ export interface SendWatchWorld {
   /** Tells whether the stream that ffmpeg reads still gets data. */
   readonly isInputFlowing: () => boolean;
   /**
-   * Returns the position of the program in milliseconds. Without this function, the time for which ffmpeg has sent
-   * counts instead.
+   * Returns the position of the program in milliseconds. Without this function, ffmpeg's progress is compared with the
+   * time for which ffmpeg has been sending.
    */
   readonly programMs?: (() => number | undefined) | undefined;
-  /** Called once when the destination has taken no data for too long. The checks then end. */
+  /** Called once when the destination has taken no data for too long. */
   readonly onStuck: () => void;
 }
 
@@ -60,7 +60,8 @@ export class SendWatch {
    */
   #look(): void {
     const { sourceWidth, bytes = 0, time = '' } = this.world.progress() ?? {};
-    // ffmpeg sends nothing before it has described its input. That takes long if announced sound is missing.
+    // ffmpeg sends nothing before it has described its input. The description takes long if the stream promises sound
+    // that never comes.
     if (sourceWidth === undefined) return;
     const sent = `${bytes} ${time}`;
     const isSending = sent !== this.#sent;

@@ -19,7 +19,7 @@ export class Senders {
     return this.#records;
   }
 
-  /** Whether any destination gets the program. Unless a destination is stopped, it has an ffmpeg or gets a new one. */
+  /** Whether any destination gets the program, or will get it as soon as a new ffmpeg has started. */
   get isSupplying(): boolean {
     return this.#records.some(({ isStopped }) => !isStopped);
   }

@@ -68,7 +68,7 @@ function outputOf(args: readonly string[]): Promise<Buffer> {
         else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
       },
     });
-    // Waits for the last bytes, which may arrive after ffmpeg has ended.
+    // Waits for the last bytes of the card, which may arrive after ffmpeg has ended.
     const isRead = new Promise((closed) =>
       ffmpeg.output?.on('data', (data: Buffer) => output.push(data)).once('close', closed),
     );

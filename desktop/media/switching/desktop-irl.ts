@@ -46,16 +46,16 @@ export interface DesktopIrlOptions {
   readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
-  /** Called only when the studio composes the program: the broadcast has to end. */
+  /** Called when the switcher has decided that the broadcast is over, but only if the studio composes the program. */
   readonly onStudioEnd: (reason: StudioEndReason) => void;
   /**
-   * Called only without the studio: viewers have seen the Connection Lost card for long enough, so the broadcast is
-   * over.
+   * Called when viewers have seen the Connection Lost card for so long that the broadcast is over, but only if no
+   * studio runs.
    */
   readonly onCardEnd: () => void;
   /**
-   * Called only when the studio composes the program: no source has a picture, and viewers see the Connection Lost
-   * card.
+   * Called when no source has a picture and viewers see the Connection Lost card, but only if the studio composes the
+   * program.
    */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
@@ -90,7 +90,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
   /**
-   * Whether the streamer has turned off source A, which is the phone or the studio. Its end is then no lost connection.
+   * Whether the streamer has turned off source A, which is the phone or the studio. If source A then ends, it doesn't
+   * count as lost.
    */
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
@@ -121,7 +122,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // The phone's own stream never goes on air. A source counts as back only when the studio's picture has come.
+    // The phone's own stream alone doesn't end the wait for lost sources, because viewers never see that stream.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -139,7 +140,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   onRoleDone(publishId: string, role: string): void {
     if (this.#phone?.publishId === publishId) {
       this.#phone = undefined;
-      if (this.options.studioMode()) return; // The switcher notices by itself that the phone has gone silent.
+      // If the studio runs, the switcher itself notices that the phone no longer sends.
+      if (this.options.studioMode()) return;
     }
     // Frees the source only if the stream still belongs to it. The end of a replaced stream may arrive after the start
     // of the next stream.
@@ -250,8 +252,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when no source is left. Once delayed viewers have seen the rest, they see the Connection Lost card for a
-   * while, or the broadcast ends.
+   * Called when no source is left. Delayed viewers first see the rest of what the sources sent. Then they see the
+   * Connection Lost card for a while, or the broadcast ends.
    */
   #lostEverySource(how: string): void {
     if (this.#unseenMs > 0) {
@@ -265,7 +267,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // Viewers who still wait for a delayed program first get the part that was recorded while they saw the card.
+    // If viewers still see the card of a delay that fills up, they get the part of the program that was recorded so far
+    // before the broadcast ends.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
@@ -402,8 +405,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Returns the sources that are connected. Source A counts only with a phone, because the studio also sends a picture
-   * without a phone.
+   * Returns the sources that are connected. Source A is left out if the studio runs without a phone, because the studio
+   * then sends a picture of its own.
    */
   liveSlots(): string[] {
     const isPhoneMissing = this.options.studioMode() && !this.#phone;

@@ -58,8 +58,8 @@ export function createPhonePulls(
     name: 'irl-puller',
     rtmpListenPort,
     destPath: SOURCE_A,
-    // The studio gets the phone's picture by itself. Without the studio, the phone must not replace an OBS that is on
-    // air without the switcher.
+    // While the studio runs, it fetches the phone's picture itself. While OBS is on air without the switcher, the
+    // phone's picture is not fetched, because it would replace OBS.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
     startFfmpeg,

@@ -29,8 +29,8 @@ export class PhoneJudge {
   }
 
   /**
-   * Called when the phone's broadcast is over. Ignores the phone's stream for some seconds. Otherwise a phone that has
-   * left would count as lost, and keep the studio off air after the next Go Live.
+   * Called when the phone's broadcast is over. The relay may still deliver the phone's last pictures, which are
+   * ignored, because the phone would count as lost when they stop.
    */
   dismiss(now: number): void {
     this.forget();

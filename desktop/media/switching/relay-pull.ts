@@ -6,8 +6,8 @@ import { forLiveOutput } from '../live-output.ts';
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
 /**
- * How often the app checks whether the studio has started. The check must be quick: a starting studio can't connect
- * while the phone's picture uses its address.
+ * How often the app checks whether the studio has started. The studio can't connect before the phone's picture stops,
+ * because both use the same address.
  */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;

@@ -19,8 +19,8 @@ export interface PaperFfmpegOptions {
   /** Returns whether ffmpeg can be started. False simulates a PC without a usable ffmpeg. */
   readonly canLaunch?: (() => boolean) | undefined;
   /**
-   * Returns how many milliseconds ffmpeg takes to end after an order of the app. The app kills an ffmpeg that takes too
-   * long.
+   * Returns how many milliseconds ffmpeg takes to end after the app has told it to end. The app kills an ffmpeg that
+   * takes too long.
    */
   readonly endsAfterMs?: (() => number) | undefined;
 }

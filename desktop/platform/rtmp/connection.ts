@@ -54,8 +54,8 @@ export interface Timing {
 }
 
 /**
- * Returns the format in which a live stream is sent to a client. Before that, `sendLimits` must tell the client how
- * large the pieces of each message are.
+ * Returns the format in which a client gets a live stream. Call `sendLimits` first, which tells the client how large
+ * the pieces of a message are.
  */
 export function mediaFormat(streamId: number): ReaderFormat {
   return {
@@ -208,7 +208,7 @@ export class RtmpConnection {
 
   /**
    * Passes on sound, pictures or metadata. RTMP's timestamps start again at 0 after 49.7 days, but the timestamps that
-   * are passed on count further.
+   * are passed on never start again.
    */
   #receiveMedia(kind: MediaKind, payload: Buffer, time: number): void {
     const timestamp = this.#lastTime === undefined ? time : this.#lastTime + ((time - this.#lastTime) | 0);

@@ -4,8 +4,8 @@
  */
 
 /**
- * Marks an address on this process's own server, so that no later process sends the stream to whoever reads from this
- * address.
+ * Adds the id of this process to an address on its own server. If a later media process is asked for a stream at this
+ * address, it refuses.
  */
 export const forOwnReader = (url: string): string => `${url}?reader-of=${process.pid}`;
 

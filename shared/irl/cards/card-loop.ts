@@ -4,7 +4,10 @@ import type { ProgramOutput } from '../program-output.ts';
 
 /** How long the last frame of a clip is shown before the clip starts again, in milliseconds. */
 const FRAME_MS = 33;
-/** After a longer pause, the PC has slept. The missed part of the clip is skipped, since it may last for hours. */
+/**
+ * The longest pause after which the clip catches up. After a longer pause, which means that the PC has slept, the clip
+ * just goes on, because the pause may have lasted for hours.
+ */
 const LONGEST_STALL_MS = 30_000;
 
 export class CardLoop {

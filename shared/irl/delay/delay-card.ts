@@ -18,7 +18,7 @@ type Clip = readonly FlvTag[];
 
 export interface DelayReply {
   readonly ok: boolean;
-  /** The reason for a refusal. Empty if `ok` is true. */
+  /** The reason why the request was refused. Empty if `ok` is true. */
   readonly reason: string;
 }
 

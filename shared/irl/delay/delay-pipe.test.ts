@@ -138,7 +138,8 @@ describe('a delay of 10 s', () => {
     expect(Math.min(...steps)).toBeGreaterThan(0);
     expect(Math.max(...steps)).toBeLessThanOrEqual(200);
     const drift = aired.map(({ at, timestamp }) => timestamp - at);
-    // Each change between the card and the program drops the time of one picture.
+    // At each change between the card and the program, the timestamps fall behind the clock by the length of one
+    // picture.
     expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000);
   });
 

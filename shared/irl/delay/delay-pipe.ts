@@ -57,7 +57,7 @@ export interface DelayState {
 
 /** The answer to a request that changes the length of the delay. */
 export interface DelayVerdict extends DelayReply {
-  /** The accepted length of the delay, in seconds. After a refusal, the length that is still in force. */
+  /** The length of the delay in seconds. If the request was refused, the length has not changed. */
   readonly targetSec: number;
   /** Whether the request asked for more than the longest possible delay. */
   readonly clamped: boolean;
@@ -97,7 +97,7 @@ export interface DelayPipeOptions {
   readonly maxSec?: number;
   /**
    * The largest normal step between two timestamps of the program, in milliseconds. A larger step is a gap, which
-   * doesn't count as delayed program.
+   * doesn't make the delay longer.
    */
   readonly gapMs?: number;
   /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
@@ -114,7 +114,7 @@ const DEFAULT_GAP_MS = 1000;
 export const ABSORB_MIN_SEC = 3;
 
 /**
- * The longest normal pause between two calls of `tick`, in milliseconds. After a longer pause, the PC has slept or
+ * The longest normal pause between two calls of `tick`, in milliseconds. A longer pause means that the PC has slept or
  * could not keep up.
  */
 const OVERDUE_MS = 1000;
@@ -188,8 +188,8 @@ export class DelayPipe {
   }
 
   /**
-   * Sets, changes or (with 0) removes the delay. A shorter delay has to be confirmed, because viewers miss a part of
-   * the program.
+   * Sets, changes or (with 0) removes the delay. A shorter delay is refused without `jumpCutConfirmed`, because viewers
+   * miss a part of the program.
    */
   setTarget(sec: number, { jumpCutConfirmed = false }: { jumpCutConfirmed?: boolean } = {}): DelayVerdict {
     const asked = Math.max(0, Math.round(sec) || 0);
@@ -321,8 +321,8 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // Viewers may already be late enough, because an earlier change of the delay could not jump closer to the wanted
-    // length.
+    // Viewers may already be late enough. A delay can be longer than it was set, because viewers can jump only to key
+    // frames.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
@@ -351,8 +351,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // Viewers are already less late than wanted, so nothing is skipped. An earlier request for a longer delay goes on
-      // up to the new length, or ends if that length is nearly reached.
+      // Viewers are already less late than the new length, so nothing is skipped. If the delay is still growing because
+      // of an earlier request, it stops growing at the new length, or at once if that length is nearly reached.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -365,8 +365,8 @@ export class DelayPipe {
   }
 
   /**
-   * Returns the key frame to which viewers jump: the first after the wanted position. If that would leave less than
-   * half of the delay, returns the last key frame before the wanted position.
+   * Returns the key frame to which viewers jump, which is normally the first after the wanted position. If less than
+   * half of the delay would be left there, returns the last key frame before the wanted position.
    */
   #landingFor(targetMs: number, position: number): HeldKeyframe | undefined {
     const { end } = this.#held;
@@ -391,7 +391,10 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /** Shows the card until enough of the program is stored for the whole delay, counted from this position. */
+  /**
+   * Shows the card until enough of the program is stored for the whole delay. Viewers then see the program from
+   * `position` on.
+   */
   #buildFrom(position: number, now: number): void {
     this.#position = position;
     this.#holdAt = undefined;
@@ -400,8 +403,8 @@ export class DelayPipe {
   }
 
   /**
-   * Replaces the card by the delayed program, if `depthMs` milliseconds of the program are stored from a key frame on.
-   * Returns false if less is stored.
+   * Replaces the card by the delayed program if at least `depthMs` milliseconds of it are stored, beginning with a key
+   * frame. Returns false if less is stored.
    */
   #resume(now: number, depthMs: number): boolean {
     const keyframe = this.#build === 'filling' ? this.#held.keyframeFrom(this.#position) : undefined;
@@ -424,7 +427,7 @@ export class DelayPipe {
     if (this.#phase === PHASE.BUILDING) {
       const keyframe = this.#held.keyframeFrom(this.#position);
       if (keyframe) this.#playFrom(keyframe, now);
-      else this.#held.clear(); // Nothing is stored that a player could show, so the rest is dropped.
+      else this.#held.clear(); // Without a key frame, no player can show what is stored.
       this.#card.leaveAir();
     }
     this.#holdAt = undefined;

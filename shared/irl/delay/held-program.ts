@@ -14,8 +14,8 @@ export interface HeldKeyframe {
 }
 
 /**
- * Treats a storage that fails as empty, so that the broadcast goes on. All times are milliseconds of the program,
- * without gaps.
+ * Treats a storage that fails as empty, so that the broadcast goes on. All times are in milliseconds and leave out the
+ * gaps in the program.
  */
 export class HeldProgram {
   readonly #spool: DelaySpool;

@@ -6,8 +6,8 @@
 export type ArtKind = 'image' | 'animation' | 'video';
 
 /**
- * Lists how each file format begins. Bytes further down in a file prove nothing, since a comment in a playlist may
- * contain any bytes.
+ * Lists for each file format the bytes that stand at fixed places near the start. A search in the whole file would
+ * prove nothing, because a playlist may contain any bytes in a comment.
  */
 const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
   ['image', '\x89PNG'],

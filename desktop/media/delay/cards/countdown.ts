@@ -45,7 +45,9 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /** The number of seconds at which a countdown of several minutes begins. Shorter countdowns don't set this number. */
+  /**
+   * The number that a countdown of several minutes shows first, in seconds. Shorter countdowns use `seconds` instead.
+   */
   readonly startSec?: number;
   readonly label?: string;
 }
