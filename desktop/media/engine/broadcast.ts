@@ -55,8 +55,8 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // Without any source, only a PC that merges the sources without the studio ends the Go Live here. The studio ends
-    // its broadcasts by itself, and this PC doesn't know which sources the relay has.
+    // A Go Live without any source ends after some time, but only if this PC merges the sources without the studio. The
+    // studio ends its broadcasts by itself, and this PC doesn't know which sources the relay has.
     isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
     onOver: () => this.#endGoLive(),
   });
@@ -488,8 +488,7 @@ export class Broadcast {
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
-      // If a delay is set, viewers don't see the Connection Lost card here, because a delay can only begin with the
-      // picture of a source.
+      // Shows no Connection Lost card if a delay is set, because a delay can begin only with the picture of a source.
       if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
       this.#isCardDue = true;
       switcher.beginWithCard();

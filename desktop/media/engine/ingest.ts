@@ -20,8 +20,8 @@ export type OpenedIngest =
 /** Opens the ports. `flvOrigin` is the web origin whose pages may play the previews; "*" allows every page. */
 export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
   const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
-  // Checks the port only on this address. If the app listened on all addresses of the PC, Windows' firewall would ask
-  // the user for permission.
+  // Checks the port only on the address `host`. If the app listened on all addresses of the PC, Windows' firewall would
+  // ask the user for permission.
   const taken = await probeRtmpPort(port, host);
   if (taken) {
     const lastError =

@@ -5,7 +5,7 @@ import { CloudRelayForward } from './cloud-relay.ts';
 
 const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', region: 'eu', key: 'k' };
 
-/** Creates the part that chooses a relay. The test plays the service and the relays. */
+/** Creates the part that chooses a relay. The test simulates the service and the relays. */
 function createRelay(config: CloudRelayConfig = RELAY) {
   const world = {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],

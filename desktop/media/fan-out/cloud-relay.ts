@@ -65,7 +65,8 @@ export class CloudRelayForward implements CloudRelay {
   constructor(private readonly world: CloudRelayWorld) {
     this.#recovery = new RelayRecovery({
       pickServer: () => this.#pickForReturn(),
-      // Every relay answers on this port, even if it receives broadcasts on another port.
+      // Asks on RTMP's usual port whether the relay is there. Every relay answers on that port, even if it receives
+      // broadcasts on another port.
       probe: async (hostname) =>
         (await this.#ask('recover tick probe', world.host.cloudProbe(hostname, RTMP_PORT))) === true,
       currentHost: () => this.#server?.hostname,
@@ -103,8 +104,7 @@ export class CloudRelayForward implements CloudRelay {
     const before = this.#config;
     this.#config = config;
     this.#sessionId = config.activeSession?.id || this.#sessionId;
-    // The setting for the phone (`irl`) matters only while the relay is on. Without the relay, it doesn't affect a
-    // broadcast from this PC.
+    // The setting for the phone (`irl`) has an effect only while the relay is on.
     const isToggled =
       config.enabled !== before.enabled ||
       (config.enabled && Boolean(config.irl?.enabled) !== Boolean(before.irl?.enabled));

@@ -72,7 +72,8 @@ test('a destination that takes no more data counts as failed, although the app h
   const { record, started, events, say } = createDestination();
   say(VIDEO, 'total_size=1000');
   vi.advanceTimersByTime(10_000);
-  // Some versions of ffmpeg go on to report their progress when nothing is taken, others fall silent.
+  // When the destination takes no more data, some versions of ffmpeg still report their progress, and others fall
+  // silent.
   say('total_size=1000', 'progress=continue');
   vi.advanceTimersByTime(5000);
   expect(record.isRunning).toBe(true);

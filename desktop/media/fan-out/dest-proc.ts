@@ -134,7 +134,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
       progress: () => this.lastProgress,
       isInputFlowing: () => this.#isFlowing(inputUrl, program.sourceUrl),
       programMs: isOnIngest ? () => this.world.publishAt(programUrl)?.position : undefined,
-      // Kills an ffmpeg that can't get rid of its data. It would wait forever and ignore an order to end.
+      // Kills an ffmpeg that can't send its data any more. Such an ffmpeg would ignore an order to end.
       onStuck() {
         console.warn(`[streaming] ${platform} takes no more data — ending its ffmpeg`);
         ffmpeg.kill();

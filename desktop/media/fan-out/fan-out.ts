@@ -252,7 +252,7 @@ export class FanOut {
         renditions: parts.renditions,
       });
     } catch (error) {
-      // The main process could not be asked, but it may be back in a moment.
+      // The main process didn't answer, but it may be back in a moment.
       const message = errorText(error);
       return isPermitted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
     }

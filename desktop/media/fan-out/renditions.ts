@@ -91,7 +91,7 @@ function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld):
       const cannot = /(\S+ codec \S+ not compatible with \S+)/.exec(line)?.[1];
       if (cannot) {
         refusal = `${cannot} in this version of ffmpeg`;
-        transcode.replace(); // With some encoders, ffmpeg hangs after this error.
+        transcode.replace(); // With some encoders, an ffmpeg that can't send the video format hangs and never ends.
       } else if (looksLikeFfmpegError(line)) {
         lastError = line.slice(0, MAX_ERROR_LENGTH);
         console.warn(`[rendition] ${lastError}`);
