@@ -46,7 +46,8 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     try {
       rollbackObsProfile({ profileDir, backup });
     } catch {
-      // An error of the rollback is ignored, because the first error tells why the settings could not be written.
+      // If the old settings can't be restored either, this second error is ignored, because the first error tells why
+      // the new settings could not be written.
     }
     throw error;
   }

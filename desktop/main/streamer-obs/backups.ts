@@ -70,7 +70,10 @@ export function lastObsBackup(): ProfileBackup | undefined {
   return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
 }
 
-/** Restores the streamer's own settings. The backup stays, so that the streamer can restore it again later. */
+/**
+ * Restores the streamer's own OBS settings from a backup. The backup stays, so that the streamer can restore it again
+ * later.
+ */
 export function rollbackObs(ourKey: string): Result {
   const last = lastObsBackup();
   if (!last) return refusal('Nothing to roll back to.');

@@ -3,7 +3,8 @@ import { open, stat } from 'node:fs/promises';
 import type { Size } from '#shared/obs-import/canvas-scaling.ts';
 
 /**
- * How many bytes of a file the app reads. In a photo, the size comes only after the colour profile and the thumbnails.
+ * How many bytes of a file the app reads. In a photo, the width and the height come only after the colour profile and
+ * the thumbnails.
  */
 const HEAD_BYTES = 1024 * 1024;
 /**

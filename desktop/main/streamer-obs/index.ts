@@ -33,8 +33,8 @@ export interface StreamerObsWorld extends ImportWorld {
 }
 
 /**
- * How often the app looks whether OBS still lists Vesk.Stream as a streaming service. OBS may drop the entry soon after
- * its start, and the streamer needs it to go live.
+ * How often the app looks whether OBS still lists Vesk.Stream as a streaming service. OBS may drop Vesk.Stream soon
+ * after its start, and the streamer could then no longer choose it to go live.
  */
 const SERVICES_LOOK_MS = 5000;
 

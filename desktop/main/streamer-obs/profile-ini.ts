@@ -22,7 +22,8 @@ export function withSettings(iniText: string, settings: readonly IniSetting[]): 
 
 /** Changes the text of a settings file. Lines that aren't changed keep their bytes, whatever the file's encoding is. */
 export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8' | 'latin1') => string): Buffer {
-  // A file with a zero byte is UTF-16. It counts as empty, because OBS can't read it and replaces it when it ends.
+  // A file with a zero byte is UTF-16. Such a file counts as empty, because OBS can't read it and replaces it when OBS
+  // ends.
   const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
   const encoding = isUtf8(ini) ? 'utf8' : 'latin1';
   const text = ini.toString(encoding);

@@ -18,10 +18,11 @@ const layProgram = (path: string, script: string): void => {
  */
 function layPowershell(): string {
   const folder = temporaryFolder();
-  // The stand-in replaces the file `called` in one step, because it may be called again while the test reads the file.
+  // The stand-in for PowerShell replaces the file `called` in one step, because the app may start it again while the
+  // test reads the file.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // On Linux, a backslash is an ordinary character. The stand-in is therefore a single file in `folder`, whose name is
-  // the rest of PowerShell's path, from "windows" on.
+  // On Linux, a backslash is an ordinary character. The stand-in for PowerShell is therefore a single file in `folder`,
+  // whose name is the rest of PowerShell's path, from "windows" on.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');
@@ -52,8 +53,8 @@ test('sees the streamer start and end their OBS', async () => {
     writeFileSync(join(folder, 'prints'), prints);
     await eventually(() => isUserObsRunning() === running);
   }
-  // The checks follow each other so fast that they may overlap. The app may then report more than twice that OBS has
-  // ended.
+  // In this test, the app checks so often whether OBS runs that the checks may overlap. The app may then report more
+  // than twice that OBS has ended.
   expect(onEnded.mock.calls.length).toBeGreaterThanOrEqual(2);
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);

@@ -46,8 +46,8 @@ const STOP_OBS = `${FIND_OBS}
   exit 0`;
 
 /**
- * The names of files that OBS leaves behind when it is ended by force. Because of them, OBS would ask at its next start
- * whether to use its safe mode. OBS 30 and 31 use `safe_mode`.
+ * The names of files that OBS leaves behind when it is ended by force. Because of these files, OBS would ask at its
+ * next start whether to use its safe mode. OBS 30 and 31 use `safe_mode`.
  */
 const CRASH_MARKS = ['.sentinel', 'safe_mode'];
 

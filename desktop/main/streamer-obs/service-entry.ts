@@ -54,8 +54,8 @@ export function reinjectObsServiceIfMissing(server: string): boolean {
 }
 
 /**
- * Makes a function that restores the entry if OBS has replaced its list of services. After a failed write, the function
- * tries again only once the list has changed.
+ * Makes a function that writes the entry for Vesk.Stream again if OBS has replaced its list of services. After a failed
+ * write, the function tries again only once the list has changed.
  */
 export function createServiceWatch(server: string): () => void {
   let seenAt: number | undefined;

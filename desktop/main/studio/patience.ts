@@ -67,8 +67,8 @@ export class Patience {
   }
 
   /**
-   * Notes a failure of OBS. After each of the first two failures, a broadcast gets the next attempt at once, because
-   * OBS may have failed by chance or may start with another scene.
+   * Notes a failure of OBS. After each of the first two failures, the app may start OBS again at once for a broadcast,
+   * because OBS may have failed by chance or may start with another scene.
    */
   noteFailure(failure: Refusal): void {
     // If the service has no scenes, OBS was not started and so has not failed. Scenes may come at any time.

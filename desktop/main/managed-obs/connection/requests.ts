@@ -33,8 +33,7 @@ export interface RetryOptions {
   /** The function that is called before each repeated attempt, with the number of the repetition counted from 1. */
   readonly onRetry?: (retry: number) => void;
   /**
-   * The signal that ends the attempts once they are useless, because OBS is gone or nobody waits for the answer any
-   * more.
+   * Aborting this signal ends the attempts, for example because OBS is gone or nobody waits for the answer any more.
    */
   readonly until?: AbortSignal | undefined;
   /** Returns true for an error that another attempt would meet again. The app then doesn't try again. */

@@ -49,7 +49,7 @@ async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
       const [program = ''] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
       if (baseDirs.some((baseDir) => reapMatches(baseDir, program))) process.kill(pid, 'SIGKILL');
     } catch {
-      // The process has ended since `/proc` was listed.
+      // A process in the list of `/proc` may have ended meanwhile.
     }
   }
 }

@@ -19,7 +19,7 @@ export interface Budget {
 export const COLD_FAST: Budget = { isColdFast: true, readyLooks: 6, retries: 2, timeoutMs: 2500 };
 export const PATIENT: Budget = { isColdFast: false, readyLooks: 24, retries: 15, timeoutMs: 2500 };
 /**
- * Gives OBS more time if it has the plugin for a vertical picture, because it then stays busy for longer after its
- * start.
+ * Gives OBS more time if it has the plugin for a vertical picture, because the plugin keeps OBS busy for longer after
+ * the start.
  */
 export const PATIENT_WITH_PLUGIN: Budget = { ...PATIENT, readyLooks: 40, timeoutMs: 9000 };

@@ -17,7 +17,7 @@ export function inputOperations(ask: Ask) {
   const addInput = async ({ sceneName, inputKind, overrides, name }: Untrusted<NewInput>) => {
     if (!sceneName) return refusal('no_scene');
     if (!inputKind) return refusal('no_kind');
-    // If OBS doesn't tell its default settings, it still applies them to the new input.
+    // The request may fail, because OBS applies its default settings to the new input in any case.
     const defaults = await ask('GetInputDefaultSettings', { inputKind }).catch((): ObsData => ({}));
     const taken = (await listInputs()).map((input) => input.name);
     const kind = asText(inputKind);

@@ -26,7 +26,7 @@ export type ObsControls = ReturnType<typeof createObsControls>;
 
 /**
  * Makes the functions with which pages control OBS. If OBS doesn't answer, functions for lists return an empty list,
- * and the others return the reason instead of failing.
+ * and all other functions return the reason instead of failing.
  */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   // `forObs` removes unreadable values, because pages may send any value, and OBS closes the connection when it can't

@@ -81,8 +81,8 @@ export function saveAfterEdits(obs: Obs & Pick<ObsClient, 'onEvent'>, baseDir: s
 }
 
 /**
- * Makes OBS save now. Returns true if OBS has saved all edits and the test scene that the app added is gone from the
- * file again. Never fails.
+ * Makes OBS save now. Returns true if OBS's file holds all edits, and no longer holds the test scene that the app adds
+ * to make OBS save. Never fails.
  */
 export const saveScenes = (obs: Obs, baseDir: string): Promise<boolean> => inTurn(obs, () => saveOnce(obs, baseDir));
 

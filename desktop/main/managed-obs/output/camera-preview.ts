@@ -4,7 +4,7 @@
 import type { ObsClient } from '../connection/obs-client.ts';
 import { inCameraTurn, switchVirtualCam } from './virtual-camera.ts';
 
-/** The name by which the page finds OBS's virtual camera among all cameras. */
+/** The name by which a page finds OBS's virtual camera among all cameras. */
 export const VCAM_DEVICE_LABEL = 'OBS Virtual Camera';
 /** How long the virtual camera stays on after a page last asked for it. An open preview asks more often. */
 export const VCAM_GRACE_MS = 8000;

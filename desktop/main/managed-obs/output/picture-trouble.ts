@@ -26,14 +26,16 @@ type Kind = 'draws nothing' | 'gives no answer' | 'has lost its connection' | 's
 
 export interface Trouble {
   readonly kind: Kind;
-  /** How many times in a row the app has found the trouble. */
+  /** How many times in a row the app has found the same trouble. */
   readonly looks: number;
   /** Whether the app has already tried to help and no picture has arrived since. */
   readonly isStubborn: boolean;
 }
 
 export interface Judgement {
-  /** The trouble that was found. The caller passes it on to the next call of `judgePicture`. */
+  /**
+   * What is wrong with OBS's picture, if anything. The caller passes the value on to the next call of `judgePicture`.
+   */
   readonly trouble?: Trouble;
   readonly remedy?: 'publish anew' | 'kill';
 }

@@ -33,8 +33,8 @@ export class StudioSound {
   readonly #obs: Pick<ObsClient, 'request' | 'gone'>;
   readonly #multicastUrl: string | undefined;
   /**
-   * Lets only one change of the sound run at a time, because the streamer may press Stop while a Go Live still starts
-   * the recording.
+   * Lets only one change of the sound run at a time, because the streamer may press Stop while a Go Live is still
+   * starting a recording.
    */
   readonly #inTurn = createInTurn();
   /** Whether a recording runs that began with a Go Live, and not by hand in OBS. */

@@ -31,7 +31,7 @@ export interface Pins extends SoundWish {
   readonly multicastUrl?: string | undefined;
   /**
    * A random value for OBS's profile. By this value the app recognises its own OBS, because another program may answer
-   * on the port.
+   * on the port of OBS's remote control.
    */
   readonly mark?: string;
   /** Whether OBS keeps its tray icon, for developers who want to see its window. */

@@ -54,8 +54,8 @@ export function recordingSettings(
 /** Returns the recording settings for an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
   if (multicastUrl !== undefined && !isOnlyMusicSplit(wish)) {
-    // The recording output is set up even if the streamer assigns no input to a track yet, because they may do so while
-    // OBS runs.
+    // OBS's recording output is set up even if the streamer has assigned no input to an audio track yet, because the
+    // streamer may do so while OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
     return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];

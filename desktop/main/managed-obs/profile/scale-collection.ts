@@ -13,8 +13,8 @@ export interface Fit {
 }
 
 /**
- * Finds the scale at which a picture of the old size fits into the new size, in its middle. Returns undefined if both
- * sizes are equal or the old size is unknown.
+ * Finds the scale and the place at which a picture of the size `before` fits into the middle of a picture of the size
+ * `now`. Returns undefined if both sizes are equal or the size `before` is unknown.
  */
 export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];

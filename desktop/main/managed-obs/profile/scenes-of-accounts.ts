@@ -9,9 +9,9 @@ import { COLLECTION_FILE, profileRoot, readText, scenesDir, writeFiles } from '.
 import type { Saved } from './sources-of-obs.ts';
 
 /**
- * Puts the scenes of `accountId` in the place of the scenes of the account that used this PC before. Returns the
- * picture size for which the scenes of `accountId` were made, or undefined if the account is new on this PC. `canvas`
- * is the picture size of the present scenes. Never fails.
+ * Replaces the scenes of the account that used this PC before by the scenes of `accountId`. Returns the picture size
+ * for which the scenes of `accountId` were made, or undefined if the account is new on this PC. `canvas` is the picture
+ * size of the replaced scenes. Never fails.
  */
 export async function openScenesOf(
   accountId: string | undefined,

@@ -117,8 +117,8 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // Finds the items outside of groups that show the same source as the item in the group. If the service has too few
-    // sources for all items, the items outside of groups keep theirs.
+    // Finds the items outside of groups that show the same source as the item in the group. If the service knows fewer
+    // sources than there are items, the items outside of groups get theirs first.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))

@@ -216,7 +216,8 @@ class SceneInObs {
   }
 
   /**
-   * Adds an item to the scene. The item is hidden at first, so that viewers don't see it before it stands in its place.
+   * Adds an item to the scene. The item is hidden at first, so that viewers see it only once it has its final place and
+   * size.
    */
   async #add(request: 'CreateInput' | 'CreateSceneItem', inputName: string, data: ObsData): Promise<void> {
     const answer = await this.#ask(request, { sceneName: this.#name, ...data, sceneItemEnabled: false });

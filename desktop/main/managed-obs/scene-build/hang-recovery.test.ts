@@ -35,9 +35,10 @@ test('after a good start a source is tried again, and a second hang leaves it ou
     return [...hangs.skipped(7)];
   };
   hangs.noteHang(7, 'alerts');
-  expect(begin()).toEqual(['alerts']); // The source stays left out, because no start of the studio has gone well yet.
+  // The source "alerts" stays left out, because no start of the studio has gone well yet.
+  expect(begin()).toEqual(['alerts']);
   hangs.startWentWell();
-  // The source is still left out, because the app built the running studio without it.
+  // The source "alerts" is still left out, because the app built the running studio without it.
   expect([...hangs.skipped(7)]).toEqual(['alerts']);
   expect(begin()).toEqual([]);
   hangs.startWentWell();

@@ -8,7 +8,7 @@ import type { Ask } from '../connection/requests.ts';
 import { copyOfTransform, readSceneItems, type SceneItem } from './scene-items.ts';
 import { uniqueInputName } from './unique-input-name.ts';
 
-/** An item that showed the old input, and the place where the item stood. */
+/** An item that showed the old input, with its scene and its place in the scene's stack. */
 export interface Place extends SceneItem {
   readonly sceneName: string;
   readonly index: number;
@@ -52,7 +52,7 @@ async function freeName(inputName: string, ask: Ask): Promise<void> {
   const { inputs } = await ask('GetInputList');
   const names = listOf(inputs).map((input) => asText(recordOf(input).inputName));
   const newInputName = uniqueInputName(inputName, names);
-  // OBS may have deleted the old input already.
+  // The old input needs no new name if OBS has deleted it already.
   await ask('SetInputName', { inputName, newInputName }).catch(() => undefined);
 }
 

@@ -18,8 +18,8 @@ export interface AdvancedStudioWorld extends WindowOptions {
 
 const MASK_EVERY_MS = 250;
 /**
- * How long the app goes on masking OBS's log after the window was closed, because Windows takes a moment to hide the
- * window.
+ * How long the app goes on masking the secrets in OBS's log after OBS's window was closed, because Windows takes a
+ * moment to hide the window.
  */
 const HIDDEN_AFTER_MS = 10_000;
 
