@@ -42,8 +42,8 @@ export interface OverlayTheme {
 }
 
 /**
- * The default colours and fonts. They can be read on any picture: without a background, and with text that is neither
- * pure white nor pure black.
+ * The default colours and fonts. The text has no background. It is neither pure white nor pure black, so that viewers
+ * can read it on any picture.
  */
 export const DEFAULT_TOKENS: OverlayTokens = {
   bg: 'transparent',

@@ -175,7 +175,7 @@ export interface LiveSceneItem {
 }
 
 export interface ItemRef {
-  /** The scene that contains the item. If it is left out, the scene that OBS shows is meant. */
+  /** The scene that contains the source. If it is left out, the scene that OBS shows is meant. */
   readonly sceneName?: string;
   readonly sceneItemId: number;
 }
@@ -272,7 +272,7 @@ export interface OutputCheckRow {
 export interface OutputCheck {
   readonly profile: string;
   readonly rows: readonly OutputCheckRow[];
-  /** Whether the app has kept earlier settings of the profile, to which the streamer can go back. */
+  /** Whether the app has kept earlier settings of the OBS profile, to which the streamer can go back. */
   readonly hasBackup: boolean;
 }
 
@@ -281,7 +281,7 @@ export interface AppliedOutput {
   readonly encoder: string;
   /** The bitrate of the picture, in kbit/s. */
   readonly bitrate: number;
-  /** The folder with a copy of the OBS profile from before the change. */
+  /** The folder with a copy of the OBS profile as it was before the app changed its settings. */
   readonly backup: string;
 }
 

@@ -103,8 +103,8 @@ interface TrackLayout {
 }
 
 /**
- * Decides which mix is on which audio track. The sounds and outputs are sorted, so that each mix keeps its track if the
- * service sends them in another order.
+ * Decides which mix of sounds is on which audio track. Each mix keeps its track, even if the service sends the sounds
+ * and the destinations in another order.
  */
 function layOutTracks(buses: unknown, outputs: unknown, cells: unknown): TrackLayout {
   const busIds = [...new Set(readBuses(buses).map(({ id }) => id))].sort();

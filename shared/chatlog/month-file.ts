@@ -12,8 +12,8 @@ const LINE_FEED = 10;
 
 export class MonthFile {
   /**
-   * Holds a number (hash) computed from each message's id, because a million hashes take 8 MB and a million ids 100 MB.
-   * Two ids can have the same hash. One of the two messages is then lost, once in 18,000 very busy months.
+   * Holds a number (hash) for each message's id, because a million hashes take 8 MB and a million ids 100 MB. If two
+   * ids have the same hash, one of the two messages is lost. That happens once in 18,000 very busy months.
    */
   #hashes = new Float64Array(1024);
   #count = 0;

@@ -8,8 +8,8 @@ import { seededRandom, type Random } from '../testing/random.ts';
 import { createArchive } from './archive.ts';
 
 /**
- * Holds the letters that are difficult to search: letters with several capitals, with a longer or shorter capital, or
- * with another form at the end of a word, and characters that JSON escapes.
+ * Holds letters that are difficult to search for. Some have several capitals, a capital with more or fewer bytes, or
+ * another form at the end of a word. Some characters are written differently in JSON.
  */
 const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄпПрРéÉe\u0301\u0307あ配😂𐐀𐐨"\\/\n\u2028\u0001 7') as [
   string,

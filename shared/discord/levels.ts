@@ -33,7 +33,7 @@ export function xpForLevel(n: unknown): number {
   return 50 * level * (level + 1);
 }
 
-/** Returns how many points (XP) a viewer needs to get from the previous level to this level. */
+/** Returns how many points (XP) a viewer needs to get from the previous level to level `n`. */
 export function costOfLevel(n: unknown): number {
   return 100 * levelNumber(n);
 }

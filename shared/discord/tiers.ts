@@ -7,7 +7,7 @@ import { decimalNumber } from './decimal-number.ts';
 
 /**
  * The points that each kind of subscription gives. YouTube isn't listed, because each channel names its own levels
- * there, and their position gives the points.
+ * there. The points for a YouTube membership depend on the level's position in the channel's list.
  */
 export const TIER_ORDINAL: Readonly<Record<string, Readonly<Record<string, number>>>> = Object.freeze({
   twitch: Object.freeze({ prime: 1, 1000: 1, 2000: 2, 3000: 3 }),

@@ -28,7 +28,10 @@ export interface GsiCfg {
   readonly heartbeatSec?: number;
 }
 
-/** Returns the text of the config file. Throws if the game could not reach the port or would change the token. */
+/**
+ * Returns the text of the config file. Throws if the game could not connect to the port, or would not send the token
+ * back unchanged.
+ */
 export function buildGsiCfg({ port, token, heartbeatSec }: GsiCfg): string {
   if (!isBindablePort(port)) {
     throw new TypeError(

@@ -7,10 +7,7 @@ import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface GsiPhase {
   readonly state: AdGameState;
-  /**
-   * The kind of break that the player has in this phase of the match, such as "halftime". Undefined if the player has
-   * no break.
-   */
+  /** Tells which kind of break the player has, such as "halftime". Undefined if the player has no break. */
   readonly windowClass?: AdWindowClass;
 }
 

@@ -3,10 +3,7 @@ import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {
   readonly state: AdGameState;
-  /**
-   * The kind of break that the player has in this phase of the match, such as "match_end". Undefined if the player has
-   * no break.
-   */
+  /** Tells which kind of break the player has, such as "match_end". Undefined if the player has no break. */
   readonly windowClass?: AdWindowClass;
 }
 

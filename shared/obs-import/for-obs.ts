@@ -9,8 +9,8 @@ const LARGEST = 2 ** 63 - 1024;
 const DEEPEST = 100;
 
 /**
- * Returns a copy of the data that OBS can read. It replaces NUL characters and halves of emoji, and limits huge numbers
- * and very deep nesting.
+ * Returns a copy of the data in a form that OBS can read. Replaces NUL characters and halves of emoji, and limits huge
+ * numbers and very deep nesting.
  */
 export function forObs<Data>(data: Data): Data {
   return readable(data, 0) as Data; // TypeScript can't see that the copy has the same type as the original.

@@ -31,7 +31,8 @@ export interface ObsSceneReadOptions {
    */
   readonly imageSizes?: ReadonlyMap<string, Size>;
   /**
-   * The scene as the service has stored it before the streamer's changes. It has an `id` if the service's id is known.
+   * The scene as the service has stored it before the streamer's changes. `id` is the scene's id at the service, if it
+   * is known.
    */
   readonly prevScene?: (UncheckedScene & { readonly id?: unknown }) | null | undefined;
 }

@@ -1,5 +1,5 @@
 /**
- * Remembers the last number that was added to each name. Without it, a file that contains the same source thousands of
+ * Remembers the last number that was added to each name. Otherwise, a file that contains the same source thousands of
  * times would take very long to import.
  */
 const lastNumbers = new WeakMap<Set<string>, Map<string, number>>();

@@ -114,7 +114,7 @@ interface CanvasBinding {
   readonly canvasActive?: boolean;
 }
 
-/** Returns the scenes in the format of OBS's files. Adds the sources that they need to `inputsByName`. */
+/** Returns the scenes in the format of OBS's files. Adds all sources of the scenes to `inputsByName`. */
 function _sceneSourcesFrom(
   list: readonly SceneOps[],
   inputsByName: Map<string, InputEntry>,

@@ -98,7 +98,7 @@ function queryOf(url: unknown, page: Page): URLSearchParams | undefined {
   if (typeof url !== 'string') return undefined;
   const marker = `/o/${page}?`;
   const start = url.indexOf(marker);
-  // A "?" at the beginning belongs to the name of the first value. Without the "&", `URLSearchParams` would remove the
-  // "?".
+  // `URLSearchParams` removes a "?" at the beginning, although it belongs to the name of the first value. The added "&"
+  // prevents that.
   return start < 0 ? undefined : new URLSearchParams(`&${url.slice(start + marker.length)}`);
 }

@@ -60,7 +60,7 @@ function importScene(
 
 /**
  * Returns where a source begins and how long it is, either from left to right or from top to bottom. A mirrored source
- * lies to the other side of its position.
+ * lies on the other side of its position, for example to the left of it and not to the right.
  */
 function sideOf(position: unknown, scale: unknown, native: number): readonly [start: number, length: number] {
   const start = finiteNumber(position) || 0;

@@ -12,7 +12,7 @@ export interface PowershellStart {
 
 export interface PowershellRun {
   /**
-   * The script's text, which must always be the same. Changing values belong in `values`, where PowerShell can't take
+   * The script's text, which must never contain changing values. They belong in `values`, where PowerShell can't take
    * them for code.
    */
   readonly script: string;

@@ -85,7 +85,7 @@ export interface WindowOptions {
   readonly backgroundColor?: string;
   /** Whether the menu bar stays hidden until the user presses Alt. */
   readonly hidesMenuBar?: boolean;
-  /** The window above which this window stays, and with which it closes. */
+  /** The window to which this window belongs. This window stays above its owner, and closes together with it. */
   readonly owner?: ShellWindow;
   /**
    * A `splash` has no frame and no shadow, has a fixed size and stays on top. A `background` window is never shown, but
@@ -310,8 +310,8 @@ export interface OwnProgram {
   /** The environment variables with which the program runs a plain script instead of the app. */
   readonly scriptEnv: Readonly<Record<string, string>>;
   /**
-   * The beginning of the names of all environment variables that the program sets for itself. Other programs should not
-   * get these variables.
+   * The text with which the names of all environment variables begin that the program sets for itself. Other programs
+   * should not get these variables.
    */
   readonly variablePrefix: string;
 }

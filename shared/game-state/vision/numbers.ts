@@ -12,7 +12,10 @@ export function readNumber(value: unknown): number {
   }
 }
 
-/** Turns a value into a number. Returns NaN for infinite numbers too, so that every comparison with them is false. */
+/**
+ * Turns a value into a finite number. Returns NaN if that isn't possible, so that every comparison with the result is
+ * false.
+ */
 export function readFinite(value: unknown): number {
   const number = readNumber(value);
   return Number.isFinite(number) ? number : NaN;

@@ -1,13 +1,13 @@
 /**
- * Turns the score with which a banner was found into a confidence between 0 and 1. Each banner has its own limits,
- * because a score that is good for one banner can be bad for another.
+ * Turns the result of a search for a banner into a confidence between 0 and 1. Each banner has its own limits, because
+ * a match that is good for one banner can be bad for another.
  */
 import { isRecord } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
 /**
- * The limits for the score with which a banner is found. At `rReject` or below the confidence is 0, at `rAccept` or
- * above it is 1.
+ * Tells how well a banner must match the game's picture. At `rReject` or below, the confidence that the banner is there
+ * is 0. At `rAccept` or above, it is 1.
  */
 export interface Calibration {
   readonly rReject: number;
@@ -22,8 +22,8 @@ export function usable(bounds: unknown): boolean {
 }
 
 /**
- * Returns the confidence for the score with which a banner was found. It grows from 0 at the lower limit to 1 at the
- * upper limit.
+ * Returns how certain it is that a banner is on the screen, from 0 to 1. `r` tells how well the banner matches the
+ * game's picture.
  */
 export function calibrated(r: unknown, bounds: unknown): number {
   if (!isRecord(bounds) || !usable(bounds)) return 0;

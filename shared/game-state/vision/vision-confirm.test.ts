@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { makeConfirm, type ConfirmOptions } from './vision-confirm.ts';
 
 /**
- * Each case tells for every second how well the game's picture matches a banner, from 0 to 9, and the first letter of
- * the expected state. A capital letter marks the moment in which the banner is confirmed.
+ * Each case has two texts with one character per second. The first text tells how well the game's picture matches a
+ * banner, from 0 to 9. The second text has the first letter of the expected state, as a capital when the banner is
+ * confirmed.
  */
 test.each<[string, ConfirmOptions | undefined, string, string]>([
   ['three of five', { need: 3, of: 5 }, '9 0 9 0 9 9', 'a a a a C c'],

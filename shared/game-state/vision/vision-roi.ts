@@ -31,7 +31,7 @@ type Anchor = keyof typeof POINTS;
 
 export const ANCHORS: readonly string[] = Object.freeze(Object.keys(POINTS));
 
-/** The largest number of sizes that can be asked for. No search tries as many. */
+/** The largest number of banner sizes that a caller can ask for. No search tries as many. */
 const MAX_SCALES = 9999;
 
 function isAnchor(value: unknown): value is Anchor {
@@ -57,8 +57,8 @@ export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): Pixe
 }
 
 /**
- * Returns the sizes in which a banner is searched. They begin with the original size, 1, and move away from it in both
- * directions.
+ * Returns the sizes in which the app looks for a banner. The original size, 1, comes first, followed by sizes that
+ * differ from it more and more in both directions.
  */
 export function scaleCandidates(spreadFraction: unknown, steps: unknown): number[] {
   const spread = Math.abs(readFinite(spreadFraction)) || 0;

@@ -77,8 +77,8 @@ export interface Shadow {
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
   /**
-   * Makes sure that a game's events count from now on, even if none was ever seen on its screen. Otherwise a
-   * description that recognises nothing would have no misses.
+   * From now on, an event that only the game itself has reported counts as missed, even if no event was ever seen on
+   * the game's screen. Otherwise, a description of the screen that recognises nothing would have no misses.
    */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
@@ -156,8 +156,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Adds a result to the totals and returns true. Returns false if so far only the game has reported events, or only
-   * its screen has shown any, because nothing could match.
+   * Adds a result to the totals and returns true. As long as only the game has reported events, or only its screen has
+   * shown any, adds nothing and returns false, because no event could match another.
    */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
@@ -199,7 +199,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // If the event is missed, the current version of the screen's description is to blame, and not a later version.
+      // Notes which version of the screen's description is in use now. If the event is never seen on the screen, the
+      // miss counts for this version and not for a later version.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };

@@ -48,7 +48,8 @@ test('a scan finds the best place, with the score that the textbook’s formula 
       expect(znccAt(img, tpl, ox, oy)).toBeCloseTo(correlation(img, tpl, ox, oy), 12);
     }
     expect(znccScan(img, tpl, 20, 10, 6, 1)).toEqual({ r: 1, dx: -3, dy: 2 });
-    // No place in this part of the picture matches perfectly, so the search has to find the best of many scores.
+    // `tpl` matches no place in this part of the picture perfectly, so the search has to compare all places to find the
+    // best.
     const far = znccScan(img, tpl, 45, 30, 9, 2);
     expect(far.r).toBe(znccAt(img, tpl, 45 + far.dx, 30 + far.dy));
     const all = [-9, -7, -5, -3, -1, 1, 3, 5, 7, 9];

@@ -53,8 +53,8 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
       const page = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
       const url = `data:text/html,${encodeURIComponent(page)}`;
       const window = { url, type: 'popup', ...size };
-      // Chromium refuses to open a window of which less than half would be visible. The window is then opened without a
-      // position.
+      // Chromium refuses to open a window if less than half of it would be visible. The app then opens the window
+      // without a position.
       const targetId = await evaluate(
         extension,
         `(async () => {

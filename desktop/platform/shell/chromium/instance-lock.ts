@@ -1,6 +1,6 @@
 /**
- * Makes sure that only one app runs for each data folder. The running app listens on a socket, and a second app that
- * starts finds it by connecting to that socket.
+ * Makes sure that only one instance of the app runs for each data folder. The running instance listens on a socket, and
+ * a second instance finds it by connecting to that socket.
  */
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';

@@ -14,8 +14,8 @@ export const COARSE_RUNGS: readonly number[] = Object.freeze([1, 0.85, 1.15]);
 /** After the rough pass, the search tries this many sizes above and below the best size that it has found. */
 export const FINE_RUNG_SPAN = 3;
 /**
- * To judge how certain a banner's size is, the search compares this size only with sizes that are more than this many
- * steps away. Closer sizes look almost the same.
+ * Two sizes of a banner that are at most this many steps apart look almost the same, so the search doesn't treat them
+ * as different results.
  */
 export const MARGIN_NEIGHBOURHOOD = 1;
 

@@ -1,10 +1,10 @@
-/** Lists the sizes in which a banner is searched on a game's screen. Size 1 is the original size. */
+/** Lists the sizes in which the app looks for a banner on a game's screen. Size 1 is the banner's original size. */
 import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
 
 const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
 
 /**
- * All sizes in which a banner is searched, from the smallest to the largest. The original size, 1, stands in the
+ * All sizes in which the app looks for a banner, from the smallest to the largest. The original size, 1, stands in the
  * middle.
  */
 export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>

@@ -25,8 +25,8 @@ export type LockVerdict =
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * Returns the lowest score that is accepted if the streamer has marked where a banner is. A wrong mark gives the same
- * wrong place each time, so only a low score shows the mistake. Returns NaN if the limits for the score are unknown.
+ * Returns how well a banner must match at the place that the streamer has marked. A wrong mark leads to the same wrong
+ * place each time, so only a bad match shows the mistake. Returns NaN if the banner has no limits for the match.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

@@ -34,8 +34,8 @@ export interface Sighting extends ChannelTransform {
 const { resolveRoi, ANCHORS }: Partial<typeof geometry> = geometry;
 
 /**
- * Returns the part of the screen in which a banner is searched: its expected place and a margin around it. Returns null
- * if the expected place can't be read.
+ * Returns the part of the screen in which the app looks for a banner: its expected place and a margin around it.
+ * Returns null if the expected place can't be read.
  */
 export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spread?: unknown): PixelRect | null {
   const base = resolveRoi?.(roi, frameW, frameH);

@@ -66,7 +66,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
 
     /**
      * Returns the position in the square at which the game's picture looks most like `template`, or undefined if
-     * `template` fits nowhere. Positions without any similarity are compared only if `isExact` is set.
+     * `template` fits nowhere. If no position looks similar, returns the middle of the square, or, with `isExact`, the
+     * position that differs least.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;

@@ -106,7 +106,7 @@ export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptio
   return answer({ ...inPicture(findPlace(search, sought, winner, grain)), margin });
 }
 
-/** Converts the position of a banner from the picture in another size to the original picture. */
+/** Converts a banner's position in the enlarged or reduced picture to its position in the original picture. */
 function inPicture({ scaleX, scaleY, r, x, y }: Find) {
   return { scaleX, scaleY, r, dx: Math.round(x * scaleX), dy: Math.round(y * scaleY) };
 }
@@ -130,8 +130,8 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
 }
 
 /**
- * Returns the smallest distance between two positions with which the first, rough pass of the search doesn't do too
- * much work.
+ * To save work, the first, rough pass of the search skips positions. Returns the smallest distance between two
+ * positions with which the pass doesn't do too much work.
  */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);

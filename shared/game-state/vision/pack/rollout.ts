@@ -37,8 +37,8 @@ export function isExpired(pack: unknown, nowMs: unknown): boolean {
 }
 
 /**
- * Returns the confidence with which an event is reported. It is limited if the description of the game's screen is
- * outdated.
+ * Returns the confidence with which an event is reported. If the description of the game's screen is outdated, the
+ * confidence is limited.
  */
 export function effectiveEmitConfidence(claimed: unknown, pack: unknown, nowMs: unknown): number {
   const claim = isNumber(claimed) ? clamp01(claimed) : 0;

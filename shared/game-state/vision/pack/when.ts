@@ -32,7 +32,7 @@ export function whenSatisfied(expr: unknown, fired: unknown): boolean {
   return parsed.ok && holds(parsed.ast, (id) => isAmong(fired, id));
 }
 
-/** Returns the ids that a condition contains, each once. Returns null if the condition has an error. */
+/** Returns the ids in a condition, without duplicates. Returns null if the condition has an error. */
 export function whenIds(expr: unknown): readonly string[] | null {
   const parsed = parseWhen(expr);
   return parsed.ok ? parsed.ids : null;

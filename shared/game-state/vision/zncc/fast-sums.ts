@@ -12,7 +12,9 @@ const LANES = 8;
  * which of the pixels to compare.
  */
 const GROUP_WORDS = 2 * LANES;
-/** The number of pixels that are handled at a time. Each row is filled up to a multiple of it. */
+/**
+ * The number of pixels that are handled at a time. Each row is filled up until its length is a multiple of this number.
+ */
 const STEP = 2 * LANES;
 /**
  * The widest banner, in pixels, that can be searched for. With a wider banner, the sums would become too large for
@@ -36,7 +38,7 @@ let code: SumsCode | null | undefined;
 
 /**
  * Returns a function that compares a banner with one place in the game's picture. Returns undefined if WebAssembly
- * can't be used, or if it isn't worth it for so few places.
+ * can't be used, or if there are too few places for it to be faster.
  */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
   const { w, h } = template;
