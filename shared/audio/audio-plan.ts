@@ -30,8 +30,8 @@ export function resolveDestAudioPlans(request: DestAudioRequest): Map<string, Au
   return new Map(
     ids.map((id) => {
       const plan = destAudioPlans.get(id);
-      // If the program doesn't have the chosen track, the destination gets the track with all sounds. Otherwise it
-      // would be silent.
+      // If the program doesn't have the chosen track, the destination gets the track with all sounds. Otherwise, its
+      // viewers would hear nothing.
       return [id, plan && plan.trackIndex < trackCount ? plan : { ...DEFAULT_PLAN }];
     }),
   );

@@ -50,7 +50,7 @@ export function ordinalFor(platform: unknown, tier: unknown): number {
   const token = folded(tier);
   if (token === '') return name === 'kick' ? 1 : 0;
   if (name === 'twitch' && /^[123]$/.test(token)) return Number(token);
-  // An unknown kind of subscription gives as many points as the cheapest.
+  // An unknown kind of subscription gives as many points as the cheapest kind.
   return (Object.hasOwn(tiers, token) && tiers[token]) || 1;
 }
 

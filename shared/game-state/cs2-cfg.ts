@@ -9,8 +9,8 @@ export const CFG_FILENAME = 'gamestate_integration_vesk.cfg';
 export const GSI_HEARTBEAT_SEC = 30;
 export const MIN_HEARTBEAT_SEC = 5;
 /**
- * The longest time between two reports of a game, in seconds. The app closes the game's connection if it is silent for
- * longer.
+ * The longest time between two reports of a game, in seconds. If the game sends nothing for longer, the app closes the
+ * connection.
  */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;

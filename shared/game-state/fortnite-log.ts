@@ -46,8 +46,8 @@ const snapshot = (text: string) => entry('LogHealthSnapshot', `.{0,80}?\\bSnapsh
 const playlist = (value: string) => entry('LogCsvProfiler', `.{0,80}?\\bplaylistid\\s*=\\s*"${value}`);
 
 /**
- * The patterns for the lines of Fortnite's log. The first pattern that matches counts. The lobby must come first,
- * because the game writes nearly the same lines for a match.
+ * The patterns for the lines of Fortnite's log. The first pattern that matches counts. The pattern for the lobby must
+ * come first, because the game writes nearly the same lines for a match.
  */
 export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   { id: 'lobby_playlist', re: playlist('(Playlist_FrontEnd)"'), state: 'menu' },

@@ -29,7 +29,7 @@ export const EVENTS = ['match_start', 'match_end', 'window_open', 'window_close'
  */
 export const SOURCES = ['gsi', 'lcu', 'log', 'vision', 'presence'] as const;
 
-/** The kinds of break in a game during which the player has a moment's time. */
+/** The kinds of break in a game. During a break, the player has nothing to do for a moment. */
 export const WINDOW_CLASSES = ['match_end', 'halftime', 'pre_match', 'death_spectate', 'lobby'] as const;
 
 const DEFAULT_STATE = 'menu';

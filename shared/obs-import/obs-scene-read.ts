@@ -52,7 +52,8 @@ export function hasUnmappableSource({ items = [] }: Partial<Pick<ParsedObsScene,
 }
 
 /**
- * Reads a scene from the parsed JSON of an OBS file. Returns null if the file contains no such scene or can't be read.
+ * Reads a scene from the parsed JSON of an OBS file. Returns null if the file doesn't contain the scene or can't be
+ * read.
  */
 export function readCollectionSceneToModel(
   collectionJson: unknown,

@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 /**
- * Returns the full path of a file that ships with the app, where other programs can read it too. `path` is relative to
- * the app's folder.
+ * Returns the full path of a file that ships with the app. Other programs can also read the file at this path. `path`
+ * is relative to the app's folder.
  */
 export function shippedFile(path: string, codeFolder?: string): string | undefined {
   return appFolders(codeFolder)

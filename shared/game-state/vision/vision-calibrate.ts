@@ -1,6 +1,6 @@
 /**
- * Turns the result of a search for a banner into a confidence between 0 and 1. Each banner has its own limits, because
- * a match that is good for one banner can be bad for another.
+ * Turns the similarity of a banner and a place on the screen into the confidence that the banner is there. Each banner
+ * has its own limits, because a similarity that is high for one banner can be low for another.
  */
 import { isRecord } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';

@@ -11,7 +11,10 @@ export interface ConfirmOptions {
   readonly of?: number;
   /** How well a picture of the game must match the banner, from 0 to 1, to count as showing the banner. */
   readonly enterAt?: number;
-  /** The banner counts as gone as soon as a picture of the game matches it only this well or worse, from 0 to 1. */
+  /**
+   * A banner that was on the screen counts as gone as soon as a picture of the game matches it no better than this,
+   * from 0 to 1.
+   */
   readonly exitAt?: number;
   /** How long the app ignores the banner after it has gone, in milliseconds. */
   readonly refractoryMs?: number;

@@ -98,8 +98,8 @@ export function hueInBand(hue: unknown, lo: unknown, hi: unknown): boolean {
 }
 
 /**
- * Tells whether a hue lies between two others. If `low` is above `high`, the range goes through 0°, for example from
- * 350° to 10°.
+ * Tells whether a hue lies between `low` and `high`. If `low` is above `high`, the range goes through 0°, for example
+ * from 350° to 10°.
  */
 function isBetween(hue: number, low: number, high: number): boolean {
   if (low > high) return hue >= low || hue <= high;

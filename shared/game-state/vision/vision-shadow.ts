@@ -6,8 +6,8 @@ import { filledText, isRecord } from '../../outside-data.ts';
 import { readNumber } from './numbers.ts';
 
 /**
- * The longest time between the game's own report and the event on the screen. With a longer distance, they count as two
- * events.
+ * The longest time between the game's own report and the event on the screen. If more time lies between the two, they
+ * count as two events.
  */
 export const SHADOW_TOLERANCE_MS = 5000;
 /** How long after an event a report about it can still arrive, in milliseconds. */

@@ -32,8 +32,8 @@ export async function watchNavigation(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
-    // The app can't stop a page that comes from a service worker, so service workers are switched off. That works only
-    // after `Network.enable`.
+    // The app can't stop a page that comes from a service worker, so it switches off service workers. Chromium accepts
+    // that only after `Network.enable`.
     page.send('Network.enable', {}),
     page.send('Network.setBypassServiceWorker', { bypass: true }),
   ]);

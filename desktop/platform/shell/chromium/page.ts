@@ -41,7 +41,7 @@ export async function openPage(devtools: DevTools, options: PageOptions): Promis
   const session = devtools.session(sessionId);
   session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
   // A page stands still until somebody answers its message box. Without a display nobody can see the box, so the app
-  // accepts it.
+  // answers it with "OK".
   const answerDialog = () => session.tell('Page.handleJavaScriptDialog', { accept: true });
   if (!appWindows) session.on('Page.javascriptDialogOpening', answerDialog);
   const [load, link] = await Promise.all([

@@ -25,8 +25,9 @@ export type LockVerdict =
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * Returns how well a banner must match at the place that the streamer has marked. A wrong mark leads to the same wrong
- * place each time, so only a bad match shows the mistake. Returns NaN if the banner has no limits for the match.
+ * Returns how similar a banner and the place that the streamer has marked must be. A wrong mark leads to the same wrong
+ * place each time, so only the low similarity shows the mistake. Returns NaN if the banner has no limits for the
+ * similarity.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

@@ -1,6 +1,6 @@
 /**
- * Describes how far a banner on the screen is moved and stretched, compared with the place that the service has given.
- * The search or the streamer has found the banner.
+ * Describes how far a banner on the screen is moved and stretched, compared with the place and size that the service
+ * expects. The app's search or the streamer has found the banner's real place.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { readFinite } from '../numbers.ts';

@@ -24,7 +24,9 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/** The first and the last position at which a banner is searched, either from left to right or from top to bottom. */
+/**
+ * The first and the last position at which the app looks for a banner, either from left to right or from top to bottom.
+ */
 export interface Reach {
   readonly first: number;
   readonly last: number;
