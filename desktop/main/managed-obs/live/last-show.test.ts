@@ -90,8 +90,8 @@ test.each([
 ])('the right scene counts as chosen last when the service %s', (_what, said, isOvertaken, chosen) => {
   const show = leave();
   show.follow(said);
-  // The service's answer is noted twice, because the second attempt to start OBS gets the same answer as a failed first
-  // attempt.
+  // The test passes the same answer of the service a second time, as the app does when its first attempt to start OBS
+  // has failed.
   show.follow(said);
   expect([show.program, show.isOvertaken, show.chosen]).toEqual(['Pause', isOvertaken, chosen]);
 });

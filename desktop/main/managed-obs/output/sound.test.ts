@@ -27,8 +27,8 @@ test.each([
 });
 
 /**
- * Returns the audio tracks that the app sets in OBS. The stream's main track is missing, because only the streamer
- * changes it.
+ * Returns the audio tracks that the app sets in OBS. The stream's main track isn't among them, because only the
+ * streamer changes it.
  */
 function tracks(bits: number) {
   const { 1: _stream, ...others } = assignTracks('', bits).inputAudioTracks;

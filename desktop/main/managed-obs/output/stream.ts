@@ -15,7 +15,7 @@ const START_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 const STOP_LIMIT = { looks: 20, everyMs: 150 };
 const RESTART_LIMIT = { looks: 25, everyMs: 200 };
-/** How long it may take until the app uses a new stream of OBS. */
+/** How long the app may need to take over a stream that OBS has restarted. */
 const NEW_STREAM_MS = 5000;
 
 /**

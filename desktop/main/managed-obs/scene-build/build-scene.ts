@@ -196,8 +196,8 @@ class SceneInObs {
   }
 
   /**
-   * Finds the old item from which a new input takes its position, crop and rotation. The old item shared its input with
-   * other items, but the service now wants a separate input for it.
+   * Finds the item that a new input replaces. The new item takes over the position, crop and rotation of the replaced
+   * item, which had shared its input with other items.
    */
   #findReplaced({ inputName }: CreateInputOp): SceneItem | undefined {
     const claimed = new Set([...this.ids.values(), ...this.#replaced]);
