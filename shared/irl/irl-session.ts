@@ -95,7 +95,7 @@ export class IrlSession {
   readonly switcher: SourceSwitcher;
   /**
    * Whether viewers see the Connection Lost card when every source is gone. The caller keeps this setting up to date,
-   * and calls `stop` after `reconnectGraceMs`.
+   * and calls `stop` if every source has been gone for `reconnectGraceMs`.
    */
   reconnectCardEnabled: boolean;
   reconnectGraceMs: number;
@@ -205,7 +205,9 @@ export class IrlSession {
     return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
   }
 
-  /** Takes a picture of a source, and notes that the source is live. `feedContentVideo` only takes the picture. */
+  /**
+   * Receives a picture from a source, and notes that the source is live. `feedContentVideo` only receives the picture.
+   */
   onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
     this.recordHealthVideo(slot, payload.length, isKeyframe);
     this.feedContentVideo(slot, payload, timestamp);

@@ -149,7 +149,8 @@ export class SourceSwitcher {
   }
 
   /**
-   * Replaces the card. If the old card is on air in the right size, it stays until the card is needed the next time.
+   * Replaces the card. If the old card is on air in the right size, viewers see the new card only the next time that a
+   * card is needed.
    */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();

@@ -32,7 +32,7 @@ export interface ResolutionVerdict {
 export interface ResolutionReport {
   readonly destinations: readonly ResolutionVerdict[];
   readonly hasMismatch: boolean;
-  /** The largest height that all platforms accept. Null if no platform has a limit. */
+  /** The largest height that the platforms of all destinations accept. Null if none of them has a limit. */
   readonly lowestCommonHeight: number | null;
 }
 

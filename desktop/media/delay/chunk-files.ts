@@ -67,7 +67,8 @@ export const directFiles: ChunkFiles = {
  */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
 /**
- * How many unused blocks of memory are kept for later. Two are enough, since one block fills while another block plays.
+ * How many unused blocks of memory are kept for later. Two are enough, since one block is filled while another is
+ * played.
  */
 const MAX_SPARE = 2;
 

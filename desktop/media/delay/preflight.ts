@@ -2,7 +2,7 @@
 import { statfsSync } from 'node:fs';
 import type { DelayPreflight } from '#protocol/engine-methods.ts';
 
-/** The space that must stay free on the drive beside the delayed program. */
+/** The space that must still be free on the drive after the whole delay has been stored there. */
 export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 
 export interface PreflightRequest {

@@ -340,7 +340,7 @@ test('every new session of the switcher gets all sources that publish', () => {
   broadcast.publishBegan('next mix', '/mixed/1');
   broadcast.orderGoLive(true);
   expect(fed()).toEqual([]);
-  world.isSwitcherActive = false; // The switcher gives up, because no picture has come.
+  world.isSwitcherActive = false; // The switcher stops, because no source has sent a picture.
   broadcast.publishEnded('next mix');
   expect(fed()).toEqual(['obs B', 'phone A']);
 });

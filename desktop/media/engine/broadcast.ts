@@ -203,8 +203,8 @@ export class Broadcast {
     }
     const source = this.#sourceOf(program);
     const isPermitted = this.#mayBegin(source);
-    // A program that nobody has asked for never replaces the program on air. It waits until the program on air has
-    // ended.
+    // A program that nobody has asked for never replaces the program on air. The new program waits until the program on
+    // air has ended.
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     this.#lastSource = source;
@@ -261,8 +261,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when delayed viewers have seen everything. If OBS has stopped sending, ends the program of OBS and returns
-   * true.
+   * Called when delayed viewers have seen everything that was delayed. If OBS has stopped sending, ends the program of
+   * OBS and returns true.
    */
   programPlayedOut(): boolean {
     const isOver = this.#program?.isSwitched === false && !this.#publishes.has(this.#program.publishId);
@@ -313,8 +313,8 @@ export class Broadcast {
     if (this.fanOut.isSending) {
       // After the withdrawal of a Go Live, the streamer's OBS stays on air if the streamer has not stopped it.
       if (this.permit.covers(source)) this.#showOnAir(source);
-      // Takes the program off air, because the streamer has not asked for this source without the Go Live. The source
-      // may be the phone, or a stopped OBS that was on air because the studio could not start.
+      // Takes the program off air, because only the withdrawn Go Live allowed this source. The source may be the phone,
+      // or a stopped OBS that was on air because the studio could not start.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
@@ -324,8 +324,8 @@ export class Broadcast {
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
     }
-    // Confirms that the order has arrived. After a crash of the media process, the main process repeats its last order
-    // to go live until it gets a confirmation.
+    // Confirms the order to go live, or its withdrawal. After a crash of the media process, the main process repeats
+    // its order until it gets a confirmation.
     this.world.emitStatus({ reason: 'progress' });
   }
 
@@ -468,8 +468,8 @@ export class Broadcast {
   forceEnd(): void {
     const { parts, mode } = this.world;
     const { streamerObs, isObsSending, isGoLiveOrdered } = this.permit;
-    // Right after a restart of the media process, OBS may not have connected again yet. The order then also ends the
-    // broadcast that OBS is about to continue.
+    // Right after a restart of the media process, OBS may not have connected again yet. "End for everyone" then also
+    // ends the broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
@@ -496,7 +496,10 @@ export class Broadcast {
     setTimeout(showCard, SOURCE_BACK_MS).unref();
   }
 
-  /** Ends the broadcast after the PC has slept for too long. Returns whether the app has to tell the streamer. */
+  /**
+   * Ends the broadcast after the PC has slept for too long. Returns whether the app has to tell the streamer that the
+   * broadcast is over.
+   */
   endAfterSleep(): boolean {
     const { permit, world } = this;
     const isWanted = permit.isGiven || permit.streamerObs === 'publishing';

@@ -19,7 +19,7 @@ type PublishState =
   | 'stopped'
   /**
    * The streamer pressed Stop while viewers saw the studio or the phone, not OBS. The next Go Live is meant for the
-   * studio or the phone, too.
+   * studio or the phone again.
    */
   | 'covered'
   /**

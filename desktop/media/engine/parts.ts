@@ -30,7 +30,7 @@ export interface SwitcherHost {
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
-  /** Called when the streamer has turned off the phone or the studio. */
+  /** Called when the streamer has turned off source A, which is the phone or the studio. */
   sourceATurnedOff(): void;
   /** Called when this PC can't read the phone's stream at the moment, although the phone may still be sending. */
   phoneUnheard(): void;
@@ -121,7 +121,8 @@ export interface CloudRelay {
   /** The id under which the relay keeps the totals of its latest broadcast. */
   readonly sessionId: string | null;
   /**
-   * Takes the service's settings. Returns whether the streamer's choice of relay, phone or cloud studio has changed.
+   * Takes the service's settings for the relay. Returns whether the streamer has turned the relay, the phone's stream
+   * or the cloud studio on or off.
    */
   setConfig(config: CloudRelayConfig): boolean;
   /**

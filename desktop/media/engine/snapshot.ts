@@ -48,7 +48,7 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   };
 }
 
-/** Returns the relay's settings without the secret stream keys, which the windows must not get. */
+/** Returns the relay's settings without the secret stream keys, which the app's windows must not get. */
 export function withoutKeys({ key: _key, irl, ...relay }: CloudRelayConfig): CloudRelayConfig {
   return irl ? { ...relay, irl: { enabled: irl.enabled === true } } : relay;
 }

@@ -41,7 +41,7 @@ export interface DestWorld {
 }
 
 /**
- * Emits `change` when the windows may have to show something new, and `exit` when ffmpeg has ended. A new ffmpeg
+ * Emits `change` when the app's windows may have to show something new, and `exit` when ffmpeg has ended. A new ffmpeg
  * follows after a pause, unless `stop` or `vetoRetry` was called.
  */
 export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
@@ -126,8 +126,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // Measures how late a destination is by the program itself, even if the destination gets a copy in another size. A
-    // slow PC may already make such a copy late.
+    // Compares the destination with the program itself, even if the destination gets a copy in another size. A slow PC
+    // may already make such a copy too late.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({

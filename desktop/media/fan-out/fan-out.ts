@@ -174,7 +174,8 @@ export class FanOut {
     Boolean(canvasId && this.world.source()?.canvasSources.has(canvasId));
 
   /**
-   * Ends the streams to all destinations. The windows still list the destinations as "stopped" until the next start.
+   * Ends the streams to all destinations. The app's windows still list the destinations as "stopped" until the next
+   * start.
    */
   stopAll(reason: string): void {
     this.#endAll(reason);
@@ -302,8 +303,8 @@ export class FanOut {
   }
 
   /**
-   * Plans the destinations again at once, because the list or the pictures may have changed. After a Stop, no
-   * destination is added.
+   * Plans the destinations again at once, because the list of destinations or the available pictures may have changed.
+   * After a Stop, no destination is added.
    */
   planAnew(): void {
     // The relay knows the destinations by itself, without a plan from this PC.

@@ -27,7 +27,8 @@ export interface FfmpegLine {
   /** The figures in this line of ffmpeg's output. Only the last line of a progress report sets the time `at`. */
   readonly figures: Figures;
   /**
-   * Whether the line contains news for the windows: the end of a progress report, an error, or the size of the picture.
+   * Whether the line contains news for the app's windows: the end of a progress report, an error, or the size of the
+   * picture.
    */
   readonly isNews: boolean;
 }

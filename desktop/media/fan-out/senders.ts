@@ -51,7 +51,7 @@ export class Senders {
     }
   }
 
-  /** Stops all destinations. The windows still list them as "stopped". */
+  /** Stops all destinations. The app's windows still list them as "stopped". */
   stopAll(): void {
     for (const record of this.#records) record.stop();
   }

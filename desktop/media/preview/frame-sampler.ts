@@ -25,7 +25,7 @@ export class FrameSampler {
       name: 'preview',
       args: frameArgs(sourceUrl, framePath),
       isBackground: true,
-      // Removes the picture again, because ffmpeg may have written it once more after it was told to stop.
+      // Removes the picture again, because ffmpeg may have written another picture after the order to stop.
       onGone: () => this.#sourceUrl ?? this.#removeFrame(),
       startFfmpeg,
     });

@@ -143,8 +143,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
       // If the studio runs, the switcher itself notices that the phone no longer sends.
       if (this.options.studioMode()) return;
     }
-    // Frees the source only if the stream still belongs to it. The end of a replaced stream may arrive after the start
-    // of the next stream.
+    // Frees the source only if the stream that has ended is its latest stream. The end of a replaced stream may arrive
+    // after the start of the next stream.
     if (this.#slots.get(role)?.publishId === publishId) this.#slots.delete(role);
     if (!this.#session || this.#slots.size > 0 || this.#endIfTurnedOff()) return;
     if (this.#reconnectCardEnabled) this.#session.forceFallback();
@@ -267,8 +267,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // If viewers still see the card of a delay that fills up, they get the part of the program that was recorded so far
-    // before the broadcast ends.
+    // A delay may still be filling up, so that viewers see only the card. Before the broadcast ends, viewers get to see
+    // what was recorded in the meantime.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());

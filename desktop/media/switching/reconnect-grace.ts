@@ -28,7 +28,10 @@ export class ReconnectGrace {
     this.#wait(seconds * 1000, () => this.giveUp());
   }
 
-  /** Delays the wait for lost sources, for example until delayed viewers have seen everything that the sources sent. */
+  /**
+   * Lets the wait for lost sources begin later, for example when delayed viewers have seen everything that the sources
+   * sent.
+   */
   postpone(ms: number, then: () => void): void {
     if (!this.#timer) this.#wait(ms, then);
   }

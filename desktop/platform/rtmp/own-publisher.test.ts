@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const ADDRESS = 'rtmp://127.0.0.1:1935/irl/A';
 const PATH = '/irl/A';
 
-/** Loads the module as another process does that was started with these environment variables. */
+/** Loads the module in the way in which a new process with these environment variables would load it. */
 async function startProcess(env: Readonly<Record<string, string>> = {}) {
   vi.resetModules();
   Object.assign(process.env, env);

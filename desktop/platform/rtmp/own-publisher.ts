@@ -7,11 +7,11 @@ import { createHmac, randomBytes } from 'node:crypto';
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
 /**
- * Each process has a secret of its own. Otherwise a new media process would also recognise an ffmpeg that the last one
- * had left behind, and the phone's picture could take the place of the studio.
+ * Each process has its own secret. Otherwise a new media process would accept an ffmpeg that a crashed media process
+ * has left behind, and the phone's picture could replace the studio's picture.
  */
 const secret = randomBytes(32).toString('hex');
-/** The secret of the process that has started this one. */
+/** In the media process, the secret of the main process. Undefined in the main process itself. */
 const parentSecret = process.env[VARIABLE];
 // Removes the secret from the environment variables, because every ffmpeg inherits these variables and must not know
 // the secret.

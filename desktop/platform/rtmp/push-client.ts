@@ -148,8 +148,8 @@ interface Target {
 }
 
 /**
- * Splits the address of a stream. The error for an invalid address doesn't contain the address, because it may include
- * a secret stream key.
+ * Splits the address of a stream. The error for an invalid address doesn't contain the address, because the address may
+ * include a secret stream key.
  */
 function parseTarget(url: string): Target {
   const parts = /^rtmp:\/\/(?:\[([^\]]+)\]|([^:/]+))(?::(\d+))?\/([^/]+)\/(.+)$/.exec(url);

@@ -321,8 +321,8 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // Viewers may already be late enough. A delay can be longer than it was set, because viewers can jump only to key
-    // frames.
+    // Viewers may already be late enough. A delay can be longer than the length that was set, because viewers can jump
+    // only to key frames.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);

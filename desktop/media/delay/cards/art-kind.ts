@@ -1,6 +1,6 @@
 /**
  * Tells by the first bytes of a downloaded file whether it is a picture or a clip. Other files never reach ffmpeg,
- * which would open anything, even a playlist of private files on this PC.
+ * which would even play a list of private files on this PC.
  */
 
 export type ArtKind = 'image' | 'animation' | 'video';

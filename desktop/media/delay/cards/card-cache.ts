@@ -232,10 +232,7 @@ async function drawFirstFrame(file: string, canvas: CardCanvas | undefined): Pro
   return outPath;
 }
 
-/**
- * Tells whether a file has sound. ffmpeg copies the file's first audio track to nowhere, and fails if there is no
- * track.
- */
+/** Tells whether a file has sound. ffmpeg reads the file's first audio track, and fails if there is no track. */
 async function hasSoundTrack(file: string): Promise<boolean> {
   const args = [...READ, file, '-map', '0:a:0', '-c', 'copy', '-t', '1', '-f', 'null', '-'];
   return (await renderBeside(args)).ok;
