@@ -200,14 +200,17 @@ type Answer<Method> = Method extends (...args: never[]) => infer Result ? Awaite
 type Arguments<Method> = Method extends (...args: infer Args) => unknown ? Args : never;
 
 /**
- * The methods of `Table` for the process that calls them. Each returns a promise, because the other process has to
- * answer first.
+ * The type of an object through which one process calls the functions of another. `Table` lists these functions. Each
+ * call returns a promise, because the other process has to answer first.
  */
 export type Remote<Table> = {
   [Name in keyof Table]: (...args: Arguments<Table[Name]>) => Promise<Answer<Table[Name]>>;
 };
 
-/** The methods of `Table` for the process that runs them. Each may answer at once or return a promise. */
+/**
+ * The type of an object with the functions that another process can call. `Table` lists these functions. Each of them
+ * may answer at once or return a promise.
+ */
 export type Implemented<Table> = {
   [Name in keyof Table]: (...args: Arguments<Table[Name]>) => Answer<Table[Name]> | Promise<Answer<Table[Name]>>;
 };

@@ -28,7 +28,10 @@ export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
  * name.
  */
 const HEAD = '^(?:\\[[^\\]]*\\])*';
-/** Matches only lines that could tell something about a match. This single test sorts out most lines of the log. */
+/**
+ * Matches only lines that could tell something about a match. With this single test, the app can skip most lines of the
+ * log.
+ */
 const HAS_CATEGORY = new RegExp(
   `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
   'i',

@@ -105,8 +105,8 @@ const MAX_PAYLOAD_VERSION = 1000;
 const SHADOW_KEYS = ['hits', 'misses', 'phantoms'];
 
 /**
- * Turns any value into a valid report. Missing and wrong fields get default values. If the state is an unknown word,
- * the confidence becomes 0, and source and focus also get default values.
+ * Turns any value into a valid report. Missing and wrong fields get default values. If `state` is an unknown word,
+ * `confidence` becomes 0, `source` gets its default value, and `focused` is left out.
  */
 export function normalizeReport(raw: unknown): GameStateData {
   const report = recordOf(raw);

@@ -26,8 +26,8 @@ function appFolders(codeFolder: string = import.meta.dirname): string[] {
 }
 
 /**
- * Returns the folder in which other programs find a file that is also in the app's packed archive, because they can't
- * read the archive. The build puts the files named under `asarUnpack` in `electron-builder.json` there.
+ * Returns the folder that other programs can read in place of the app's packed archive. The build puts copies of the
+ * files named under `asarUnpack` in `electron-builder.json` into this folder.
  */
 function unpacked(folder: string): string {
   return folder.replace(/\.asar(?=[\\/]|$)/, '.asar.unpacked');

@@ -12,7 +12,10 @@ import { readNumber } from './numbers.ts';
 export const SHADOW_TOLERANCE_MS = 5000;
 /** How long after an event a report about it can still arrive, in milliseconds. */
 export const SHADOW_REORDER_MS = 2000;
-/** The age at which the result for an event is final, because no matching event can arrive any more. */
+/**
+ * How old an event is when the app decides whether it was recognised correctly. Later, no matching event can arrive any
+ * more.
+ */
 export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
 export const SHADOW_MAX_PENDING = 200;
 
@@ -56,8 +59,8 @@ export interface ShadowStats {
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
   /**
-   * The number of events that weren't counted, because so far only the game has reported events, or only its screen has
-   * shown any.
+   * The number of events that weren't counted. The events of a game count only after the game itself has reported one
+   * event and another was seen on its screen.
    */
   readonly ignored: number;
   readonly refused: number;
@@ -145,8 +148,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // An event that was seen on the screen is kept for as long as a report of the game could still match it. If it were
-    // judged earlier, the same event could count as a phantom and as a miss.
+    // An event that was seen on the screen waits until no report of the game can match it any more. If it were judged
+    // earlier, one event could count twice: as wrongly seen and as missed.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));
@@ -156,8 +159,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Adds a result to the totals and returns true. As long as only the game has reported events, or only its screen has
-   * shown any, adds nothing and returns false, because no event could match another.
+   * Counts a hit, a miss or a wrongly seen event, and returns true. Counts nothing and returns false until the game
+   * itself has reported an event and an event was seen on its screen.
    */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
@@ -177,8 +180,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Returns the totals for a description of a game's screen. Without a version, the description that is in use now is
-   * meant.
+   * Returns how many events a description of a game's screen has recognised correctly, missed and wrongly seen. If
+   * `packVersion` is left out, the description that is in use now is meant.
    */
   function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
     const slug = filledText(gameSlug) ?? '';

@@ -11,7 +11,10 @@ export const COARSE_SHARE = 0.45;
 export const SCALE_STEP = 0.05;
 export const SCALE_SPREAD = 0.3;
 export const COARSE_RUNGS: readonly number[] = Object.freeze([1, 0.85, 1.15]);
-/** After the rough pass, the search tries this many sizes above and below the best size that it has found. */
+/**
+ * After its first, rough pass, the search tries this many sizes of the banner above and below the best size that it has
+ * found.
+ */
 export const FINE_RUNG_SPAN = 3;
 /**
  * Two sizes of a banner that are at most this many steps apart look almost the same, so the search doesn't treat them
@@ -19,7 +22,10 @@ export const FINE_RUNG_SPAN = 3;
  */
 export const MARGIN_NEIGHBOURHOOD = 1;
 
-/** For the rough pass of the search, the banner is made smaller until its shorter side has about this many pixels. */
+/**
+ * For the first, rough pass of the search, the banner is made smaller until its shorter side has about this many
+ * pixels.
+ */
 export const DECIMATE_TARGET_PX = 24;
 export const MAX_DECIMATE = 8;
 

@@ -95,7 +95,9 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
 
 export type Search = ReturnType<typeof createSearch>;
 
-/** Returns the result with the highest score. If several results have this score, the first of them is returned. */
+/**
+ * Returns the search result with the highest score `r`. If several results have this score, returns the first of them.
+ */
 export function highest<Scored extends { readonly r: number }>(all: readonly Scored[]): Scored | undefined {
   return all.reduce<Scored | undefined>((best, next) => (best && best.r >= next.r ? best : next), undefined);
 }

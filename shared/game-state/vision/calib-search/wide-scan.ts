@@ -159,8 +159,8 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
 }
 
 /**
- * Tries the sizes near the result of the rough pass, and returns the best position of the banner for each size. The
- * most likely sizes come first, because the search may have to stop early.
+ * Tries the sizes of the banner near the result of the first, rough pass of the search. Returns the best position for
+ * each size. The most likely sizes come first, because the search may have to stop early.
  */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));
