@@ -7,7 +7,7 @@ import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type Flv
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
-/** The size of the picture in pixels. All sources of a broadcast need the same size. */
+/** The size of a picture in pixels. A source can go on air only if its picture has the size of the program. */
 export interface CompositeCanvas {
   readonly width: number;
   readonly height: number;
