@@ -69,7 +69,10 @@ export function readCollectionSceneToModel(
   return readObsSceneToModel(parsed, obsSceneName, options);
 }
 
-/** Returns the scene with the given name in the service's form, or null if OBS has no such scene. */
+/**
+ * Finds the scene with the given name and converts it to the form in which the service stores scenes. Returns null if
+ * OBS has no such scene.
+ */
 export function readObsSceneToModel(
   parsed: ParsedObsCollection,
   obsSceneName: string,

@@ -310,7 +310,7 @@ export interface OwnProgram {
   /** The environment variables with which the program runs a plain script instead of the app. */
   readonly scriptEnv: Readonly<Record<string, string>>;
   /**
-   * The text with which the names of all environment variables begin that the program sets for itself. Other programs
+   * All environment variables that the program sets for itself have names that begin with this text. Other programs
    * should not get these variables.
    */
   readonly variablePrefix: string;
