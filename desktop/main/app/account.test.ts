@@ -105,7 +105,8 @@ test('no answer counts until the page of a sign-in has loaded and the service ha
   account.signedIn();
   expect([await early, await read()]).toEqual([NOTHING, NOTHING]);
   pc.isServiceSilent = false;
-  // The first request was made while this PC still worked for account a, so it gets no answer for account b.
+  // The first request began while this PC still worked for account a, so it fails and doesn't read the scenes of
+  // account b.
   expect([await read(), await read()]).toEqual([NOTHING, 'scenes of b']);
 });
 

@@ -10,8 +10,8 @@ import type { Preferences } from './preferences.ts';
 
 export interface AccountWorld {
   /**
-   * The preferences keep the owner's id for the next start of the app, since an OBS that still sends by then belongs to
-   * that account.
+   * The app saves the owner's id in the preferences, since OBS may still be sending the owner's broadcast when the app
+   * starts again.
    */
   readonly preferences: Preferences;
   /** Returns true from the moment when viewers get the first picture until the broadcast has ended. */
@@ -51,8 +51,8 @@ export interface Account {
    */
   readonly apiFetch: ApiFetch;
   /**
-   * Returns a function that sends requests for the present owner alone. They fail while this PC works for another
-   * account.
+   * Returns a function that sends requests as the current owner. Once this PC works for another account, these requests
+   * fail.
    */
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
@@ -61,11 +61,11 @@ export interface Account {
   readonly isNobodySignedIn: () => boolean;
   /** Returns true if another account is signed in while the owner's broadcast goes on. */
   readonly isGuestSignedIn: () => boolean;
-  /** Resolves as soon as the app has asked the service who is signed in, or at once if the app already knows. */
+  /** Resolves once the app knows who is signed in, or has failed to find out. */
   readonly known: () => Promise<void>;
   /**
-   * Makes the app ask the service again who is signed in. Call this function after a sign-out, or when the service has
-   * refused the sign-in.
+   * Makes the app ask the service again who is signed in. Call this function after a sign-out, or when the service
+   * answers a request with "not signed in".
    */
   readonly signedOut: () => void;
   /**
@@ -79,8 +79,8 @@ export interface Account {
    */
   readonly signedIn: () => void;
   /**
-   * Checks whether this PC works for another account from now on. Call this function when the owner's broadcast may
-   * have ended.
+   * Makes this PC work for the signed-in account, unless the owner's broadcast is still on. Call this function when the
+   * owner's broadcast may have ended.
    */
   readonly look: () => void;
 }
@@ -175,7 +175,10 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     });
   };
 
-  /** Sends a request for the account `own`. If `own` is undefined, the app first finds out who the owner is. */
+  /**
+   * Sends a request as the account `own`, or as the owner if `own` is undefined. Fails unless that account is the owner
+   * and is signed in.
+   */
   const fetchAs = async (own: string | undefined, ...question: Parameters<ApiFetch>): Promise<ApiResult> => {
     if (signedInId === undefined) await learnWhoIsSignedIn();
     if (!isOwnerSignedIn() || (own ?? owner) !== owner) return NO_ANSWER;
@@ -183,8 +186,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     const answer = await apiFetch(...question);
     if (asked === turn) return answer;
     if (answer.status === 401) isNobodySignedIn = true;
-    // A page has loaded during the request, perhaps for another account. The answer counts only if the owner is still
-    // signed in.
+    // Another account may have signed in during the request. The answer counts only if the owner is still signed in.
     if (answer.status !== 401 && signedInId === undefined) await learnWhoIsSignedIn();
     return isOwnerSignedIn() && owner === asker ? answer : NO_ANSWER;
   };

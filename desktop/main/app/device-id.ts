@@ -8,8 +8,8 @@ import { join } from 'node:path';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 
 /**
- * The text that is mixed into the PC's identifier to make its id. It must never change, since every PC would then get a
- * new id.
+ * The text that the app hashes together with Windows' own id of the PC. If the text changed, every PC would get a new
+ * id at the service.
  */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 

@@ -26,7 +26,7 @@ export interface Feature {
 /** How long one step may delay the end of the app. */
 const QUIT_LIMIT_MS = 2500;
 
-/** Starts the features in the order of the list. If the app quits meanwhile, the remaining steps don't run. */
+/** Starts the features in the order of the list. If the app quits meanwhile, their remaining steps don't run. */
 export async function startFeatures(features: readonly Feature[], isQuitting: () => boolean): Promise<void> {
   for (const { whenReady = {} } of features) await runSteps(whenReady, { isOver: isQuitting });
 }

@@ -21,21 +21,26 @@ export interface Prefs {
    * in a way that avoids the hang.
    */
   quarantinedSources: readonly object[];
-  /** The OBS sources with which the studio has already started without trouble. */
+  /** The OBS sources with which the studio has already started without hanging. */
   knownSources: readonly string[];
   obsWebsocketSecret: string;
   /** The scene that the studio shows. The app remembers it itself, since an OBS that was killed hasn't saved it. */
   sceneOnProgram: string | null;
   /** Whether the app has already asked if it should take over the scenes of the streamer's OBS. */
   obsImportOffered: boolean;
-  /** When the streamer's OBS last sent its picture to the app after a Stop, in milliseconds since 1970. */
+  /**
+   * The last time at which a Stop was known to keep the streamer's OBS off air, in milliseconds since 1970. Null if no
+   * Stop does.
+   */
   ownObsStoppedAt: number | null;
   /**
    * Whether the streamer's OBS was sending its picture to the app when the app last ran. That OBS may still try to
    * connect again.
    */
   isOwnObsThere: boolean;
-  /** The number by which the app recognises the last Go Live from the phone that this PC has dealt with. */
+  /**
+   * Identifies the last Go Live that came from the phone, so that the app doesn't carry it out again after a restart.
+   */
   remoteGoLiveHandled: number;
   /**
    * The port and the token with which CS2 and Dota 2 report to the app. Both also stand in the games' config files, so

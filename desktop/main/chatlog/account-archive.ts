@@ -25,7 +25,8 @@ export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
 const MAX_AHEAD_MS = 60_000;
 
 /**
- * Waits while another Vesk program has a file open. The archive has its own thread, so the wait holds up nothing else.
+ * Provides file functions that wait while another Vesk program has the file open. The archive has its own thread, so
+ * the wait holds up nothing else.
  */
 const patientFs = {
   ...fs,

@@ -11,8 +11,8 @@ export type ArchiverWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
 
 export interface Archiver {
   /**
-   * Downloads the new chat of every channel that the account may archive. Does nothing while another run or another
-   * Vesk program downloads it.
+   * Downloads the new chat of every channel that the account may archive. Does nothing while an earlier download still
+   * runs, in this app or in another Vesk program.
    */
   readonly runChatlogSync: (reason: RunReason) => Promise<ChatlogRun>;
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;

@@ -102,7 +102,8 @@ test('an older request that is carried out late sets the delay, but keeps the ca
   };
   await told(1000, 13);
   await told(8000, 28);
-  await told(9000, 13); // The streamer may have chosen 13 seconds again, or a machine of the service lags behind.
+  // The app can't tell yet whether the streamer has chosen 13 seconds again, or a machine of the service lags behind.
+  await told(9000, 13);
   asked = [];
   await ask('delay.card', { spec: 'of the page' });
   await ask('delay.drainOnStop', { on: false });

@@ -11,7 +11,10 @@ const PREFS_KEY = 'adsGameState';
 
 export type GsiIdentity = Prefs[typeof PREFS_KEY];
 
-/** Reads the stored port and secret. If one of them is missing or unusable, the app makes a new one and stores it. */
+/**
+ * Reads the port and the secret for the games' reports from the preferences. If one of them is missing or unusable, the
+ * app makes a new one and stores it.
+ */
 export function gsiIdentity({ readPrefs, writePref }: Preferences): GsiIdentity {
   const stored = recordOf(readPrefs()[PREFS_KEY]);
   const keptToken = typeof stored.token === 'string' && GSI_TOKEN_RE.test(stored.token) ? stored.token : undefined;

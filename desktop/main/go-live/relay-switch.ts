@@ -25,8 +25,8 @@ export interface RelaySwitch extends SharedSwitch {
 }
 
 /**
- * Creates the switch for the relay. `isLiveFromElsewhere` returns true if the latest Go Live came from another device,
- * which had turned on the studio.
+ * Creates the switch for the relay. `isLiveFromElsewhere` returns true if the streamer went live by turning on the
+ * studio on another device.
  */
 export function createRelaySwitch(apiFetch: ApiFetch, isLiveFromElsewhere: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);

@@ -39,8 +39,8 @@ export const markIn =
 
 export interface SharedSwitchOptions {
   /**
-   * Returns true if a program goes out only because the shared setting is on. The app then believes a status that says
-   * "off" even if it may be outdated, since in doubt the program stays off air.
+   * Returns true if the program might be on air only because the shared setting is on. The app then believes every
+   * status that says "off", even an outdated status, since in doubt the program stays off air.
    */
   readonly letsGoOut?: () => boolean;
 }
@@ -59,13 +59,13 @@ export function createSharedSwitch(
    */
   let known: boolean | undefined;
   let told = false;
-  /** The last time at which the shared setting had its present value for certain. */
+  /** The latest time at which the shared setting certainly had the value `known`. */
   let stoodAt = 0;
   /** A status that the app requested before this time may still show the shared setting's old value. */
   let knownFrom = 0;
   /**
-   * Like `knownFrom`, but for the moment when another device has turned the shared setting on. Ignored while
-   * `letsGoOut` returns true.
+   * A status that the app requested before this time may still say "off", although another device has turned the shared
+   * setting on. Ignored while `letsGoOut` returns true.
    */
   let knownOnFrom = 0;
   let latestWrite = 0;

@@ -61,7 +61,9 @@ export function createWaysLive(world: WaysLiveWorld) {
     return refresh();
   };
 
-  /** Asks the media process for its state. If the app sent it a Stop just before, the answer includes that Stop. */
+  /**
+   * Asks the media process for its state. The answer already takes into account a Stop that the app sent just before.
+   */
   const engineState = async () => {
     const status = await Promise.race([streaming.snapshot().catch(() => undefined), sleep(ANSWER_MS)]);
     return status?._shadow ?? streaming.shadow;

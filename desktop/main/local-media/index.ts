@@ -17,7 +17,10 @@ import { createSupervisor, type Supervisor } from './helper/supervisor.ts';
 import { createOnStream } from './now-playing/on-stream.ts';
 import { createSongRequests } from './song-requests/song-requests.ts';
 
-/** How long the app waits after its start before it cares about song requests, since it has enough to do until then. */
+/**
+ * How long the app waits after its start before it looks at song requests, since its other features need the PC until
+ * then.
+ */
 const START_AFTER_MS = 20_000;
 
 export interface LocalMediaWorld {

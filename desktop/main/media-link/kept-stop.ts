@@ -6,18 +6,27 @@ import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
-/** How long a Stop counts after the app has ended. An OBS that connects later was probably started anew. */
+/**
+ * How long a Stop keeps the streamer's OBS off air after the app has ended. An OBS that connects later was probably
+ * started anew.
+ */
 const KEPT_MS = 10 * 60_000;
 /**
- * How often the app saves the time while a Stop counts. If the app crashes, its next run knows from that time when it
- * ended.
+ * How often the app saves the time while a Stop keeps the streamer's OBS off air. After a crash, the saved time tells
+ * when the app ended.
  */
 const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
-  /** Repeats the Stop from the last run of the app. Call this function before OBS can connect. */
+  /**
+   * Stops the streamer's OBS again if a Stop from the last run of the app still counts. Call this function before OBS
+   * can connect.
+   */
   readonly repeat: () => void;
-  /** Saves whether a Stop counts. Call this function when the app quits, before it ends the broadcast. */
+  /**
+   * Saves whether a Stop keeps the streamer's OBS off air now. Call this function when the app quits, before it ends
+   * the broadcast.
+   */
   readonly keep: () => void;
 }
 

@@ -7,7 +7,7 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * How long the app still tells a new media process about a sleep of the PC. After that time, the media process has
+ * For how long after a sleep of the PC a new media process hears of the sleep. After that time, the old process has
  * already ended each broadcast for which the sleep was too long.
  */
 const JUDGED_MS = 10_000;
@@ -39,8 +39,8 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // If a Go Live only puts the streamer's OBS back on air, the order has been followed by then, since OBS goes on
-      // sending by itself.
+      // A Go Live that only puts the streamer's OBS back on air is over as soon as OBS is on air. The media process
+      // then reports `obs-released`.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
       // The media process reports no Stop if there was nothing to stop.
@@ -60,7 +60,7 @@ export class StandingOrder {
 
   /** Returns what the streamer's OBS will be doing once the media process has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObsState {
-    // A Stop also counts for an OBS that has just begun to send its picture.
+    // A Stop also keeps an OBS off air that has just begun to send its picture.
     if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }

@@ -12,9 +12,8 @@ export const soon = (telling: Promise<unknown>) => Promise.race([telling, sleep(
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
   /**
-   * Tells the service which scene the streamer has chosen and calls `show`, unless they have chosen another scene
-   * meanwhile. Resolves to true if OBS shows the scene. If `building` is a rebuild of the scene, the app waits for it,
-   * but only a second.
+   * Makes a scene the active scene at the service, and then shows it in OBS. Waits at most a second for the service and
+   * for `building`, a rebuild of the scene. Resolves to false if the streamer has chosen another scene meanwhile.
    */
   return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;

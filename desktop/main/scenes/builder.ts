@@ -74,8 +74,8 @@ export function createBuilder(world: BuilderWorld) {
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
-      // The build of the scene may have stopped halfway. If OBS lacks a source now, that doesn't mean that the streamer
-      // has deleted it.
+      // The build may have stopped halfway. The app notes what OBS has now, so that missing sources don't look as if
+      // the streamer had deleted them.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
       if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
@@ -121,7 +121,8 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // Leaves out the other sources that the scene in OBS lacks. OBS has refused them, or they made OBS hang.
+    // Leaves out all sources that the scene in OBS lacks, except the overlay. OBS has refused these sources, or they
+    // made OBS hang.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -167,8 +168,8 @@ export function createBuilder(world: BuilderWorld) {
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
     /**
-     * Checks whether OBS still has a scene of the service from an earlier run. If the service's scene is still the
-     * same, the app treats the scene in OBS as built from it.
+     * If OBS still has the scene from an earlier run of the app, and it equals the service's scene, the app treats it
+     * as if it had just built the scene.
      */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {

@@ -31,7 +31,7 @@ type Field =
    * other changes of the source.
    */
   | 'address'
-  /** The ids of all sources that lie below a source in the scene. */
+  /** Says above which other sources a source lies. The value has the ids of all sources below it. */
   | 'above'
   /**
    * Two marks of the scene: `obsRaw` lists the items that only OBS can show, and `liveManaged` says that the scene is
@@ -46,8 +46,8 @@ export const visibility = (sourceId: string, visible: boolean): Changes =>
   new Map([[keyOf('visible', sourceId), visible]]);
 
 /**
- * Finds the changes between two versions of a scene. `takenOut` contains sources that were removed before the version
- * `from`, since an undo may have brought them back in the version `to`.
+ * Finds the changes between two versions of a scene. `takenOut` contains sources that the streamer removed earlier. If
+ * an undo has brought back a removed source, its changes since the removal are found too.
  */
 export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneSource> = []): Changes {
   const changes = new Map<string, unknown>();
@@ -62,8 +62,8 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
     const { id, z } = source;
     if (!before.has(id)) {
       changes.set(keyOf('there', id), source);
-      // The service may still have the source as a hidden source, so the change also says whether the source is
-      // visible.
+      // If the service still has the source, but hidden, the change `there` does nothing. Only the change `visible`
+      // then shows the source again.
       changes.set(keyOf('visible', id), source.visible);
     }
     const old = before.get(id) ?? gone.get(id);
@@ -79,7 +79,7 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
   return changes;
 }
 
-/** Turns changes of what one source shows into the same changes for another source that shows the same input of OBS. */
+/** Turns changes of what one source shows into changes of another source that shows the same input of OBS. */
 export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
   new Map(
     (['shows', 'address'] as const).flatMap((field) => {
@@ -127,8 +127,8 @@ function contentOf(source: SceneSource): object {
 }
 
 /**
- * Returns the address of the web page that a source shows. If the streamer cropped the page in OBS, it became a native
- * OBS source, and other devices may still change its address.
+ * Returns the address of the web page that a source shows. A page that the streamer has cropped in OBS is stored as a
+ * source of the type `obs-native`, and its address lies in `nativeSettings`.
  */
 function addressOf(source: object): unknown {
   const { type, url, obsKind, nativeSettings } = recordOf(source);

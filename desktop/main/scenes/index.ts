@@ -84,8 +84,8 @@ export function createScenes(world: ScenesWorld) {
       hotkeys.apply();
     },
     /**
-     * Adds edits that the service may not know yet to the service's scenes. The studio's next OBS starts with the
-     * result.
+     * Returns the service's scenes together with the edits that the service may not know yet. The studio's next OBS
+     * starts with the result.
      */
     withEdits({ list: told, activeId, askedAt }: Parameters<WithEdits>[0]) {
       const { service, missed } = ofAccount;

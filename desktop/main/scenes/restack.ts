@@ -66,8 +66,8 @@ function between(below: number | undefined, above: number | undefined, step: num
 }
 
 /**
- * Finds the longest series of growing numbers, which may have gaps, and returns the indexes of its numbers. NaN is
- * never part of it.
+ * Finds as many numbers as possible that grow from left to right, and returns their indexes. Other numbers may lie
+ * between them, and NaN is never among them.
  */
 function longestRun(numbers: readonly number[]): ReadonlySet<number> {
   const longest = (runs: readonly (readonly number[])[]) =>

@@ -9,8 +9,8 @@ import type { OpenExternalAsWindow } from './browser-window.ts';
 
 const POLL_INTERVAL_MS = 3000;
 /**
- * How often the app asks whether the streamer has signed in. After that many times, the service has dropped the sign-in
- * anyway.
+ * How many times the app asks whether the streamer has signed in. After the last time, the service has dropped the
+ * sign-in anyway.
  */
 const MAX_POLLS = 100;
 

@@ -7,8 +7,8 @@ import { errorText } from '#shared/error-text.ts';
 import type { Preferences } from '../app/preferences.ts';
 
 /**
- * The arguments with which Windows starts the app at login. Windows tells whether that is turned on only if the app
- * asks with exactly these arguments.
+ * The arguments with which Windows starts the app at login. The app must name exactly these arguments when it asks
+ * Windows whether it starts at login.
  */
 const LOGIN_ITEM_ARGS = ['--hidden'];
 

@@ -201,8 +201,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // The app gives up only one question, because it doesn't trust the certificate. The League client reports every
-      // change over another connection, which stays open.
+      // The app doesn't trust the certificate, so it doesn't ask for the present phase of the match. The connection
+      // over which the League client reports changes stays open.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
     } else {

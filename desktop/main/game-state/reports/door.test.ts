@@ -22,7 +22,7 @@ const reading = (more: Partial<GameStateReport>): GameStateReport => ({
 });
 const END = reading({ state: 'post_match', event: 'window_open', window: { class: 'match_end' } });
 
-/** Lets all code run that waits only for other code, and not for time to pass. */
+/** Lets pending promises settle without letting time pass. */
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
 /** Sets up a fake service. It gives `answers` in their order, and then accepts every report. */

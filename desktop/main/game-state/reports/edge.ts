@@ -15,8 +15,8 @@ export function isReportable({ source, game }: GameStateReport): boolean {
 }
 
 /**
- * Returns a text that is the same for two reports if only a countdown differs, or if the app is a little more or less
- * certain.
+ * Returns a text that changes only if the service should hear of the new report. A countdown's seconds and small
+ * changes of `confidence` don't change the text.
  */
 export function edgeOf({
   source,

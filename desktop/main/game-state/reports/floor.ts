@@ -1,4 +1,4 @@
-/** Writes the report that only says that a game runs. */
+/** Makes the report with which the app tells the service only that a game runs. */
 import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 

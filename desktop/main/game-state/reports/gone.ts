@@ -1,10 +1,10 @@
 /**
- * Decides whether the streamer has closed the game of the last report. The app needs several lists of running programs
- * to be certain.
+ * Decides whether the streamer has closed the game that the app last reported to the service. The app needs several
+ * lists of running programs to be certain.
  */
 
 export interface Absence {
-  /** How many lists of running programs in a row didn't contain the game of the last report. */
+  /** How many lists of running programs in a row didn't contain the game that the app last reported to the service. */
   readonly beats: number;
   /** How many lines Fortnite's log had when the app last looked at it. It is -1 for other games. */
   readonly lines: number;

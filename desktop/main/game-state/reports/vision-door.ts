@@ -91,8 +91,8 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
 }
 
 /**
- * Turns what the page has read into a report. Only known fields are taken over, and the page can't choose the report's
- * source.
+ * Turns what the page in the hidden window has read into a report. Only known fields are taken over, and the page can't
+ * choose the report's source.
  */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);

@@ -168,7 +168,7 @@ function readLibraryList(path: string, log: CfgInstallOptions['log'], files: Ins
     if (found.size <= MAX_VDF_LEN) return parseLibraryFolders(files.readFileSync(path).toString());
     log(`[gsi-cfg] ignoring an implausible ${found.size}-byte ${path}`);
   } catch {
-    // Steam keeps the list of its folders in two places, and most Steam folders have only one of the two files.
+    // Steam keeps the list of its folders in one of two files, so it's normal that the other file is missing.
   }
   return [];
 }

@@ -1,4 +1,4 @@
-/** Starts the process that sets up the Steam games, and gives up after 45 seconds. */
+/** Starts the process that makes CS2 and Dota 2 report to the app, and gives up after 45 seconds. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { Shell, UtilityProcess } from '#platform/shell/shell.ts';
 import type { SteamTitle } from '#protocol/game-state.ts';
@@ -8,12 +8,12 @@ import { nothingInstalled } from './cfg-installer.ts';
 import type { Installs, SteamSetup } from './setup.ts';
 
 /**
- * How long the app waits for the process that sets up the Steam games. Reading the registry and all disks never takes
- * that long.
+ * How long the app waits for the process that writes the games' config files. Reading the registry and all disks never
+ * takes that long.
  */
 const LIMIT_MS = 45_000;
 
-/** Sets up the Steam games. Never fails, and ends early when `until` is aborted. */
+/** Makes CS2 and Dota 2 report to the app. Never fails, and ends early when `until` is aborted. */
 export type RunSteamSetup = (setup: SteamSetup, until: AbortSignal) => Promise<Installs>;
 
 export function createSteamSetup(
@@ -23,12 +23,11 @@ export function createSteamSetup(
 ): RunSteamSetup {
   return async (setup, until) => {
     try {
-      // Gives the process that sets up the Steam games enough threads, since each folder on a disk that doesn't answer
+      // Gives the process that writes the config files enough threads, since each folder on a disk that doesn't answer
       // blocks a thread.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // The app doesn't wait until the process that set up the Steam games has ended, since ending a process can hang
-      // too.
+      // The app doesn't wait until the process that wrote the config files has ended, since ending a process can hang too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
@@ -52,7 +51,10 @@ function answerOf(child: UtilityProcess, setup: SteamSetup, until: AbortSignal):
   });
 }
 
-/** Ends the process and every program that it has started, such as the Windows program `reg`, which may still hang. */
+/**
+ * Ends the process that wrote the games' config files, and every program that it has started. The Windows program
+ * `reg`, for example, may still hang.
+ */
 async function end(child: UtilityProcess): Promise<void> {
   const pid = child.pid();
   if (pid !== undefined) await killProcessTree(pid);

@@ -1,6 +1,6 @@
 /**
- * Sets up the Steam games in a separate process. The process gets one order, sends back log lines and the result, and
- * is then ended by the app.
+ * Makes CS2 and Dota 2 report to the app. The file runs in a separate process, which gets one order, sends back log
+ * lines and the result, and is then ended by the app.
  */
 import { killProcessTree, onParentGone } from '#platform/os/process-tree.ts';
 import { receiveParentPort } from '#platform/shell/parent-port.ts';

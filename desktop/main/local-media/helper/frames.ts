@@ -6,9 +6,11 @@ import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
-  /** The unfinished last line of the helper program's output. It must be put before the next piece. */
+  /**
+   * The unfinished last line from the helper program for music players. It must be put before the next piece of output.
+   */
   readonly carry: string;
-  /** How many lines of the helper program's output contain no JSON object. */
+  /** How many lines from the helper program for music players contain no JSON object. */
   readonly bad: number;
 }
 

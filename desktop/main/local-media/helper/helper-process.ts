@@ -18,8 +18,8 @@ const POLL_MS = 1000;
 const QUIT_GRACE_MS = 800;
 const RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 15_000, 30_000];
 /**
- * The longest line that the app collects, in characters. No message is that long, so an endless line can't use up the
- * memory.
+ * The longest line that the app accepts from the helper program, in characters. No message is that long, so an endless
+ * line can't use up the memory.
  */
 const MAX_CARRY = 1 << 20;
 
@@ -33,7 +33,7 @@ export interface HelperProgram {
    */
   readonly scriptSrc: string;
   readonly workDir: string;
-  /** The program that runs the script in place of Windows PowerShell, with the same arguments. */
+  /** The program that runs the helper program's script in place of Windows PowerShell, with the same arguments. */
   readonly program?: string | undefined;
   readonly startProgram?: typeof spawn;
 }

@@ -143,7 +143,8 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       if (event.type === 'timeline') {
         const { position, duration, status, ts } = event;
         if (snap) snap = { ...snap, position, duration, status, updatedAt: ts };
-        // A new position in the song isn't sent by itself, since the next regular request to the service contains it.
+        // A new position in the song needs no request of its own, since the next regular request to the service
+        // contains it.
         return;
       }
       if (event.type === 'sessions-change') return;

@@ -51,8 +51,8 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
 }
 
 /**
- * Reads which song a music player plays. `playedUntilMs` is the time now, on the PC's clock as it was set when the
- * player reported its position.
+ * Reads which song a music player plays. `playedUntilMs` is the present time, as if the PC's clock hadn't been changed
+ * since the player reported its position.
  */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
@@ -79,8 +79,8 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
 }
 
 /**
- * Adds the time since the music player reported its position, since many players report it only on play, pause and
- * seek. If the result is past the song's end, the time belongs to an earlier song and isn't added.
+ * Returns the present position in a song: the position that the music player last reported, plus the time since then.
+ * If that is past the song's end, the time belongs to an earlier song and isn't added.
  */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;

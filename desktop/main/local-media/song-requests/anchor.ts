@@ -22,9 +22,7 @@ export interface AnchorWorld {
 export interface Anchor {
   readonly observe: (players: Extract<LocalMediaEvent, { readonly type: 'sessions-change' }>) => void;
   readonly setSettings: (settings: LocalMediaSettings) => Promise<void>;
-  /**
-   * Follows another music player if one has been Windows' choice for long enough. Call this function again and again.
-   */
+  /** Follows another music player once Windows has preferred it for long enough. Call this function again and again. */
   readonly keepUp: () => void;
   readonly view: () => Pick<MediaPolicyView, 'mode' | 'ack' | 'autoTarget'>;
 }
@@ -49,10 +47,9 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
   };
 
   const anchor = async () => {
-    // The former music player must first get its volume and its music back, so the rules for song requests hear of
-    // another player before anybody else.
+    // The former music player gets its volume and its music back before the app turns to another player.
     await perform(engine.setSettings(target(), settings));
-    // While the app waited, the streamer may have changed the settings, so the music player is read again.
+    // The streamer may have picked another music player while the app waited, so the app looks up the choice again.
     const { sessionId } = engine.state();
     const pushed = onStream.state();
     const isPushed = pushed.armed && pushed.sessionId === sessionId;

@@ -21,8 +21,8 @@ export interface Ducking {
 type Mixer = Pick<Supervisor, 'audioSessions' | 'setVolume'>;
 
 /**
- * How long the app waits before it tries again to restore a volume. If a music player was closed, the mixer lists it
- * only once it plays again, and it is still quiet then.
+ * How long the app waits before it tries again to restore a volume. The mixer doesn't list a music player that was
+ * closed. When the player plays again, it still has the low volume.
  */
 const AGAIN_MS = 5000;
 

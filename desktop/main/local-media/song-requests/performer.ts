@@ -31,8 +31,8 @@ export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
   /**
-   * Carries out what the rules for song requests have decided. The music player doesn't wait until the service has got
-   * its orders, since a newer order might overtake them.
+   * Carries out what the rules for song requests have decided. The music player gets its orders first, since the
+   * service may answer slowly, and a newer order might then reach the player before an older order.
    */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
@@ -66,8 +66,8 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The music player counts as paused from now on, and the rules for song requests must know that. If an earlier
-    // pause was still on its way, they already know.
+    // The music player counts as paused from now on, so the rules for song requests must look at it again. If an
+    // earlier pause was still on its way, the player already counted as paused.
     if (isSent) void look();
     await paused;
   };

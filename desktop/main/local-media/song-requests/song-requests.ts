@@ -45,7 +45,7 @@ export interface SongRequestsWorld {
 export interface SongRequests {
   readonly start: () => void;
   readonly onEvent: (event: LocalMediaEvent) => void;
-  /** Reads the streamer's settings and the song requests from the service now. */
+  /** Reads the song requests, and the streamer's settings for them, from the service now. */
   readonly sync: () => Promise<void>;
   /** Starts the waiting song request now, before the streamer's song has ended. */
   readonly takeOver: () => Promise<Result>;
@@ -80,8 +80,8 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
       return;
     }
     knownAt = performance.now();
-    // The song requests are read before the settings. If the streamer has picked another music player, the old player
-    // may play again only if no request plays.
+    // The rules must know whether a song request plays before they hear that the streamer has picked another music
+    // player. Otherwise the old player might start its music during the request.
     await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
     if (settings) await anchor.setSettings(settings);

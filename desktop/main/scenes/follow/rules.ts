@@ -13,8 +13,8 @@ export const shouldEnforceModelScenes = (sceneSource: StudioHandle['sceneSource'
   sceneSource === 'model';
 
 /**
- * Returns the scenes that the app should remove from OBS: scenes that the service no longer has, and scenes that only
- * the start of OBS needed. The streamer's own scenes stay.
+ * Returns the scenes that the app should remove from OBS: scenes that the service no longer has, and the temporary
+ * scenes with which OBS started. The streamer's own scenes stay.
  */
 export function orphanScenesToRemove(
   liveSceneNames: readonly string[],

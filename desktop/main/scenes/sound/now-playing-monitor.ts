@@ -14,8 +14,8 @@ export interface Monitoring {
   readonly exists: boolean;
   readonly inputNames: readonly string[];
   /**
-   * The word with which OBS says who hears the song page: the stream, the streamer, or both. Empty if there is no such
-   * page or OBS doesn't answer.
+   * The word with which OBS says who hears the page that plays songs: the stream, the streamer, or both. Empty if there
+   * is no such page or OBS doesn't answer.
    */
   readonly monitorType: string;
   readonly rerouteAudio: boolean;

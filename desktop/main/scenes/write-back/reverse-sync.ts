@@ -15,8 +15,8 @@ const RETRY_MS = 5000;
  */
 const LONGEST_PAUSE_MS = 60_000;
 /**
- * How long a scene must stay unchanged before it no longer counts as constantly changing. The time must exceed
- * LONGEST_WAIT_MS, the longest time between two reads of a scene with a clock.
+ * How long a scene that keeps changing must rest before the app treats it like other scenes again. The time must exceed
+ * LONGEST_WAIT_MS, the longest time between two reads of such a scene.
  */
 const CALM_MS = 8000;
 
@@ -42,7 +42,9 @@ export function createReverseSync(world: SyncWorld) {
     return scene;
   };
   return {
-    /** Notes an edit in OBS. The app reads the scene once the streamer pauses, or at once if the edit is urgent. */
+    /**
+     * Notes an edit in OBS. The app reads the scene once the streamer pauses, or without delay if the edit is urgent.
+     */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
     /** Plans when the service gets the changes of a scene that the app has found in OBS. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
