@@ -173,6 +173,11 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
     { 1: RELAY_OFF, 20: 'Go Live', 30: RELAY_ON, 35: RELAY_OFF, 40: RELAY_ON },
   ],
   [
+    'a relay turned on elsewhere just before the app began, which the second status does not know yet',
+    true,
+    { 1: 'Go Live', 2: RELAY_ON, 7: RELAY_OFF, 12: RELAY_ON },
+  ],
+  [
     'a relay turned on and off again elsewhere during a broadcast',
     false,
     { 1: RELAY_OFF, 20: 'Go Live', 30: RELAY_ON, 35: RELAY_OFF, 40: RELAY_OFF },
