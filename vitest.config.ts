@@ -2,8 +2,8 @@ import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /**
- * The test files that take longest. They start first, so that none of them still runs when all others are done. The
- * second group starts before the first, because it keeps the processor busy while the first group mostly waits.
+ * The paths of the test files that take longest. They start before all other test files, and those in the last line
+ * start first.
  */
 const LONGEST = [
   /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/,

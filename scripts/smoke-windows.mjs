@@ -76,7 +76,7 @@ function installWindows() {
   if (!existsSync(join(env.WINEPREFIX, 'system.reg'))) {
     wine('wineboot', '--init');
     wine('reg', 'add', 'HKCU\\Software\\Wine', '/v', 'Version', '/d', 'win10', '/f');
-    // Restarts Wine. Otherwise the first program would wait 10 s for the Windows desktop.
+    // Shuts Wine down. Otherwise the next program would wait 10 s for the Windows desktop.
     shutDownWindows();
   }
   const taskkill = join(env.WINEPREFIX, 'drive_c/windows/system32/taskkill.exe');

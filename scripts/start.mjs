@@ -62,7 +62,7 @@ for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     app.kill(signal);
   });
 }
-// Ends the app also when somebody has killed npm alone, which then passes no signal on.
+// Also ends the app if somebody has killed npm, because npm then sends no signal to this script.
 if (isLinux && process.env.npm_lifecycle_event) {
   setInterval(() => {
     if (isEnding || parents() === startedBy) return;
@@ -83,8 +83,8 @@ const place = hasDisplay
 if (!isEnding) console.log(`\nNow press Go Live ${place}. Ctrl+C ends everything.\n`);
 
 /**
- * Returns the ids of the shell that has started this script and of npm, which has started the shell. Once either of the
- * two has ended, Linux names another process in its place.
+ * Returns the ids of the shell that runs this script and of npm, which has started the shell. The result changes when
+ * one of these two processes ends.
  */
 function parents() {
   try {

@@ -40,10 +40,7 @@ export type Ground = keyof typeof GROUNDS;
 
 const run = promisify(execFile);
 
-/**
- * Draws a video of one minute in which all words appear on a transparent background. Resolves with the path of the
- * video.
- */
+/** Draws all `WORDS` into a video of one minute with a transparent background. Resolves with the path of the video. */
 export async function drawWords(folder: string): Promise<string> {
   const file = join(folder, 'words.mov');
   if (existsSync(file)) return file;
@@ -83,7 +80,9 @@ export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   return ['-v', 'error', '-nostdin', ...inputs, '-filter_complex', filter, '-t', String(seconds)];
 }
 
-/** Cuts the banner "VICTORY" out of the video with the words. Resolves with its picture and its place. */
+/**
+ * Cuts the banner "VICTORY" out of the video that `drawWords` has drawn. Resolves with the banner's picture and place.
+ */
 export async function cutBanner(words: string): Promise<Template & { x: number; y: number; mask: Uint8Array }> {
   const { width, height } = PICTURE;
   const frame = ['-ss', String(BANNER_AT_SEC + 2), '-i', words, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba'];

@@ -101,7 +101,9 @@ function createPoster(config: KeyValues, speed: number) {
 
   return {
     answers,
-    /** Sets the state to post. Only parts that the config file asks for are posted. */
+    /**
+     * Sets the state of the match that the next post contains. Leaves out parts that the config file doesn't ask for.
+     */
     show(blocks: GameBlocks) {
       state = Object.fromEntries(Object.entries(blocks).filter(([key]) => recordOf(config.data)[key] === '1'));
     },

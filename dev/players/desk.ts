@@ -41,8 +41,8 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   const songs = await Promise.all(SONGS.map((song, index) => makeSong(join(folder, String(index)), song, songSeconds)));
   const programs: ChildProcess[] = [];
   const variables = { ...process.env, ...env, XDG_RUNTIME_DIR: folder };
-  // Starts a program that ends together with this process, even if this process is killed. Ctrl+C in a terminal doesn't
-  // reach the program. Otherwise the D-Bus would end at once, and the app's browser and OBS with it.
+  // Starts a program that ends when this process ends, but not at Ctrl+C. If Ctrl+C ended the D-Bus, the app's browser
+  // and OBS would end before the app could quit.
   const start = (...command: string[]) =>
     programs.push(
       spawn('setpriv', ['--pdeathsig', 'TERM', ...command], { stdio: 'ignore', env: variables, detached: true }),

@@ -57,7 +57,8 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  // Asks all players anew only for a snapshot. It takes a while, and other commands, such as a pause, must be fast.
+  // Reads the state of all players again only if the command is `snapshot`, because that takes a while. Other commands,
+  // such as a pause, must be fast.
   if (command.cmd === 'snapshot') look();
   const player = find(command.session);
   if (!player) return 'session_not_found';

@@ -57,8 +57,8 @@ export function listPlayers(): Player[] {
 }
 
 /**
- * Returns the id by which the app knows a player. Chromium gets the app's own id if it shows the app's windows, because
- * Windows also reports sound from these windows under the app's id.
+ * Returns the id by which the app knows a player. If the player is a page in the app's own windows, the id is
+ * "Vesk.Stream", as on Windows.
  */
 function appId(busName: string): string {
   const [, name = '', pid] = /^(.+?)(?:\.instance(\d+))?$/.exec(busName.slice(PREFIX.length)) ?? [];

@@ -43,7 +43,8 @@ const found = (body: unknown) =>
 export const relayStatus = (relay: Relay): Response => Response.json(relay.relayStatus);
 
 /**
- * Answers the settings that all of the streamer's devices share. The service stores them as part of the relay's status.
+ * Answers with the settings that all of the streamer's devices share. The service stores them as part of the relay's
+ * status.
  */
 export const settings = ({ relayStatus: { shared } }: Relay): Response => Response.json({ shared: recordOf(shared) });
 

@@ -1,6 +1,6 @@
 /**
- * Stands in for the service's sign-in. The app opens a sign-in page in the streamer's browser. The page's address
- * contains a token, with which the app asks until the streamer has signed in. Then the app gets the account's cookie.
+ * Stands in for the service's sign-in. The streamer signs in on a page in the browser. Meanwhile the app asks the
+ * service again and again, and gets the account's cookie as soon as the streamer has signed in.
  */
 import { randomUUID } from 'node:crypto';
 import { messagePage } from './pages.ts';

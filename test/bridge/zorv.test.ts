@@ -53,7 +53,10 @@ const CHANNELS: Readonly<Record<string, string>> = {
 
 type Expectation = [member: string, sent: readonly [unknown, unknown]];
 
-/** The argument that each function passes on to the app: first if a page gives two arguments, then if it gives none. */
+/**
+ * For each function, what the app receives if a page passes two arguments, and what it receives if the page passes
+ * none.
+ */
 const EXPECTED: readonly Expectation[] = [
   ...NOTHING.split(/\s+/).map((member): Expectation => [member, [undefined, undefined]]),
   ...THE_FIRST.split(/\s+/).map((member): Expectation => [member, [{ a: 1 }, undefined]]),

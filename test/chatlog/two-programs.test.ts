@@ -68,14 +68,15 @@ test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly
   // Fills the disk except for two blocks, so that the programs can write only a part of what they want to write.
   const filler = join(disk, 'filler');
   const file = fs.openSync(filler, 'w');
-  // Writes as much as fits. The two programs write to the disk at the same time.
+  // Fills the whole disk. `room` is the number of bytes that were free.
   const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024));
   fs.ftruncateSync(file, room - 2 * 4096);
   fs.closeSync(file);
   await sleep(1000);
   fs.rmSync(filler);
 
-  // Freezes a program in the middle of a request until the other program has taken over the archive.
+  // Freezes one of the two programs while it waits for a slow answer of the service. The other program must take over
+  // the archive.
   service.troubles.set(EXPORT, { delayMs: 150 });
   const pid = await nextPull(service);
   const [stopped, other] = programs[0]?.pid === pid ? programs : programs.toReversed();

@@ -100,8 +100,7 @@ test('a picture, an animation and a silent clip become a single card with sound,
 
 test("viewers see the streamer's card and how many seconds are left", { retry: 1, timeout: 120_000 }, async () => {
   const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('relay');
-  // Sends a picture with a low frame rate. The card gets the same frame rate, and each of its frames takes a while to
-  // draw.
+  // Sends only 10 frames a second. The app draws the card with the same frame rate, so a low rate saves time.
   const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 10 });
   onTestFinished(() => obs.stop());
   await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
@@ -123,8 +122,7 @@ test("viewers see the streamer's card and how many seconds are left", { retry: 1
   const pictureSizes = sizes(parseFlvFile(readFileSync(file)));
   expect(pictureSizes.length).toBeGreaterThanOrEqual(3);
   expect(new Set(pictureSizes.map(({ width, height }) => `${width}x${height}`))).toEqual(new Set(['1280x720']));
-  // Leaves out the first and the last answer of the app, because viewers may see the program and not the card at that
-  // moment.
+  // Leaves out the app's first and last answer. At these two moments, viewers may see the program in place of the card.
   const leftAt = new Map(
     told.slice(1, -1).map(({ at, leftSec }) => [pictureTimes.findIndex((arrivedAt) => arrivedAt >= at), leftSec]),
   );

@@ -32,7 +32,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
     await eventually(() => (plane.streams()[0]?.keyFrames ?? 0) > 1);
     expect(await plane.streaming.setDelay(sec)).toMatchObject({ ok: true });
   };
-  /** Checks that viewers still get the broadcast, in the stream in which it began. */
+  /** Checks that viewers still get the broadcast, and that their stream was never interrupted. */
   const goesOn = async () => {
     const [stream, ...others] = plane.streams();
     const before = stream?.keyFrames ?? 0;

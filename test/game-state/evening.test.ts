@@ -153,7 +153,7 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
-    // Opens CS2 in the background and puts the PC's clock back. Reports about the running match must go on.
+    // Opens CS2 during a match in Dota 2, and puts the PC's clock back. The app must still report the match in Dota 2.
     await looks(2);
     const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
     putClockBack(3_600_000);

@@ -1,6 +1,6 @@
 /**
- * Tests that the app still hears games and answers its own pages while a hostile web page sends it as many requests as
- * Chromium can.
+ * Tests that the app still receives the reports of a game and answers its own pages while a hostile web page floods it
+ * with requests.
  */
 import { once } from 'node:events';
 import { createServer } from 'node:http';

@@ -7,10 +7,7 @@ import { eventually } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
-/**
- * The length of each song, in seconds. The app asks for requests every 5 s, so it learns of an early request before the
- * song ends.
- */
+/** The length of each song, in seconds. The app looks for song requests every 5 s, so a song must last longer. */
 const SONG_S = 10;
 const EARLY_S = 3;
 /** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */

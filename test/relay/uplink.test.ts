@@ -52,8 +52,8 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
 }
 
 /**
- * Returns whether a program listens on the port. Reads the list of the system, because a connection to the port would
- * disturb the program.
+ * Returns whether a program listens on the port. Reads Linux's list of connections, because a connection to the port
+ * would disturb the program.
  */
 function isListenedOn(port: number): boolean {
   const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;

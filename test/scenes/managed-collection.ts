@@ -1,7 +1,4 @@
-/**
- * Writes scenes to a file that OBS can open, in the same steps in which the app does so before it starts its hidden
- * OBS.
- */
+/** Converts the service's scenes to the format of OBS's files, with the same code as the app. */
 import { buildCollection, type ObsCollection, type SceneOps } from '#shared/obs-import/to-collection.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';

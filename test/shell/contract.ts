@@ -1,6 +1,6 @@
 /**
- * Checks that windows, tray icon and processes behave alike in Electron and in Chromium, over which the app can run.
- * The checks need no test runner, so that Electron can run them, too.
+ * Checks that windows, tray icon and processes behave alike in Electron and in Chromium. The checks need no test
+ * runner, so that they can also run inside Electron.
  */
 import assert from 'node:assert/strict';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,7 +9,7 @@ import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import type { WebSite } from './web-site.ts';
 
-/** What the checks need besides the app's own functions. Electron and Chromium each provide it in their own way. */
+/** Everything that the checks in this file work with. Some of the functions differ between Electron and Chromium. */
 export interface Rig {
   readonly shell: Shell;
   readonly site: WebSite;

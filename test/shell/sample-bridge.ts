@@ -1,4 +1,4 @@
-/** Runs in the windows that tests open. It uses every function that such a script can use to reach the app. */
+/** Gives the pages in the tests' windows an object `zorv`, with which they can reach the app. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 
 export function installBridge(host: BridgeHost): void {

@@ -94,8 +94,8 @@ test(
       return obs.start(random.pick(SIZES));
     };
     /**
-     * Wraps an event in which OBS or the phone stops sending. It counts as a disturbance: the app waits for a while
-     * before it shows another source.
+     * Marks the broadcast as disturbed whenever OBS or the phone stops sending. The app needs a while to show another
+     * source.
      */
     const leave = (happen: () => unknown) => () => {
       disturb();

@@ -14,7 +14,10 @@ import { isWarm, startWithStudio } from './app-with-studio.ts';
 
 /** How long the test waits for the app to notice a change at the service. The app asks for it every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
-/** A Go Live of the phone just after the app's start waits 10 s longer: an outdated status may still show it. */
+/**
+ * How long the test waits after a Go Live on the phone. In the first 10 s after its start, the app ignores such a Go
+ * Live, because it may be older than the start.
+ */
 const PHONE_STATUS = { timeoutMs: 25_000 };
 
 async function startCloud() {

@@ -33,7 +33,7 @@ test.each([
   const folder = temporaryFolder();
   const isOwn = mic === 'Mic';
   if (isOwn) layCollection(folder);
-  // Makes scene 1 the default for the hidden OBS. Even so, OBS must show the break again after the crash.
+  // Makes scene 1 the default for the hidden OBS. After a crash, OBS must show the last scene and not the default.
   const shared = { studioDesired: true, defaultSceneBySource: { A: 1 } };
   const running = await startWithStudio(shared, folder);
   const { service, app, sinks, obs } = running;
@@ -47,8 +47,8 @@ test.each([
   await isWarm(app);
   await app.ask('zorv.golive.start()');
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
-  // Waits for two requests of the app for the service's status. By the second request, the app has learned the default
-  // scene from the first answer.
+  // Waits until the app has asked twice for the service's status. The first answer tells the app which scene is the
+  // default.
   const asked = () => service.requests.filter(({ path }) => path === '/api/streaming/relay/status').length;
   const before = asked();
   await eventually(() => asked() > before + 1);

@@ -119,8 +119,8 @@ test(
     const sink = await startSink();
     const leftBehind = watchProcesses();
     /**
-     * Calls the start of OBS off when the app writes its log line number `step`. Returns false if OBS had started
-     * before that.
+     * Cancels the start of OBS when the app writes its log line number `step`. Returns false if OBS had already
+     * started.
      */
     const callOffAt = async (step: number) => {
       const launch = new AbortController();
@@ -275,7 +275,7 @@ test('the password and the stream key appear in no log that other programs can r
   const commandLine = readFileSync(`/proc/${studio.obs.pid}/cmdline`, 'utf8');
   expect([...logs(), commandLine].join()).not.toContain(bench.password);
   studio.obs.kill('SIGKILL');
-  // Waits a second, because OBS names its log file by the second and the next start must write another file.
+  // Waits a second, so that the next OBS writes another log file. The name of a log file contains the time in seconds.
   await sleep(1000);
   const second = await bench.start({ publishUrl });
   await second.stop();

@@ -13,7 +13,10 @@ for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockRet
 const SCENES = 24;
 const SIZE = { imageFormat: 'bmp', imageWidth: 214, imageHeight: 120 };
 const HEADER_BYTES = 54;
-/** How much two screenshots may differ on average, on a scale of 255. Rounded edges cause a smaller difference. */
+/**
+ * How much the colours of two screenshots may differ on average, on a scale of 255. Positions that are rounded to whole
+ * pixels cause a smaller difference.
+ */
 const SEEN = 3;
 const FITS = ['STRETCH', 'SCALE_INNER', 'SCALE_OUTER', 'SCALE_TO_WIDTH', 'MAX_ONLY'] as const;
 const ALIGNMENTS = [0, 1, 2, 4, 8, 5, 6, 9, 10] as const;

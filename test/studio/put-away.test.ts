@@ -1,6 +1,6 @@
 /**
- * Tests that viewers don't see or hear again what the streamer has hidden, muted or left, when OBS crashes and starts
- * again.
+ * Tests what viewers see and hear after a crash of OBS. Whatever the streamer had hidden or muted must stay hidden or
+ * muted, and OBS must show the streamer's last scene.
  */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -89,7 +89,8 @@ test(
     startClock(ask);
     await isSaved();
 
-    // Hides, mutes and leaves some things right before OBS crashes, so that OBS itself can't save the changes.
+    // Changes the scene, hides the camera and mutes the microphone right before OBS crashes, so that OBS itself can't
+    // save these changes.
     await ask('SetCurrentProgramScene', { sceneName: 'Break' });
     const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
     await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
@@ -113,7 +114,7 @@ test(
     expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
     expect(await loudness(music)).toBeGreaterThan(0);
 
-    // Makes more changes and kills the app. OBS ends together with the app.
+    // Mutes the music, changes the scene and kills the app. OBS ends together with the app.
     const askNext = await remoteControl(running);
     startClock(askNext);
     await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });

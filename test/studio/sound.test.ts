@@ -45,7 +45,8 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
   const studio = await bench.start({ publishUrl, audioMatrix });
   const source = multicastSourceUrl(address);
   const { mic, music, game } = TONES;
-  // Tries again if a packet gets lost, which can happen on a busy machine.
+  // Waits until ffmpeg finds `count` audio tracks in the stream. It may miss a track at first, because packets can get
+  // lost on a busy machine.
   const hasTracks = (count: number) =>
     eventually(async () =>
       expect(await probe(source, QUICKLY)).toMatchObject({

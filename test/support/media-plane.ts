@@ -77,8 +77,8 @@ export async function startMediaPlane({
       return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),
-    // Gives each media process a temporary folder of its own, because it deletes the files that other media processes
-    // have left there.
+    // Gives each media process a temporary folder of its own, so that tests which run at the same time don't share
+    // files.
     env: {
       ...process.env,
       TMPDIR: temporaryDir,

@@ -10,7 +10,7 @@ export async function powershellErrors(script: string): Promise<string[]> {
   const parser = new Parser().setLanguage(await Language.load(grammar));
   const root = parser.parse(script)?.rootNode ?? expect.fail('the parser gave up');
   const wrong = root.descendantsOfType('ERROR').map((node) => node?.text ?? '');
-  // Adds an error if something is missing, such as a bracket, because the parser reports no faulty text then.
+  // Adds an error for a missing part, such as a bracket. The parser marks no text as faulty in this case.
   if (root.hasError && wrong.length === 0) wrong.push('something is missing');
   // Also reports characters outside of ASCII, because Windows PowerShell misreads them.
   return [...wrong, ...(script.match(/[^\n\x20-\x7e]+/g) ?? [])];

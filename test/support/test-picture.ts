@@ -12,7 +12,10 @@ const ROW = 1 / 18;
 export interface TestPictureOptions {
   readonly size?: string;
   readonly fps?: number;
-  /** The colour that fills the picture below the blocks, by which a test recognises the sender. */
+  /**
+   * The colour of the picture, by which a test recognises the sender. Without a value, the picture is a moving test
+   * pattern.
+   */
   readonly colour?: string;
   /** The number of the first frame. Two senders with different numbers can be told apart. */
   readonly firstFrame?: number;
@@ -86,8 +89,8 @@ export function publishTestPicture(
   // Keeps ffmpeg from waiting for more sound after the sound has ended.
   const goesOn = soundSec === undefined ? [] : ['-max_interleave_delta', '100000'];
   const encode = [...video, ...rate, ...groups, ...audio];
-  // Makes ffmpeg report each frame at once. The older ffmpeg of the tests on Windows can't do so, but those tests don't
-  // need the number.
+  // Makes ffmpeg report ten times a second which frame it sends. The tests on Windows use an older ffmpeg that can't do
+  // so.
   const report = process.platform === 'win32' ? [] : ['-progress', 'pipe:1', '-stats_period', '0.1'];
   const args = ['-v', 'error', '-nostdin', ...report, ...picture, ...tone, ...encode, ...goesOn, '-f', 'flv', url];
 

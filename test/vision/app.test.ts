@@ -19,8 +19,8 @@ import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /**
- * The parts of the video that the game repeats, as a condition for ffmpeg. The banner "VICTORY" appears after a second,
- * and later the words "FACTORY" and "HISTORY".
+ * The parts of the drawn video that the test plays, as a condition for ffmpeg. They show the words "VICTORY", "FACTORY"
+ * and "HISTORY".
  */
 const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
 const LOOP_MS = 20_000;
@@ -103,7 +103,8 @@ test(
     await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
     const startedAt = Date.now();
     const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
-    // Waits for the report. The video is repeated, because the app may miss the first banner on a busy machine.
+    // Waits until the app has reported the end of the match. The video plays in a loop, because a busy machine may miss
+    // the banner "VICTORY" at first.
     const end = await eventually(() => reported()[0] ?? false, SOME_LOOPS);
     expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
     // Checks when the report came. The banner appears after a second, and the app needs up to five screenshots to

@@ -21,7 +21,10 @@ import { createTestShell } from '../shell/start-shell.ts';
 const MODULES = { zncc, roi, gate, calibrate, confidence, confirm, pack, calibSearch, shadow };
 const SCRIPTS = ['zncc', 'roi', 'gate', 'calibrate', 'confidence', 'confirm', 'pack', 'calib-search', 'shadow'];
 
-/** Calls a function of each script. This function is sent to a page as text, so it can use only its arguments. */
+/**
+ * Calls a function of each script and returns all results. `ask` also runs in a page, which gets it as text, so it can
+ * use only its arguments.
+ */
 function ask(vision: typeof MODULES, document: unknown) {
   /** Returns a random picture, which is always the same for the same `seed`. */
   const noise = (w: number, h: number, seed: number) => {

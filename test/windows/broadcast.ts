@@ -31,8 +31,8 @@ test('platforms get the broadcast, an orderly end after a Stop, and the broadcas
   const crashed = child();
   crashed.kill();
   await eventually(() => child() !== crashed && streaming.shadow.state === 'listening');
-  // Starts the test picture again by hand. It doesn't notice that the connection is lost, because Wine keeps
-  // connections of a killed process open.
+  // Starts the test picture again, because its ffmpeg doesn't notice the lost connection: Wine keeps the connections of
+  // a killed process open.
   await picture.stop();
   picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(isOnAir, START);

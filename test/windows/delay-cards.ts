@@ -16,7 +16,8 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const CANVAS = { width: 1280, height: 720, fps: 5 };
 const folder = temporaryFolder();
-// Copies the font to another folder, because ffmpeg would find a font in Windows' own folder without being told.
+// Puts a font into the test's folder. In Windows' own font folder, ffmpeg would find the font even if the app passed a
+// wrong path.
 const fontFile = join(folder, 'font.ttf');
 copyFileSync(resolveFontFile(fontCandidates('linux')) ?? '', fontFile);
 

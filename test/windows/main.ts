@@ -26,7 +26,7 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   'the streamer’s OBS, applied': () => import('../../desktop/main/streamer-obs/apply-output.test.ts'),
 };
 
-/** Provides the data that vitest's functions expect when the `vitest` command runs them. */
+/** Provides data that vitest's functions need. Normally they get these data from the `vitest` command. */
 Object.assign(globalThis, { __vitest_worker__: { metaEnv: process.env, config: { fakeTimers: {} } } });
 
 /** Replaces a function that fails under Wine 8. Without the replacement, `fetch` would give up. */

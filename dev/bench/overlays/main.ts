@@ -47,8 +47,7 @@ for (let read = 0; read < READS; read++) {
   });
   const time = performance.now() - begin;
   total += time;
-  // Counts the late frames again while the app asks OBS nothing, for as long as its last question took. Other programs
-  // on this machine then affect both counts alike.
+  // Counts the late frames again during a pause of equal length, in which the app asks OBS nothing.
   lateLeftAlone += await lateDuring(() => sleep(time));
 }
 say(`${SCENES} scenes with ${SCENES * PAGES_IN_EACH} pages are read in ${(total / READS).toFixed(0)} ms`);

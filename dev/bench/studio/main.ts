@@ -75,6 +75,7 @@ async function measure(): Promise<void> {
   };
   const bare = () => timeBareObs(child, obsExePath(world.install.baseDir));
 
+  // Measures the idle app first. Later, Node would also need processor time to free memory of the other measurements.
   const [app, nothing] = await measureIdle(report, world);
   const percent = (share: number) => `${(100 * share).toFixed(3)} %`;
   say(`The app with an idle studio uses ${percent(app)} of a core, a program that does nothing ${percent(nothing)}`);
@@ -108,8 +109,8 @@ async function measure(): Promise<void> {
 }
 
 /**
- * Resolves with the share of a processor core that the app uses while its hidden OBS idles, and the share of a program
- * that does nothing. Must run before the other measurements, because Node cleans up their memory later.
+ * Resolves with the processor time that the app uses while its hidden OBS idles, and with that of a program that does
+ * nothing. Both are shares of one processor core.
  */
 async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);

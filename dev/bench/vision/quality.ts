@@ -29,8 +29,7 @@ import { createDetector } from '../../service/pages/detector.js';
 
 const VISION = { calibSearch, calibrate, confidence, confirm, gate, pack: packs, roi, zncc };
 /**
- * The backgrounds of the videos. The number says how high the words appear on a background, as a share of the height in
- * which they were drawn.
+ * The backgrounds of the videos, and how much each video squashes the words: 0.75 means three quarters of their height.
  */
 const GROUNDS: readonly [Ground, number][] = [
   ['mandelbrot', 0.75],

@@ -13,8 +13,8 @@ import { createChromiumShell } from '../../../desktop/platform/shell/chromium/sh
 import type { Compared } from './speed-page.ts';
 
 /**
- * The longest time that the app's search may take in each comparison of speed-page.ts, as a share of the time that the
- * compared search takes.
+ * The limit for each comparison in speed-page.ts. A limit of 2 means that the app's search may take twice as long as
+ * the search that it competes with.
  */
 const LIMITS = [0.4, 2, 3, 1 / 8, 1 / 8];
 
