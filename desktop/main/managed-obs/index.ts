@@ -154,8 +154,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      // The hidden OBS for the portrait picture gets a copy of the studio's OBS settings, which lie in `baseDir` and
-      // not in `physicalBaseDir`.
+      // The hidden OBS for the portrait picture gets a copy of the studio's OBS settings. These settings always lie in
+      // `baseDir`.
       const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });

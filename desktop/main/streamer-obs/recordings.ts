@@ -30,7 +30,7 @@ const NAMES = {
 };
 
 /**
- * The strength of compression for those qualities of OBS in which recordings have their own encoder. A smaller number
+ * How strongly recordings are compressed with the qualities "Small" and "HQ" of OBS's simple mode. A smaller number
  * looks better.
  */
 const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };

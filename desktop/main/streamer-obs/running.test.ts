@@ -21,8 +21,8 @@ function layPowershell(): string {
   // The stand-in for PowerShell replaces the file `called` in one step, because the app may start it again while the
   // test reads the file.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // On Linux, a backslash is an ordinary character. The stand-in for PowerShell is therefore a single file in `folder`,
-  // whose name is the rest of PowerShell's path, from "windows" on.
+  // PowerShell's path contains backslashes, which don't separate folders on Linux. So the stand-in is a single file in
+  // `folder`.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');

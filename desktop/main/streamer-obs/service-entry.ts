@@ -34,8 +34,7 @@ export function injectObsService(server: string): void {
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
   replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
-  // If OBS's list of services was damaged, it now has only the entry for Vesk.Stream. Without the file that holds the
-  // list's version, OBS restores its own list.
+  // If OBS's list of services was damaged, the app deletes `package.json`, so that OBS restores its own services.
   if (!isList) discard(join(dirname(path), 'package.json'));
 }
 

@@ -175,7 +175,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     return answer;
   };
 
-  /** Cancels a start of the studio that is under way. `end` runs as soon as the steps before it have ended. */
+  /** Cancels a start of the studio that is under way, waits until the start is over, and then calls `end`. */
   const endInTurn = <Answer>(end: () => Promise<Answer>): Promise<Answer> => {
     launching?.callOff();
     endsDue += 1;
@@ -253,7 +253,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // The app begins the broadcast before another studio can start, because that studio would go on air in place of
+        // The app orders the broadcast at once. Otherwise another studio could start first, and go on air in place of
         // the streamer's other sources.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),

@@ -67,11 +67,11 @@ export class Patience {
   }
 
   /**
-   * Notes a failure of OBS. After each of the first two failures, the app may start OBS again at once for a broadcast,
-   * because OBS may have failed by chance or may start with another scene.
+   * Notes a failure of OBS. If a broadcast needs the studio, the app starts OBS again at once after the first two
+   * failures, and after a pause from then on.
    */
   noteFailure(failure: Refusal): void {
-    // If the service has no scenes, OBS was not started and so has not failed. Scenes may come at any time.
+    // If the service has no scenes, the app doesn't even start OBS. Such an attempt doesn't count as a failure of OBS.
     if (!shouldRetryLaunchArm(failure, 1)) return void (this.nextTryAt = Infinity);
     this.#failures += 1;
     const isDeadlock = isLaunchArmDeadlock(failure);

@@ -13,8 +13,8 @@ interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
 }
 
 /**
- * Notes a source that has probably made OBS hang: a source that has made OBS hang before, or else a source that is new
- * since the last good start of OBS. Other sources come last, because OBS has already shown them without hanging.
+ * Notes the source that has most likely made OBS hang. A source that OBS has already shown without hanging is suspected
+ * last.
  */
 export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
   const active = list.find(({ id }) => id === activeId);

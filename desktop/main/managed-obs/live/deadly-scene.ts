@@ -32,8 +32,8 @@ export class DeadlyScene {
   }
 
   /**
-   * Returns a scene to start OBS with if OBS seems to die of the scene `wanted`, and otherwise undefined. The best
-   * choice is `before`, which viewers have already seen. One of `others` is chosen only after more deaths of OBS.
+   * Returns a replacement for the scene `wanted` if OBS keeps dying while it shows that scene, and otherwise undefined.
+   * The scene `before` is preferred, because viewers have already seen it.
    */
   insteadOf(wanted: string | undefined, before: string | undefined, others: readonly string[]): string | undefined {
     const { scene, deaths = 0 } = this.#suspect ?? {};

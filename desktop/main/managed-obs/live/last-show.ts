@@ -78,8 +78,8 @@ export class LastShow {
   }
 
   /**
-   * Prepares an ordinary start, for which OBS shows the scene that is active in the service. Only in a scene collection
-   * that the streamer made, OBS shows the scene that it showed last.
+   * Prepares a start of the studio that isn't a restart. Of the service's scenes, OBS then shows the active scene, and
+   * not the scene that OBS showed last.
    */
   forget(): void {
     this.#isOrdinary = true;
@@ -144,8 +144,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the app makes OBS start with another scene than `saved`, which OBS had saved as its current scene. If
-   * OBS may die of the other scene, the next run of the app starts with `saved`.
+   * Called before the app replaces `saved`, the current scene in OBS's file. If OBS may die of the new scene, the app
+   * remembers `saved` for its next run.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;

@@ -42,7 +42,7 @@ export function blameFirstScene(baseDir: string, show: LastShow): void {
 }
 
 type Saved = SavedCollection['collection'];
-/** Maps the name that each input gets at the next start of OBS to the name that the input had before. */
+/** The old name of each OBS input, by the new name that the input gets at the next start of OBS. */
 type FormerNames = ReadonlyMap<string, string>;
 
 const programOf = (saved: Saved) => filledText(saved.current_program_scene) ?? filledText(saved.current_scene);

@@ -112,9 +112,9 @@ export function classifyInput(item: ObsData, settings: ObsData): Classified {
   if (kind === 'browser_source') {
     const url = asText(settings.url ?? '');
     const isOverlay = isOwnInputName(item.sourceName) && parseRenderOverlayUrl(url) !== undefined;
+    // The service can't store a style for a web page.
     const hasOwnStyle = settings.css !== undefined && settings.css !== DEFAULT_BROWSER_CSS;
-    // The service stores no styles for web pages. It stores only addresses that begin with https or lead to one of the
-    // service's own pages.
+    // The service stores a web page only if its address begins with https or leads to one of the service's own pages.
     const isKnown = isHttpsUrl(url) || pageContent(url).type !== 'browser';
     if (isCutWithoutBox(item) || (!isOverlay && (hasOwnStyle || !isKnown))) return asItIs;
     const sound = settings.reroute_audio === true && { reroutesAudio: true as const };

@@ -89,8 +89,7 @@ export const saveScenes = (obs: Obs, baseDir: string): Promise<boolean> => inTur
 async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
   const steps = [
     ['CreateScene', true],
-    // The app removes its test scene only once OBS has saved this scene to the file. A save that had begun before holds
-    // neither the test scene nor the latest edits.
+    // The app first waits until OBS's file holds the test scene, because the file then holds the latest edits too.
     ['RemoveScene', false],
   ] as const;
   // OBS saves twice: when the app adds its test scene, and when the app removes it. If the first save fails, as on a
@@ -109,10 +108,7 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
   }
 }
 
-/**
- * Waits until OBS has saved. The app reads each version of a file only once, because on Windows OBS can't replace a
- * file while the app reads it.
- */
+/** Waits until OBS has saved its scenes. Returns false if that takes too long. */
 async function isSaved(
   obs: Obs,
   baseDir: string,
@@ -122,6 +118,7 @@ async function isSaved(
   const seen = new Map(before);
   for (; performance.now() < end && !obs.gone.aborted; await sleep(LOOK_EVERY_MS, obs.gone)) {
     for (const [path, time] of savedAt(baseDir)) {
+      // Each version of a file is read only once, because on Windows OBS can't replace a file while the app reads it.
       if (time === seen.get(path)) continue;
       const text = await readFile(path, 'utf8').catch(() => undefined);
       if (text === undefined) continue; // A scene file can't be read while OBS replaces it.

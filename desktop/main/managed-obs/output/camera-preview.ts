@@ -22,8 +22,8 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
     clearTimeout(grace);
     const obs = runningObs();
     if (!obs) return;
-    // If the camera is still starting, the app waits for that before it switches the camera off. If a page has opened a
-    // preview meanwhile, the camera stays on.
+    // A start of the camera may still be under way, and has to end first. If a page has opened a preview meanwhile, the
+    // camera stays on.
     await inCameraTurn(obs, async () => {
       if (!isWatched) await switchVirtualCam(obs, false);
     });

@@ -79,7 +79,10 @@ export async function listAudioInputs(obs: Obs): Promise<AudioInputEntry[]> {
   return call(obs, 'GetInputList').then(shapeAudioInputs, () => []);
 }
 
-/** Finds the inputs that can have sound in OBS's answer. `answer` may also be only the list inside OBS's answer. */
+/**
+ * Chooses the inputs that can have sound. `answer` is OBS's answer to `GetInputList`, or only the list inside the
+ * answer.
+ */
 export function shapeAudioInputs(answer: unknown): AudioInputEntry[] {
   const inputs = new Map<string, AudioInputEntry>();
   for (const input of listOf(isRecord(answer) ? answer.inputs : answer).map(recordOf)) {

@@ -66,11 +66,10 @@ export class StudioSound {
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // If the streamer has chosen nothing about sound, the app stops no recording, because the streamer must have
-      // started it by hand. Audio tracks are stopped only at a Go Live, because destinations that are on air may still
-      // need them.
+      // If the streamer has chosen nothing about sound, a running recording was started by hand and must go on.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
+      // OBS stops sending its audio tracks only at a Go Live, because destinations that are on air may still need them.
       if (isOurs && options?.goLive) {
         await stopRecording(this.#obs);
         this.#isSending = false;

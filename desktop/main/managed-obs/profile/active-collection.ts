@@ -47,8 +47,8 @@ export function activeCollectionPath(baseDir: string): string | null {
 }
 
 /**
- * Returns whether OBS's settings name another scene collection than the app's. Returns false if the named file is
- * missing: the streamer has then renamed the app's collection, and the app writes its collection again.
+ * Returns whether OBS would open another scene collection than the app's at its next start. A collection whose file is
+ * missing doesn't count.
  */
 export function opensAnotherCollection(baseDir: string): boolean {
   const { activeFile, isNoted } = findActive(baseDir);

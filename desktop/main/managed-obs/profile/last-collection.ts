@@ -166,8 +166,7 @@ interface Inputs {
 }
 
 function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, texts }: Inputs): Saved {
-  // When the app looks for the saved version of an item, it tries items in groups last, because their position and crop
-  // count only inside the group.
+  // Items outside of groups come first, because OBS saves the position of an item in a group relative to the group.
   const left = new Set(itemsOf(before).toSorted((a, b) => Number(isInGroup(a)) - Number(isInGroup(b))));
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
   const items = itemsOf({ settings }).map((item) => {
@@ -179,8 +178,8 @@ function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, text
     const kept = Object.entries(saved).filter(([key]) => OF_ITEM.test(key) || (isFitted && OF_BOX.test(key)));
     const { x, y } = recordOf(saved.scale);
     const inFirstBox = !isFitted && { bounds_align: alignmentInBox(x, y) };
-    // A text that had no bounding box in OBS gets none. A mirrored text is an exception, because it would jump to the
-    // other side of its position.
+    // A text that had no bounding box in OBS gets none, unless the text is mirrored: without a box, OBS would draw a
+    // mirrored text on the wrong side of its position.
     const isUnboxed = texts.has(name) && !saved.bounds_type && Number(x) > 0 && Number(y) > 0;
     const box = isUnboxed ? { bounds_type: 0 } : inFirstBox;
     return { ...item, ...Object.fromEntries(kept), ...box, name: nameOf(name) };

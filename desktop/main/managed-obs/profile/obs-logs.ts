@@ -50,8 +50,8 @@ async function maskFrom(log: FileHandle, start: number): Promise<number> {
   const { size } = await log.stat();
   if (size <= start) return start;
   const { buffer } = await log.read(Buffer.alloc(size - start), 0, size - start, start);
-  // Latin-1 makes one character of each byte. A non-breaking space is replaced, because it may be the second byte of
-  // "à" and would end a secret too early.
+  // Latin-1 turns each byte into one character. The second byte of "à" would become a space, and the rest of a secret
+  // with an "à" would stay readable.
   const text = buffer.toString('latin1').replaceAll('\u00A0', '_');
   for (const { 0: line, index } of text.matchAll(/[^\r\n]+/g)) {
     const { from, to } = findSecret(line);

@@ -140,8 +140,8 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
     ['Video', 'FPSType', 1],
     ['Video', 'FPSInt', fps],
     ['Output', 'Reconnect', false],
-    // `EnableMultitrackVideo` is off at first, because an earlier start may have left it on. The app switches it on
-    // later if OBS streams to Twitch by itself.
+    // An earlier start of the studio may have left `EnableMultitrackVideo` on. OBS needs it only to stream straight to
+    // Twitch.
     ['Stream1', 'EnableMultitrackVideo', false],
     ...(mark === undefined ? [] : [[...MARK, mark] as const]),
   ];

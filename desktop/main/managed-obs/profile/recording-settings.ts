@@ -36,8 +36,8 @@ export interface RecordingSettings {
 const KEY_FRAME_SECONDS = 2;
 
 /**
- * Returns the settings for OBS's recording output, or undefined if the streamer has chosen nothing about sound and may
- * use that output as they like. `multicastUrl` is the address to which OBS sends its audio tracks.
+ * Returns the settings for OBS's recording output, or undefined if the streamer has chosen nothing about sound.
+ * `multicastUrl` is the address to which OBS sends its audio tracks.
  */
 export function recordingSettings(
   { audioSplit, audioMatrix }: SoundWish,

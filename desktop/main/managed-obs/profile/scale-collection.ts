@@ -42,7 +42,8 @@ export function scaledBy(
     // Newer versions of OBS also save `pos_rel`, a position relative to the size of the picture, so the item needs no
     // scaling.
     if (item.pos_rel !== undefined && !isWrittenAnew(sceneName)) return item;
-    // If an item shows another scene, it grows with the picture by itself, but its crop is saved in pixels.
+    // A scene inside another scene gets the new picture size by itself. But OBS saves its crop in pixels, so the app
+    // has to scale the crop.
     const isScene = sceneNames.has(item.name);
     const cuts = Object.entries(item).filter(([key]) => isScene && key.startsWith('crop_'));
     const cut = Object.fromEntries(cuts.map(([key, value]) => [key, Math.round(Number(value) * factor)]));

@@ -69,8 +69,8 @@ export async function writeSceneCollectionToDisk(
       return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];
     }),
   );
-  // A hidden source that OBS doesn't have yet is left out until the streamer shows it. A scene that the streamer edits
-  // only in OBS gets all hidden sources from the start, because the app doesn't rebuild such a scene.
+  // The app usually adds a hidden source only when the streamer shows it. The app can't do so in a scene that the
+  // streamer edits only in OBS, so such a scene gets all hidden sources now.
   const compile = (row: SceneLike, canvas: typeof PORTRAIT_RES) =>
     compileForObs(row, canvas, request, (name) => lastNames.has(name) || isLiveManaged(row.scene));
   const main = canvases.main.map((row) => compile(row, { width, height }));

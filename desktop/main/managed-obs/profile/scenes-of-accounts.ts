@@ -9,9 +9,8 @@ import { COLLECTION_FILE, profileRoot, readText, scenesDir, writeFiles } from '.
 import type { Saved } from './sources-of-obs.ts';
 
 /**
- * Replaces the scenes of the account that used this PC before by the scenes of `accountId`. Returns the picture size
- * for which the scenes of `accountId` were made, or undefined if the account is new on this PC. `canvas` is the picture
- * size of the replaced scenes. Never fails.
+ * Stores the present scenes with their picture size `canvas`, and opens the scenes of the account `accountId`. Returns
+ * the picture size of the opened scenes, or undefined for a new account. Never fails.
  */
 export async function openScenesOf(
   accountId: string | undefined,

@@ -101,9 +101,8 @@ interface BuiltScene extends SceneLike {
 }
 
 /**
- * Makes a function that finds out which source of the service an item in a group shows, and returns the name of the
- * source's input. If several sources fit, the function prefers a source with the same visibility as the item. It adds
- * the name to `grouped`.
+ * Makes a function that gets an item of a group and returns the new name of the item's input. `grouped` collects the
+ * names that only items in groups use.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,
@@ -117,8 +116,7 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // Finds the items outside of groups that show the same source as the item in the group. If the service knows fewer
-    // sources than there are items, the items outside of groups get theirs first.
+    // If there are fewer new names than items, the items outside of groups get the names first.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))

@@ -53,8 +53,8 @@ export async function buildScene(
 }
 
 /**
- * Chooses the new name of each old input in OBS. If several new inputs replace the same old input, the old input gets
- * the name of the lowest new input that is visible. An old input whose name is still used keeps this name.
+ * Returns the old input of OBS that each new input takes over. If several new inputs could take over the same old
+ * input, only the lowest visible input does.
  */
 function heirsOf(
   formerNames: ReadonlyMap<string, string>,
@@ -195,10 +195,7 @@ class SceneInObs {
     return this.#readInput(newInputName);
   }
 
-  /**
-   * Finds the item that a new input replaces. The new item takes over the position, crop and rotation of the replaced
-   * item, which had shared its input with other items.
-   */
+  /** Finds the old item whose position, crop and rotation a new item takes over. */
   #findReplaced({ inputName }: CreateInputOp): SceneItem | undefined {
     const claimed = new Set([...this.ids.values(), ...this.#replaced]);
     const formerName = this.#formerNames.get(inputName);
@@ -258,8 +255,8 @@ export function withPageSettings({ kind, settings }: Content, current: ObsData):
 }
 
 /**
- * Returns whether the input has the wanted settings and no others. Other settings are allowed only for the camera, and
- * if their names match `OF_PAGE`.
+ * Returns whether the input has the wanted settings. Additional settings are allowed for the camera, and for web pages
+ * if the names of the settings match `OF_PAGE`.
  */
 function hasSettings({ inputSettings }: ObsData, op: CreateInputOp): boolean {
   const current = recordOf(inputSettings);

@@ -9,7 +9,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 function setUp() {
   const runs: string[] = [];
   const told: boolean[] = [];
-  /** How many window commands had run each time the app masked the secrets in OBS's log. */
+  /** Notes, each time that the app masks OBS's log, how many times the app has shown or hidden OBS's window so far. */
   const maskedAfter: number[] = [];
   const studio = { pid: 7 as number | undefined };
   const [show, minimize] = [buildShowPsArgs(7), buildMinimizePsArgs(7)].map(String);
