@@ -72,6 +72,10 @@ export class StudioJudge {
   /** When there was last a source or a running OBS, and whether viewers have seen anything since the last press. */
   #sourceAt = 0;
   #hasBegun = false;
+  /**
+   * When the streamer's OBS was started, if it keeps sending after a Stop. It must stay off air until the next Go Live.
+   */
+  #stoppedObs: number | undefined;
 
   constructor(
     random: Random,
@@ -152,6 +156,7 @@ export class StudioJudge {
     this.app = app;
     this.#appStartedAt = this.#now;
     this.elsewhere.answersAnew();
+    this.#stoppedObs = undefined;
     this.picture.obsBeginsAnew();
     app.process.onEnd(() => {
       this.app = undefined;
@@ -192,6 +197,7 @@ export class StudioJudge {
 
   #press(wish: 'live' | 'open' | 'none'): number {
     this.#wish = wish;
+    if (wish !== 'none') this.#stoppedObs = undefined;
     this.picture.mayChange();
     this.elsewhere.isOvertaken();
     this.#pressedAt = this.#now;
@@ -204,6 +210,7 @@ export class StudioJudge {
     // The app refuses the Go Live of another account, which changes nothing.
     if (!this.stage.service.isOwnerSignedIn) return () => {};
     const before = this.#wish;
+    const stoppedObs = this.#stoppedObs;
     const isHeard = this.elsewhere.isEndTold && !this.stage.service.isOwnerUnheard;
     const press = this.#press(isSure && isHeard ? 'live' : 'open');
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);
@@ -212,7 +219,10 @@ export class StudioJudge {
       const { ok, error } = recordOf(answer);
       if (ok !== false || press !== this.#presses) return;
       if (this.isLiveDue && this.#now >= this.#interruptedUntil) this.#refusal = `Go Live is refused: ${String(error)}`;
-      if (before === 'none') this.broadcastEnds();
+      if (before === 'none') {
+        this.broadcastEnds();
+        this.#stoppedObs = stoppedObs;
+      }
       // Nobody can tell whether the program should be on air if the refused Go Live came before the app had carried out
       // the previous one.
       else if (this.isDark) this.#wish = 'open';
@@ -230,6 +240,7 @@ export class StudioJudge {
     this.broadcastEnds();
     this.#wish = 'none';
     this.#obsOnAirAt = -Infinity;
+    this.#stoppedObs = this.stage.obs.feed && this.stage.obs.startedAt;
     this.picture.stopped();
   }
 
@@ -369,7 +380,7 @@ export class StudioJudge {
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;
-    const wrong = this.#refusal ?? this.#unasked() ?? this.picture.look(isSettled);
+    const wrong = this.#refusal ?? this.#unasked() ?? this.#unstopped() ?? this.picture.look(isSettled);
     if (wrong) return wrong;
     if (ownObs.running > 1) return 'two OBS run';
     if (!ownObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
@@ -394,6 +405,17 @@ export class StudioJudge {
       origin !== 'OBS' && at > this.#stoppedAt + this.offAirMs && !(origin === 'the phone' && at <= phoneUntil);
     const unasked = this.isOver && this.stage.seen().find(isUnasked);
     return unasked ? `${unasked.origin} is on air unasked` : undefined;
+  }
+
+  /**
+   * Returns a description of the fault if viewers see an OBS whose broadcast the streamer has stopped, and no Go Live
+   * was carried out since.
+   */
+  #unstopped(): string | undefined {
+    const { obs, seen, clock } = this.stage;
+    const isHeld = obs.isStreaming && obs.startedAt === this.#stoppedObs && this.#now > this.#stoppedAt + this.offAirMs;
+    const isSeen = seen().some(({ origin, at }) => origin === 'OBS' && at === clock.awakeNow);
+    return isHeld && isSeen ? 'a stopped OBS is on air' : undefined;
   }
 
   /**
