@@ -62,10 +62,7 @@ export function withoutIniSection(text: string, section: string): string {
     .join('');
 }
 
-/**
- * Splits a settings file into its sections. If the file begins without a section's name, the first part is the text
- * before it.
- */
+/** Splits a settings file before each section's name. Text before the first section becomes a part of its own. */
 const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
 
 /**

@@ -4,8 +4,8 @@
  */
 
 /**
- * Tells what a page's call sends to the main process: nothing, its first argument, or, with a list of names, all
- * arguments as the fields of one record. With "or {}", an empty record is sent if the page gives no argument.
+ * What a page's call sends to the main process. A list of names stands for several arguments, which are sent as the
+ * fields of one record. With "or {}", an empty record is sent if the page gives no argument.
  */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 

@@ -78,8 +78,8 @@ export const ENGINE = {
   stopHealthPull: order(),
   stopIrl: order(),
   /**
-   * Tells the media process that the PC or the main process stood still for `stallMs`. `agoMs` is the time since the
-   * end of the standstill. It is set only if the media process has started after that end.
+   * Tells the media process that the PC or the main process stood still for `stallMs`. The standstill ended `agoMs`
+   * ago, or just now if `agoMs` is left out.
    */
   forgiveStall: order<[stallMs: number, agoMs?: number]>(),
 

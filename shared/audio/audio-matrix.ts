@@ -53,7 +53,10 @@ export interface TrackAssignment {
   readonly inputAudioTracks: Readonly<Record<string, boolean>>;
 }
 
-/** The audio tracks in OBS if the recording gets other sounds than the stream. The stream then still has all sounds. */
+/**
+ * Tells OBS on which tracks each source of sound is heard, and which track to record. The stream always gets track 1,
+ * which has all sounds.
+ */
 export interface ObsTrackRouting {
   readonly inputTracks: readonly TrackAssignment[];
   /** The tracks that OBS records. The number's lowest bit stands for track 1. */

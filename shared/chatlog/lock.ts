@@ -90,7 +90,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
 
 export interface Lease {
   readonly pid: number;
-  /** The time at which the program last renewed its claim on the archive, in milliseconds since 1970. */
+  /** The time at which the program with the id `pid` last wrote to the lock file, in milliseconds since 1970. */
   readonly heartbeat: number;
 }
 

@@ -37,7 +37,8 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   for (let end = file.size; end > 0;) {
     const begin = Math.max(0, end - room);
     const piece = file.read(scanner.room(end - begin), begin);
-    // The piece of the file usually begins in the middle of a line. The rest of that line is read with the next piece.
+    // The file is read piece by piece, from its end to its beginning. If a piece begins in the middle of a line, the
+    // whole line is read again with the piece before it.
     const first = begin === 0 ? 0 : piece.indexOf(LINE_FEED) + 1;
     if (begin > 0 && (first === 0 || first === piece.length)) {
       room *= 2;

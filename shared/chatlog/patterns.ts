@@ -23,8 +23,8 @@ interface Letter {
 }
 
 /**
- * Returns byte patterns for a text. Each line with the text matches a pattern or contains an escape such as \u00e9,
- * which the search finds too. An empty list means that every line may contain the text.
+ * Returns byte patterns for a text. A line that matches none of the patterns can't contain the text, unless the line
+ * has an escape such as \u00e9. If the list is empty, every line may contain the text.
  */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));

@@ -104,8 +104,8 @@ export function readObsSceneToModel(
 }
 
 /**
- * Turns the names that the sources have in OBS back into their ids in the stored scene. The app has put a prefix before
- * each id. Every source gets an id of its own, because OBS would otherwise merge them.
+ * Turns each source's name in OBS into its id in the stored scene, by removing the prefix that the app has added. No
+ * two sources get the same id, because OBS would merge them.
  */
 function withModelIds(sources: readonly SceneSource[], inputPrefix: string): readonly SceneSource[] {
   const used = new Set(sources.filter(({ type }) => type === 'camera').map(({ id }) => id));

@@ -54,9 +54,8 @@ export interface Ffmpeg {
   readonly pid: number | undefined;
   readonly output: Readable | null;
   /**
-   * Asks ffmpeg to finish its output, so that viewers see an orderly end. If ffmpeg still runs after `killAfterMs`,
-   * kills it. Interrupts it before that, after `interruptAfterMs`, but not on Windows, where an interrupt kills at
-   * once.
+   * Asks ffmpeg to finish its output, so that viewers see an orderly end. If ffmpeg still runs after
+   * `interruptAfterMs`, it is interrupted. If it still runs after `killAfterMs`, it is killed.
    */
   quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
   interrupt(patience: { killAfterMs: number }): void;
@@ -112,6 +111,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     output: child?.stdout ?? null,
     quit({ interruptAfterMs, killAfterMs }) {
       child?.stdin?.write('q');
+      // On Windows, an interrupt would kill ffmpeg at once.
       if (interruptAfterMs !== undefined && process.platform !== 'win32') sendLater('SIGINT', interruptAfterMs);
       sendLater('SIGKILL', killAfterMs);
     },

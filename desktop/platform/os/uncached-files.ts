@@ -58,9 +58,7 @@ export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   }
 }
 
-// Some file systems can't open a file past the system's cache. On these, the two functions below open the file as
-// usual.
-
+/** Opens a file past the system's cache, or through the cache if the file system allows nothing else. */
 function openUncached(file: string, flags: number): Promise<FileHandle> {
   return open(file, flags | UNCACHED).catch(() => open(file, flags));
 }

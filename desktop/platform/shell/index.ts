@@ -8,7 +8,7 @@ import type { Shell } from './shell.ts';
 
 export type * from './shell.ts';
 
-/** Creates the desktop's functions for the app. Only Chromium uses the options. */
+/** Uses Electron if this process runs in Electron, else Chromium. The options are only for Chromium. */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
   return process.versions.electron ? createElectronShell() : createChromiumShell(options);
 }

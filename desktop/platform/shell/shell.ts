@@ -1,6 +1,6 @@
 /**
  * Lists all that the app needs from the desktop: windows, cookies, a tray, dialogs, updates, and ways to start and
- * quit. Each function also works without the object that contains it, so that a feature can be given single functions.
+ * quit. No function uses `this`, so each of them can be passed on alone.
  */
 import type { Readable } from 'node:stream';
 import type { BridgeHost } from '#protocol/bridge-host.ts';
@@ -162,9 +162,8 @@ export interface WindowEvents {
   'dom-ready': [];
   load: [];
   /**
-   * The page could not be loaded. If the server has answered with an error such as 503, the code is this HTTP status,
-   * the window shows the server's error page, and the event `load` follows. In all other cases the code is negative: -3
-   * means that the window has begun to load another page.
+   * The page could not be loaded. The code is an HTTP status, such as 503, or a negative error code of Chromium. After
+   * an HTTP status, the window shows the server's error page, and the event `load` follows.
    */
   'load-failed': [code: number];
   'page-gone': [reason: string];

@@ -59,8 +59,8 @@ export interface ShadowStats {
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
   /**
-   * The number of events that weren't counted. The events of a game count only after the game itself has reported one
-   * event and another was seen on its screen.
+   * The number of events that weren't counted, because the game itself hadn't reported any event yet, or because none
+   * had been seen on its screen yet.
    */
   readonly ignored: number;
   readonly refused: number;

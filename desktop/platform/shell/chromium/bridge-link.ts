@@ -21,8 +21,8 @@ export async function linkBridge(
 ): Promise<BridgeLink> {
   let url = '';
   /**
-   * The JavaScript context in which Chromium runs the app's own script in the current page. Code must compare these
-   * objects and not their `contextId`, because Chromium can give the same id to the next page.
+   * The JavaScript context in which the app's own script runs in the current page. A later page can get the same
+   * `contextId`, but always gets a new object.
    */
   let world: { readonly contextId: number } | undefined;
 

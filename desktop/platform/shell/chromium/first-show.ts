@@ -1,7 +1,7 @@
 /**
- * Chromium can't open a hidden window, so a window is opened only when the app shows it for the first time. Until then,
- * no page loads. The app is told that the page has loaded all the same, because it may wait for that before it shows
- * the window.
+ * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows the window. Some
+ * code waits until the page is loaded before it shows its window. This file therefore reports the page as loaded at
+ * once.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';

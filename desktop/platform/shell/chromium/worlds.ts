@@ -83,8 +83,8 @@ function bridgeWorld(
 }
 
 /**
- * Creates one end of the connection between a page's own scripts and the app's script. Calls travel as events on
- * `line`. Returns a function that calls the function `offer` of the other end.
+ * Lets two isolated scripts in a page call each other. Each script passes in a function `offer`, and gets a function
+ * that calls the `offer` of the other script.
  */
 function openPassage(line: EventTarget, here: string, there: string, offer: Callable = () => undefined): Callable {
   const kept = new Map([[0, offer]]);
@@ -134,8 +134,8 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // `dispatchEvent` returns only after the script at the other end of `line` has run the called function and has
-    // stored its result in `outcome`.
+    // `dispatchEvent` returns only after all listeners have run. One of them has stored the result of the call in
+    // `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

@@ -1,4 +1,4 @@
-/** Provides the desktop on users' PCs with Electron. No code outside this folder uses Electron. */
+/** Implements the interface `Shell` with Electron, for users' PCs. No code outside this folder uses Electron. */
 import { fileURLToPath } from 'node:url';
 import type { Shell } from '../shell.ts';
 import { createApp } from './app.ts';

@@ -25,9 +25,8 @@ export type LockVerdict =
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * Returns how similar a banner and the place that the streamer has marked must be. A wrong mark leads to the same wrong
- * place each time, so only the low similarity shows the mistake. Returns NaN if the banner has no limits for the
- * similarity.
+ * Returns how well a banner must match at a place that the streamer has marked by hand. The limit is higher than usual,
+ * because a wrong mark leads every search to the same wrong place. Returns NaN if the banner has no `rReject`.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

@@ -65,9 +65,9 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     },
 
     /**
-     * Returns the position in the square at which the game's picture looks most like `template`, or undefined if
-     * `template` fits nowhere. If no position looks similar, returns the middle of the square, or, with `isExact`, the
-     * position that differs least.
+     * Returns the position in the square at which the game's picture looks most like `template`. If no position looks
+     * similar, returns the middle of the square, unless `isExact` is true. Returns undefined if `template` fits
+     * nowhere.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;

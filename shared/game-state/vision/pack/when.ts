@@ -82,8 +82,8 @@ function parseWhen(expr: unknown): Parsed {
     depth += 1;
     if (depth > WHEN_MAX_DEPTH) return undefined;
     const condition = inner();
-    // If the condition has an error, `depth` keeps its value, which later tells whether the condition was nested too
-    // deeply.
+    // After an error, `depth` isn't lowered again. At the end, a `depth` above `WHEN_MAX_DEPTH` tells that the
+    // condition was nested too deeply.
     if (condition) depth -= 1;
     return condition;
   }

@@ -48,7 +48,7 @@ export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach
   const width = Math.ceil(w / STEP) * STEP;
   const stride = across.last - across.first + w;
   const pictureAt = OUT_BYTES + width * h * 4;
-  // `STEP` more bytes are needed, because the WebAssembly code also reads the filled-up end of the last row.
+  // The WebAssembly code may read up to `STEP` bytes beyond the end of the picture.
   const bytes = pictureAt + stride * (down.last - down.first + h) + STEP;
   if (width > MAX_WIDTH || bytes > MAX_BYTES) return undefined;
   code = code === undefined ? compile() : code;
