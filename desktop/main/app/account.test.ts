@@ -26,8 +26,8 @@ test.each<[boolean, unknown, unknown[]]>([
 });
 
 /**
- * Sets up a PC on which accounts sign in, and a service that answers each request for the account whose cookie was
- * sent.
+ * Sets up a PC on which accounts can sign in, and a fake service. The cookie of a request tells the service which
+ * account asks.
  */
 function setUp(savedPrefs: { readonly ownerId?: string } = {}) {
   const pc = { cookie: 'a' as string | undefined, isBroadcastOn: false, isServiceSilent: false };

@@ -17,8 +17,8 @@ export interface AccountWorld {
   /** Returns true from the moment when viewers get the first picture until the broadcast has ended. */
   readonly isBroadcastOn: () => boolean;
   /**
-   * Called when the owner signs in or out, and when the broadcast of an absent owner ends. While the app doesn't know
-   * who is signed in, the owner counts as absent.
+   * Called when the owner signs in or out, and when a broadcast ends whose owner has signed out. While the app doesn't
+   * know who is signed in, the owner counts as absent.
    */
   readonly onPresence: (presence: OwnerPresence) => void;
   /** Called when another account signs in while the owner's broadcast goes on. */
@@ -39,7 +39,10 @@ export interface Account {
    * Resolves to null while nobody is signed in.
    */
   readonly chatlogAccountId: () => Promise<string | null>;
-  /** Returns the account id that the service named last, for callers that can't wait for an answer. */
+  /**
+   * Returns the id of the account that the service named in its last answer, for callers that can't wait for a new
+   * answer.
+   */
   readonly lastAccountId: () => string | null;
   /**
    * Resolves to the channels whose chat the signed-in account may archive on this PC. The service alone decides which.

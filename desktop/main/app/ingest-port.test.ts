@@ -21,7 +21,9 @@ test.each([
     await once(other, 'listening');
     onTestFinished(() => void other.close());
   }
-  /** Checks whether a port is free, and refuses each reserved port with the error that Windows gives for it. */
+  /**
+   * Takes the place of the check whether a port is free. Each reserved port gives the error that Windows gives for it.
+   */
   const probe: typeof probeRtmpPort = async (port, host) =>
     reserved.some((step) => port === rtmpListenPort + step)
       ? { code: 'EACCES', message: 'permission denied' }

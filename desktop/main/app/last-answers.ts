@@ -13,8 +13,8 @@ const LIMIT_MS = 2000;
 export interface LastAnswers {
   readonly apiFetch: ApiFetch;
   /**
-   * Drops all remembered answers. Call this function when another account signs in, since it must not get the answers
-   * for the last account.
+   * Drops all remembered answers. Call this function when another account signs in, since that account must not get the
+   * previous account's answers.
    */
   readonly forget: () => void;
 }

@@ -13,7 +13,7 @@ import type { Account } from '../app/account.ts';
 
 export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly apiFetch: ApiFetch;
-  /** The Windows folder in which all programs keep their data. The chat archive lies there. */
+  /** The folder in which programs on Windows keep their data, and in which the chat archive lies. */
   readonly appDataDir: string;
   readonly now?: () => number;
 }

@@ -1,6 +1,6 @@
 /**
- * Runs the chat archive in its own thread. Only the main thread is signed in, so the archive's thread lets it send the
- * requests to the service.
+ * Runs the chat archive in its own thread. Only the main thread is signed in, so it sends the archive's requests to the
+ * service.
  */
 import { parentPort, workerData } from 'node:worker_threads';
 import type { Account } from '../app/account.ts';

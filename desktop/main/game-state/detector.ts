@@ -7,8 +7,8 @@ import { errorText } from '#shared/error-text.ts';
 export type StartAnswer<Reason = string> = { readonly ok: true } | { readonly ok: false; readonly reason: Reason };
 
 /**
- * A detector is the part of the app that follows one game. It passes on what it finds out, sends nothing to the service
- * itself, and never throws an error.
+ * Follows one game and passes on what it finds out. A detector sends nothing to the service itself, and never throws an
+ * error.
  */
 export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
   readonly start: () => Start;

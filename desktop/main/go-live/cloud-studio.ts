@@ -79,7 +79,7 @@ export function createCloudStudio(world: CloudStudioWorld) {
    */
   let prompt: { readonly at: number } | undefined;
   let sessionId: string | undefined;
-  /** Whether the program goes to the cloud studio while it is on air. */
+  /** Whether the program goes to the cloud studio whenever the program is on air. */
   let isTarget = false;
   let isPolling = false;
   let isBusyLogged = false;
@@ -158,7 +158,7 @@ export function createCloudStudio(world: CloudStudioWorld) {
     }
     waitReason = null;
     if (streaming.isOnAir && !isTarget) {
-      // The delayed rest of the last broadcast is still on air, so the next broadcast has to wait.
+      // The delayed rest of the previous broadcast is still on air, so the next broadcast has to wait.
       if (!streaming.isBroadcasting) return;
       console.log('[golive] another broadcast has begun — the cloud studio is no longer wanted');
       return drop();
@@ -241,8 +241,8 @@ export function createCloudStudio(world: CloudStudioWorld) {
     word.overtaken.addEventListener('abort', () => own === attempt && drop());
     await refresh();
     if (word.overtaken.aborted) return refusal('stopped');
-    // Cancels an earlier Go Live that still waits for a picture. It would put the studio's picture on air before the
-    // cloud studio's machine is ready.
+    // Cancels an earlier Go Live that still waits for a picture. Otherwise that Go Live would put the studio's picture
+    // on air before the cloud studio's machine is ready.
     if (!streaming.isBroadcasting) world.takeBack();
     const answer = await studio.arm();
     if (word.overtaken.aborted) return refusal('stopped');

@@ -20,7 +20,10 @@ export interface News {
   readonly after: number;
 }
 
-/** How long a Go Live on another device counts. After a long outage of the network, nobody waits for it any more. */
+/**
+ * How old a Go Live from another device may be. After a long outage of the network, nobody expects an old Go Live to
+ * begin a broadcast.
+ */
 const GO_LIVE_COUNTS_MS = 10 * 60_000;
 
 /**

@@ -15,8 +15,8 @@ export interface HandlersWorld {
   /** Whether the app can reach the music players of this PC. */
   readonly isSupported: boolean;
   /**
-   * Returns the helper program that reaches the music players, and starts it if it isn't running. Returns undefined
-   * where it can't run.
+   * Returns the helper program that reaches the music players, and starts it if it isn't running. Returns undefined on
+   * a system where the helper program can't run.
    */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;

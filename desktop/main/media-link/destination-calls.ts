@@ -10,8 +10,8 @@ import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
   /**
-   * Forgets all destinations and keys. Call this function when another account signs in, since it must never send to
-   * the platforms of the last account.
+   * Forgets all destinations and keys. Call this function when another account signs in, since the app must then stop
+   * sending to the previous account's platforms.
    */
   readonly forgetDestinations: () => void;
 }

@@ -1,6 +1,6 @@
 /**
- * Remembers whether the streamer pressed Go Live or Stop last, and repeats that to a new media process. If the media
- * process crashes, a broadcast goes on, and none begins by itself.
+ * Remembers whether the streamer pressed Go Live or Stop last, and tells a new media process. After a crash of the
+ * media process, a running broadcast therefore goes on, and no broadcast begins by itself.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS } from '#platform/os/event-loop.ts';
 import type { EngineCommands } from '#protocol/engine-methods.ts';

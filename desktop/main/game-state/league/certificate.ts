@@ -19,8 +19,8 @@ export interface FingerprintDecision {
 
 export interface KnownFingerprints {
   /**
-   * The only fingerprint that the app accepts. If it is missing, the app trusts the first certificate that the League
-   * client shows.
+   * The fingerprint of the only certificate that the app accepts. If it is missing, the app trusts the first
+   * certificate that the League client shows.
    */
   readonly expected?: string;
   /** The fingerprint of the first certificate that this run of the League client has shown. */

@@ -42,7 +42,7 @@ export interface LcuClientOptions {
 
 export type LcuClient = GameDetector<LcuClientStatus, StartAnswer<'no_path' | 'no_ws'>>;
 
-/** What the app knows about one run of the League client. It stays the same when the connection is lost. */
+/** What the app knows about one run of the League client. The app keeps this record when the connection is lost. */
 interface Session {
   readonly identity: string;
   /**
@@ -177,8 +177,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   }
 
   /**
-   * Takes the phase of the match that the League client has reported. Returns false if it can't be read. The last known
-   * phase then stays, so that viewers don't get the same ad break twice.
+   * Takes the phase of the match that the League client has reported. Returns false if the phase is unreadable. The
+   * last known phase then stays, so that viewers don't get the same ad break twice.
    */
   function takePhase(phase: unknown): boolean {
     const reading = phaseToReading(phase, session.heldPhase, Date.now());

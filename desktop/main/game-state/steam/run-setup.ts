@@ -27,7 +27,8 @@ export function createSteamSetup(
       // blocks a thread.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // The app doesn't wait until the process that wrote the config files has ended, since ending a process can hang too.
+      // The app doesn't wait until the process that wrote the config files has ended, since ending a process can hang
+      // too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);

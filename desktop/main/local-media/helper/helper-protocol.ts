@@ -47,9 +47,9 @@ export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** The program's volume from 0 to 1, or -1 if it can't be read. */
+  /** The volume that the mixer shows for the program, from 0 to 1. It is -1 if the volume can't be read. */
   readonly volume: number;
-  /** The value is 1 while the program plays sound. */
+  /** The state that the mixer shows for the program. It is 1 while the program plays sound. */
   readonly state: number;
 }
 

@@ -35,7 +35,7 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
     for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {
       const art = await readArt(helper, snapshot.sessionId);
       if (art) return void pusher.noteArt(key, art.artBase64);
-      // Removes the cover of the last song, which must not stay beside the new title.
+      // Removes the cover of the previous song, which must not stay beside the new title.
       if (tries === 1) pusher.noteArt(key, '');
       await sleep(COVER_AGAIN_MS);
     }

@@ -37,7 +37,8 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   for (const session of asArray(sessions)) {
     const { id: rawId, status, can } = recordOf(session);
     const id = textOf(rawId).trim();
-    // The app can't control a music player without an id. If Windows lists a player twice, it appears only once.
+    // The app can't control a music player without an id. If Windows lists a player twice, the result contains the
+    // player only once.
     if (!id || rows.has(id)) continue;
     rows.set(id, {
       id,

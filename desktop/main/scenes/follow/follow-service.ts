@@ -47,8 +47,8 @@ export function createFollower(world: FollowWorld) {
   const chosenScene = () => finiteNumber(handle.chosenScene());
 
   /**
-   * Makes OBS show the scene that is active at the service, but only if that scene is a new choice. If the streamer has
-   * picked another scene in OBS, it stays.
+   * Makes OBS show the service's active scene, unless the app has already chosen that scene in OBS. If the streamer
+   * picks another scene in OBS afterwards, the streamer's scene therefore stays.
    */
   const followActiveScene = async ({ activeId }: SceneList) => {
     if (activeId === undefined || activeId === chosenScene()) return;

@@ -80,8 +80,8 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
   };
 
   /**
-   * Sends changes of a scene to the service at once. If the same fields keep changing, the pauses between the updates
-   * double.
+   * Sends the changes of a scene to the service. If the same fields keep changing, the app waits longer before each
+   * further update.
    */
   const writeInTime = (changes: Changes) => {
     if (isOver || changes.size === 0) return;
