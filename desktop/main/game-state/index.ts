@@ -42,7 +42,7 @@ export function createGameState(world: GameStateWorld) {
   return {
     ingestVisionReading: (reading: unknown) => gameState().ingestVisionReading(reading),
     handlers: {
-      /** Returns how the detection of games stands, or null if it hasn't begun yet. */
+      /** Returns whether the detection of games works, or null if it hasn't begun yet. */
       'gameState.status': answering(() => supervisor?.status() ?? null),
       'gameState.arm': (game = '') => gameState().arm(game),
     },

@@ -1,5 +1,6 @@
 /**
- * Tells pages how the detection of games stands: the facts for each game, and a sentence that the streamer understands.
+ * Tells pages whether the detection of games works: the facts for each game, and a sentence that the streamer
+ * understands.
  */
 import type {
   CfgInstallResult,

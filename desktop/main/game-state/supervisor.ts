@@ -85,8 +85,8 @@ export function createGameStateSupervisor(deps: SupervisorDeps): GameStateSuperv
       const stopped = { ok: true, listener: { ok: false, reason: 'stopped' } } as const;
       const identity = gsiIdentity(preferences);
       port = identity.port;
-      // The app sets up the games first, even if another program uses the port for their reports, since a game reads
-      // its config file only when it starts.
+      // Sets up the games even if another program uses the port for their reports, since a game reads its config file
+      // only when it starts.
       const installed = await setUpSteamGames({ platform, ...identity }, run.signal);
       if (run.signal.aborted) return stopped;
       installs = installed;

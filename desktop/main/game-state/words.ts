@@ -1,4 +1,4 @@
-/** Contains the sentences that tell the streamer how the detection of games stands. */
+/** Contains the sentences that tell the streamer whether the detection of games works. */
 import type {
   CfgInstallReason,
   FortniteState,

@@ -138,7 +138,7 @@ export function createGoLive(world: GoLiveWorld) {
   const unlessOthersAreLive =
     <Question, Answer>(start: (question: Question) => Promise<Answer>) =>
     async (question: Question) => {
-      // If the app already knows that another account is signed in, it refuses without asking the service.
+      // If the app already knows that another account is signed in, it refuses the Go Live without asking the service.
       if (account.isGuestSignedIn()) return refuseGuest();
       const said = words.latest();
       if (streaming.isBroadcastOn && !account.isOwnerSignedIn()) await soon(account.known());
@@ -267,7 +267,8 @@ export function createGoLive(world: GoLiveWorld) {
       void remoteOrders.maybeRunRemoteGoLive(status);
       const studioTurned = desiredStudio.read(status);
       if (studioTurned?.isOn === false) studioTurnedOff(studioTurned);
-      // When the phone uses the cloud studio, it turns on `studioDesired` too, but it needs no studio on this PC.
+      // When the phone uses the cloud studio, the phone also turns on `studioDesired`, although it needs no studio on
+      // this PC.
       if (studioTurned?.isOn && !shared.cloudStudioEnabled) studioTurnedOn(studioTurned);
       if (!desiredStudio.isOn() && !cloudStudio.isEngaged()) cloudStudio.endSession();
       void cloudStudio.follow(status);
@@ -309,9 +310,11 @@ export function createGoLive(world: GoLiveWorld) {
      * off air.
      */
     onStudioEnd(reason: string) {
-      // If the PC has slept, a Go Live that the streamer pressed before or during the sleep no longer counts.
+      // If the PC has slept, a Go Live that the streamer pressed before or during the sleep must no longer begin a
+      // broadcast.
       if (reason === 'asleep') stop();
-      // If a Go Live still waits for the cloud studio, the streamer pressed it after "End for everyone", so it goes on.
+      // If a Go Live still waits for the cloud studio, the streamer pressed it after "End for everyone", so the app
+      // doesn't cancel it.
       const isNextWaiting = reason === 'force_end' && cloudStudio.waiting().cloudStudioWaiting;
       if (!isNextWaiting) cloudStudio.drop();
       cloudStudio.endSession();

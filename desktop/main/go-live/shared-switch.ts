@@ -47,7 +47,7 @@ export interface SharedSwitchOptions {
 
 /**
  * Creates a setting that several devices share. `isOnIn` reads its value from a status, and returns undefined if the
- * status doesn't contain it. The first status counts as no change, since the setting may have been changed long ago.
+ * status doesn't contain it. The first status reports no change, since the setting may have been changed long ago.
  */
 export function createSharedSwitch(
   isOnIn: (status: ServiceStatus) => boolean | undefined,

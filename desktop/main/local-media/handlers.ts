@@ -33,8 +33,8 @@ const UNSUPPORTED = refusal('unsupported_platform');
 export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
   const { isSupported, helper, onStream, songRequests, selfIds } = world;
   /**
-   * Wraps a function that needs the helper program. If a page's request names no music player, it is about the player
-   * that Windows calls current.
+   * Wraps a function that needs the helper program for music players. If a page's request names no music player, the
+   * request is about the player that Windows calls current.
    */
   const withHelper =
     <Answer>(answer: (supervisor: Supervisor, sessionId: string, request: Request) => Answer | Promise<Answer>) =>

@@ -71,7 +71,7 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
 
   /**
    * Settles when the music has its volume back and the helper program for music players has ended. On a busy PC that
-   * takes a while, so it goes on while other features end.
+   * takes a while, so the app ends other features meanwhile.
    */
   let ending: Promise<void> | undefined;
   const end = async () => {

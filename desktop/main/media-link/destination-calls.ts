@@ -32,7 +32,7 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
       const answer = readAnswer(await apiFetch(`/api/streaming/destinations${path}`), idOrList === '__list__');
       if (answer === undefined || turn <= forgottenTurn) return answer;
       const known = last.get(idOrList);
-      // The service may have answered a later request sooner. The later request then counts.
+      // The service may have answered a later request sooner. The app then keeps the answer to the later request.
       if (known && known.turn > turn) return known.answer;
       last.set(idOrList, { answer, turn });
       return answer;

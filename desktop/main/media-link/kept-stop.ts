@@ -1,6 +1,6 @@
 /**
  * Remembers a Stop when the app restarts. The streamer's OBS then connects again by itself, and must not put the
- * streamer back on air. If the streamer starts OBS later, the Stop doesn't count for it.
+ * streamer back on air. If the streamer starts OBS only later, the Stop doesn't keep it off air.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -19,8 +19,8 @@ const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
   /**
-   * Stops the streamer's OBS again if a Stop from the last run of the app still counts. Call this function before OBS
-   * can connect.
+   * Keeps the streamer's OBS off air if a Stop kept it off air shortly before the app last ended. Call this function
+   * before OBS can connect.
    */
   readonly repeat: () => void;
   /**
@@ -58,8 +58,8 @@ export function createKeptStop(
       if (isOwnObsThere !== true) streaming.expectNoStreamerObs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
-        // The age of the Stop is negative if the PC's clock was set back. The Stop then counts, since in doubt the
-        // streamer stays off air.
+        // The age of the Stop is negative if the PC's clock was set back. In doubt, the Stop still keeps the streamer's
+        // OBS off air.
         const ageMs = Date.now() - ownObsStoppedAt;
         if (ageMs < KEPT_MS) {
           streaming.expectStreamerObs();
@@ -67,8 +67,8 @@ export function createKeptStop(
         }
       }
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
-        // If OBS connects while the app quits, it will try again after the app's next start. The next run must then
-        // keep it off air.
+        // If OBS connects while the app quits, OBS will try again after the app's next start. The next run must then
+        // keep OBS off air.
         if (quitting.aborted && isObsSending) noteObs(true);
         // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
         if (quitting.aborted) return;

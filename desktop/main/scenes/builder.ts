@@ -168,8 +168,8 @@ export function createBuilder(world: BuilderWorld) {
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
     /**
-     * If OBS still has the scene from an earlier run of the app, and it equals the service's scene, the app treats it
-     * as if it had just built the scene.
+     * If OBS still has the scene from an earlier run of the app, and the scene equals the service's scene, the app
+     * treats it as just built.
      */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {

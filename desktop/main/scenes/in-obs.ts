@@ -133,7 +133,7 @@ export function createScenesInObs() {
     },
     /**
      * Returns true if the scene has items that only OBS can show, such as groups, and is therefore edited only in OBS.
-     * Groups that OBS lost in a crash don't count, although the service still lists them.
+     * Groups that OBS lost in a crash are ignored, although the service still lists them.
      */
     isEditedAlone(sceneId: number, scene: Scene): boolean {
       const shown = scenes.get(sceneId);

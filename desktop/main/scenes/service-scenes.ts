@@ -87,8 +87,8 @@ export function createServiceScenes(apiFetch: ApiFetch) {
   };
 
   /**
-   * Returns the id of the active scene. If the streamer chose a scene on this PC and the service may not have known
-   * that when it answered, the choice on this PC counts.
+   * Returns the id of the active scene. If the service may not have known the streamer's choice on this PC when it
+   * answered, the choice on this PC replaces the answer.
    */
   const activeId = <Id extends SceneId | undefined>(told: Id, askedAt: number) =>
     wanted && (wanted.toldAt ?? Infinity) >= askedAt ? wanted.id : told;

@@ -69,8 +69,8 @@ export function createServiceLink(world: ServiceLinkWorld) {
   let firstStatusRead = () => {};
   const firstStatus = new Promise<void>((resolve) => (firstStatusRead = resolve));
   /**
-   * Reads the service's first status. The app must know first who is signed in, since it may be another account than in
-   * the app's last run.
+   * Reads the service's first status. The app must know who is signed in before that, since another account than in the
+   * app's last run may be signed in.
    */
   const readFirstStatus = async () => {
     await account.known();

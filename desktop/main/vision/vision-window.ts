@@ -1,6 +1,6 @@
 /**
  * Runs the hidden window in which a page of the service watches the game. The window opens for the first game that
- * needs it and stays until the app quits. If the page crashes, it opens again, but only once a minute.
+ * needs it and stays until the app quits. If the page crashes, the window opens again, but only once a minute.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { VisionStatus } from '#protocol/bridge-records.ts';
@@ -62,8 +62,8 @@ export function createVisionWindow(world: VisionWindowWorld) {
       'dom-ready',
       ifPresent(() => clearTimeout(limit)),
     );
-    // Sends the page in the hidden window the latest status when it has loaded, since it has missed everything that was
-    // sent before.
+    // Sends the latest status to the page in the hidden window once the page has loaded, since the page has missed
+    // everything that was sent before.
     window.on('load', ifPresent(pushStatus));
     window.on(
       'load-failed',

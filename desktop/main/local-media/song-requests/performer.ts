@@ -36,7 +36,8 @@ export function createPerformer(world: PerformerWorld): Performer {
    */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
-    // The rules for song requests may have decided something else meanwhile, so their present decision counts.
+    // The rules for song requests may have decided something else meanwhile, so the service gets their present
+    // decision.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
 

@@ -5,8 +5,8 @@ import { INITIAL_SETTINGS, normalizeDuckPct, normalizePolicy, type PolicySetting
 
 export interface LocalMediaSettings extends PolicySettings, Pick<MediaPolicyView, 'mode' | 'ack'> {
   /**
-   * The id of the music player that the streamer has picked. It counts only if the streamer doesn't leave the choice to
-   * the app.
+   * The id of the music player that the streamer has picked. The app ignores the id if the streamer leaves the choice
+   * to the app.
    */
   readonly pickedId: string;
 }

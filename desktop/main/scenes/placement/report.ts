@@ -15,8 +15,8 @@ export interface Agent {
 interface Telling {
   readonly now: number;
   /**
-   * Whether a studio runs. If none runs, the report tells the service that all earlier reports on overlays no longer
-   * hold.
+   * Whether a studio runs. If none runs, the report tells the service that all earlier reports on overlays are no
+   * longer true.
    */
   readonly connected: boolean;
   readonly agent: Agent;

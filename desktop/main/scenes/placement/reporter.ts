@@ -99,7 +99,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
     notify: () => debounce.set(DEBOUNCE_MS),
     /**
      * Tells the service now which scenes contain overlays, and resolves once the service knows. If another report is
-     * under way, it resolves at once.
+     * under way, the function resolves at once, and a new report follows a moment later.
      */
     async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
       if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };

@@ -1,6 +1,6 @@
 /**
- * Tells the service what the streamer has edited in its scenes in OBS. The service doesn't hear which scene is chosen,
- * nor of scenes that were added, renamed or deleted in OBS, of other scene collections, filters and volumes.
+ * Tells the service what the streamer has changed in its scenes in OBS. Other changes stay in OBS: which scene is
+ * chosen, scenes that were added, renamed or deleted, other scene collections, filters and volumes.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
