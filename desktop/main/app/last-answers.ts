@@ -20,7 +20,7 @@ export interface LastAnswers {
 }
 
 /**
- * Makes a function that sends requests to the service. If the service doesn't answer a read of one of `paths`, the
+ * Makes a function that sends requests to the service. If a request that reads one of `paths` gets no answer, the
  * function returns the last known answer.
  */
 export function createLastAnswers(apiFetch: ApiFetch, paths: readonly string[]): LastAnswers {

@@ -35,8 +35,8 @@ export interface GameStateSupervisor {
   /** Stops all parts of the app that follow games. Afterwards, the app reports nothing more about games. */
   readonly stop: () => Promise<void>;
   /**
-   * Starts following a game that runs. Only League of Legends and Fortnite need that, since the app follows the others
-   * all the time.
+   * Starts following a game that runs. Only League of Legends and Fortnite need that, since the app follows all other
+   * games from its start.
    */
   readonly arm: (game: string) => StartAnswer;
   readonly ingestVisionReading: (reading: unknown) => VisionAnswer;

@@ -291,8 +291,8 @@ export function createGoLive(world: GoLiveWorld) {
         isUrgent: true,
       }),
     /**
-     * Cancels a Go Live of the previous account that still waits, and keeps an OBS off air that still sends that
-     * account's picture.
+     * Cancels a Go Live of the previous account that still waits. If an OBS still sends that account's picture, the app
+     * keeps it off air.
      */
     ownerChanged() {
       const wasWaiting = isGoLiveWaiting();

@@ -7,8 +7,8 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * For how long after a sleep of the PC a new media process hears of the sleep. After that time, the old process has
- * already ended each broadcast for which the sleep was too long.
+ * How long new media processes are told about a sleep of the PC. By the end of that time, the old process has ended
+ * each broadcast for which the sleep was too long.
  */
 const JUDGED_MS = 10_000;
 

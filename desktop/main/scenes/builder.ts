@@ -47,8 +47,8 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * Runs builds of scenes, and changes of overlays, one at a time. Showing an overlay doesn't wait while the app reads
-   * the streamer's edits from OBS, since that takes long in a large scene.
+   * Runs builds of scenes and changes of overlays one at a time. Reading the streamer's edits from OBS isn't included,
+   * since it takes long in a large scene, and overlays should appear at once.
    */
   const changing = createInTurn();
 

@@ -167,7 +167,10 @@ function changed(source: SceneSource, changes: Changes): SceneSource {
   return { id, z, ...fields, ...content } as SceneSource;
 }
 
-/** Puts each source that was moved up or down right above the highest source that should lie below it. */
+/**
+ * Moves the sources that were raised or lowered. Each of them comes directly above the highest source that should lie
+ * below it.
+ */
 function inOrder(sources: readonly SceneSource[], changes: Changes, isNew: (id: string) => boolean) {
   const moved = [...changes].filter(([key]) => key.startsWith(keyOf('above')));
   const ids = fromBelow(sources).flatMap(({ id }) => (changes.has(keyOf('above', id)) ? [] : [id]));

@@ -22,8 +22,8 @@ export function createMissedPresses() {
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /**
-     * Takes over from `list` whether the remembered overlays are visible, since the streamer may have changed that on
-     * another device. The next studio starts with the scenes in `list`.
+     * Finds out from `list` whether the remembered overlays are visible now, since the streamer may have changed that
+     * on another device. The next studio starts with the scenes in `list`.
      */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {

@@ -15,6 +15,6 @@ export interface DesktopStateReport extends Pick<
   readonly incompatibleSlots: readonly string[];
   readonly incompatibleDetail: readonly { readonly slot: string; readonly width: number; readonly height: number }[];
   readonly lockedCanvas: CompositeCanvas | null;
-  /** How the stream delay stands. The report leaves it out while the media process doesn't answer. */
+  /** The present state of the stream delay. The report leaves it out while the media process doesn't answer. */
   readonly delayState?: DelayState | undefined;
 }

@@ -1,6 +1,6 @@
 /**
  * A guest is an account that signs in while this PC still broadcasts for its owner. The app tells the service that the
- * PC is there, but can't go live for the guest.
+ * PC is running, and that the PC can't go live for the guest.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';

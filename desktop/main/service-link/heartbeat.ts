@@ -114,8 +114,8 @@ export function createHeartbeat({
 }
 
 /**
- * Returns true if the network or the service may be down for a moment. After any other refusal, a second try would be
- * refused as well.
+ * Returns true if the network or the service may be down for a moment. If the service has refused the report for
+ * another reason, it would refuse a second try too.
  */
 function shouldRetryHeartbeat(status: number): boolean {
   return status === 0 || (status >= 500 && status <= 599);

@@ -3,7 +3,7 @@ import type { LiveInput } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { createObsControls } from '../managed-obs/index.ts';
 
-/** OBS's word for "game capture". Later versions of OBS add a number to the word. */
+/** OBS's name for the type "game capture". Later versions of OBS add a number to the name. */
 export const GAME_CAPTURE_KIND_PREFIX = 'game_capture';
 /**
  * How long the app waits before it looks for a game capture in OBS again, since the streamer may add a game capture

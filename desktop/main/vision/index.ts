@@ -7,8 +7,8 @@ import { createVisionWindow, type VisionWindowWorld } from './vision-window.ts';
 
 export interface VisionWorld extends VisionWindowWorld {
   /**
-   * Turns what the page has read from the game's picture into a report for the service, or says why that isn't
-   * possible.
+   * Turns what the page in the hidden window has read from the game's picture into a report for the service, or says
+   * why that isn't possible.
    */
   readonly ingestVisionReading: (reading: unknown) => { readonly ok: boolean; readonly reason?: string };
 }

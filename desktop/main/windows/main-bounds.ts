@@ -31,7 +31,7 @@ function isVisible(window: Rectangle, workAreas: () => readonly Rectangle[]): bo
   try {
     return workAreas().some((area) => overlap(window, area));
   } catch {
-    // The window's last place is given up, since the screens are unknown. A centred window is always visible.
+    // The window doesn't return to its last place, since the screens are unknown. A centred window is always visible.
     return false;
   }
 }

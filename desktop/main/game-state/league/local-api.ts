@@ -108,8 +108,8 @@ export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string
 }
 
 /**
- * Loads the package `ws` only when it's needed. Returns undefined in a build without the package, which can't follow
- * League of Legends.
+ * Loads the package `ws` only when it's needed. Returns undefined if the build lacks the package. The app then can't
+ * follow League of Legends.
  */
 export function resolveWs(): typeof WebSocket | undefined {
   try {

@@ -3,8 +3,8 @@ import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
 /**
- * Returns the report, or null if the last report came from a source that knows more. The service keeps only the latest
- * report, and would forget the match that the better source has reported.
+ * Returns the report, or null if the last report said more than that a game runs. The service keeps only the latest
+ * report, and would forget what the last report said.
  */
 export function floorReport(
   game: string,

@@ -29,7 +29,7 @@ export function volumePctToLevel(value: unknown): number | undefined {
   return percent === undefined ? undefined : Math.round(clamp(percent, 100)) / 100;
 }
 
-/** Reads a number from JSON data, also if it is written as text. Null, false and an empty text count as 0. */
+/** Reads a number from JSON data, even if it is written as text. Null, false and an empty text count as 0. */
 export function readNumber(value: unknown): number | undefined {
   const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const number = isPlain ? Number(value) : NaN;

@@ -47,9 +47,9 @@ export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** The volume that the mixer shows for the program, from 0 to 1. It is -1 if the volume can't be read. */
+  /** The program's volume in Windows' volume mixer, from 0 to 1. It is -1 if the volume can't be read. */
   readonly volume: number;
-  /** The state that the mixer shows for the program. It is 1 while the program plays sound. */
+  /** The program's state in Windows' volume mixer. It is 1 while the program makes sound. */
   readonly state: number;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Finds a music player in Windows' volume mixer, which lists programs by other names than the list of players. Only an
- * exact match counts, since it is worse to make the wrong program quiet than none.
+ * Finds a music player in Windows' volume mixer, which uses other names than Windows' list of music players. Only an
+ * exact match counts, since making the wrong program quiet is worse than making none quiet.
  */
 import { asText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { familyName, lastSegment } from '../now-playing/app-name.ts';

@@ -1,4 +1,7 @@
-/** Reads from the service how the streamer wants the music treated, and which song requests are playing or waiting. */
+/**
+ * Reads from the service what the streamer's music should do during song requests, and which song requests are playing
+ * or waiting.
+ */
 import type { MediaPolicyView } from '#protocol/local-media.ts';
 import { asText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { INITIAL_SETTINGS, normalizeDuckPct, normalizePolicy, type PolicySettings, type SongQueue } from './policy.ts';
