@@ -5,7 +5,10 @@ import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
-/** Counts the pictures or the sound messages of a broadcast. Its times are the timestamps in the broadcast, in ms. */
+/**
+ * Counts the pictures or the sound messages of a broadcast. All times in this class are timestamps of the broadcast, in
+ * ms.
+ */
 export class ReceivedTrack {
   messages = 0;
   firstMs: number | undefined;

@@ -73,7 +73,7 @@ test('a local image, a page without https and a page with its own style are stil
   await eventually(() => expect(row(1).sources.map(({ type }) => type)).toContain('image'));
   expect(row(1)).not.toHaveProperty('liveManaged');
 
-  // Makes another change while the service fails. The next OBS must still begin with it.
+  // Adds a source in OBS while the service fails. The next OBS must still contain the source.
   service.troubles.set('/api/streaming/scenes/1', { status: 503 });
   await add('Late', 'color_source_v3');
   await stop();

@@ -90,8 +90,8 @@ async function measure(): Promise<void> {
   }
   const rounds: Times[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    // Presses Go Live at a different moment between two key frames in each round, because a broadcast can only begin
-    // with a key frame.
+    // Waits a little longer in each round before the press of Go Live. The wait for the next key frame then varies, as
+    // for real streamers.
     await sleep(PAUSE_MS + (round / ROUNDS) * KEY_FRAMES_MS);
     const begin = Date.now();
     const times: Record<string, number> = {};

@@ -20,10 +20,7 @@ const ITEMS = 30;
  */
 const TURNS = 12;
 const TURN_MS = 10_000;
-/**
- * The time between two edits. The app reads the scene a moment after each edit, and must be done before the period
- * ends.
- */
+/** The time between two edits. It is long enough for the app to read the scene after each edit. */
 const EDIT_EVERY_MS = 1500;
 const sceneName = 'VeskStream-1';
 
