@@ -10,11 +10,12 @@ import { profileParameter } from '#shared/streaming/multitrack-source.ts';
 import { type ObsClient, ObsRefusal } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import type { LastShow } from '../live/last-show.ts';
+import { onRecordingWithStream } from '../output/recording.ts';
 import { startStream, stopStream } from '../output/stream.ts';
 import { StudioSound } from '../output/studio-sound.ts';
 import { readLastCollection } from '../profile/last-collection.ts';
 import { clearSeedMarker } from '../profile/local-scenes.ts';
-import type { SoundWish } from '../profile/recording-settings.ts';
+import { recordsStreams, type SoundWish } from '../profile/recording-settings.ts';
 import { itemsOf } from '../profile/sources-of-obs.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../scene-build/build-scene.ts';
 import { compileForObs, formerInputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
@@ -77,10 +78,11 @@ export async function bringUp(launch: BringUp): Promise<Established> {
   await showActiveScene(launch, scenes);
   const { timeoutMs, retries } = budget;
   await launch.lastShow.putAway.turnDown(obs, formerInputNames(launch.list), timeoutMs, { retries, until });
+  const sound = new StudioSound(obs, launch.multicastUrl, () => recordsStreams(baseDir));
+  onRecordingWithStream(obs, () => sound.endRecordingOffAir(() => isGoLive?.() === true));
   const streamsToTwitch = prepared.streamsToTwitch && (await goLiveOnTwitch(launch));
   if (!streamsToTwitch) await startStream(obs, publishUrl);
   console.log(`[studio] OBS streaming -> ${streamsToTwitch ? 'Twitch' : publishUrl}`);
-  const sound = new StudioSound(obs, launch.multicastUrl);
   await sound.applyRecordingSplit(launch.audioSplit, launch.audioMatrix, { goLive: isGoLive?.() });
   return { sceneSource: isOurs ? 'model' : prepared.sceneSource, isAway, scenes, sound, streamsToTwitch };
 }

@@ -9,6 +9,7 @@ import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/req
 import { obsExePath } from '../install/install.ts';
 import { copyInstanceAhead } from '../install/instance-mirror.ts';
 import { reapManagedObs } from '../install/reaper.ts';
+import { onRecordingWithStream, stopRecording } from '../output/recording.ts';
 import { startStream } from '../output/stream.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
@@ -117,6 +118,7 @@ async function bringUpPortrait(obs: ObsClient, { plan, studioUrl, baseUrl }: Por
   const [sceneName] = names;
   await repeat('SetCurrentProgramScene', () => call(obs, 'SetCurrentProgramScene', { sceneName }, timeoutMs));
   console.log(`[studio:portrait] preloaded ${names.length} portrait scene(s); program=${sceneName}`);
+  onRecordingWithStream(obs, () => stopRecording(obs));
   await startStream(obs, plan.publishUrl);
   console.log(`[studio:portrait] OBS streaming -> ${plan.publishUrl}`);
 }

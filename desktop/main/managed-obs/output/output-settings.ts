@@ -13,6 +13,8 @@ import { withoutVirtualCam } from './virtual-camera.ts';
 
 type Obs = Pick<ObsClient, 'request'>;
 
+const DELAY = { parameterCategory: 'Output', parameterName: 'DelayEnable' };
+
 export interface OutputSettings {
   readonly video: Video;
   /** OBS's stream settings, with the server and the key. Null if OBS doesn't tell them. */
@@ -86,6 +88,17 @@ export async function enforcePipeline(
     await enforce('video', 'video', () => setVideo(obs, video));
   }
   return enforced;
+}
+
+/**
+ * Switches off the stream delay that OBS itself offers, and returns whether it was on. The app delays the program by
+ * itself, and would take an OBS that at first sends nothing for broken.
+ */
+export async function endDelayOfObs(obs: Obs): Promise<boolean> {
+  const { parameterValue } = await call(obs, 'GetProfileParameter', DELAY);
+  if (parameterValue !== 'true') return false;
+  await call(obs, 'SetProfileParameter', { ...DELAY, parameterValue: 'false' });
+  return true;
 }
 
 export function buildStreamSettings({ server, key }: StreamTarget) {

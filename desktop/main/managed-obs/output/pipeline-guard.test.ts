@@ -14,12 +14,14 @@ const elsewhere = { server: 'rtmp://elsewhere.example/live', key: 'secret' };
  * `isSilent`, it doesn't tell which address it streams to.
  */
 function setUp({ isStubborn = false, isSilent = false } = {}) {
-  const obs = { isStreaming: true, isStubborn, stream: elsewhere as ObsData, fps: 30, starts: 0 };
+  const obs = { isStreaming: true, isStubborn, stream: elsewhere as ObsData, delay: 'false', fps: 30, starts: 0 };
   const request = async (type: string, data: ObsData = {}): Promise<ObsData> => {
     if (type === 'GetVideoSettings') return { outputWidth: 852, outputHeight: 480, fpsNumerator: obs.fps };
     if (type === 'GetStreamServiceSettings' && !isSilent) return { streamServiceSettings: obs.stream };
     if (type === 'GetStreamStatus') return { outputActive: obs.isStreaming };
     if (type === 'GetVirtualCamStatus') return { outputActive: false };
+    if (type === 'GetProfileParameter') return { parameterValue: obs.delay };
+    if (type === 'SetProfileParameter') return { delay: (obs.delay = String(data.parameterValue)) };
     if (type === 'StopStream') obs.isStreaming = false;
     else if (type === 'StartStream') obs.isStreaming = Boolean((obs.starts += 1));
     else if (obs.isStreaming || obs.isStubborn) throw new Error(`${type} refused`);
@@ -69,4 +71,12 @@ test('an OBS that doesn’t say where it streams to goes on streaming', async ()
   const { obs, look } = setUp({ isSilent: true });
   await look();
   expect(obs.starts).toBe(0);
+});
+
+test('a stream delay that the streamer has set in OBS is switched off without an interruption, and the streamer is told', async () => {
+  const { obs, told, look } = setUp({ isSilent: true });
+  obs.delay = 'true';
+  await look();
+  await look();
+  expect([obs.delay, obs.starts, told]).toEqual(['false', 0, [['stream.delay']]]);
 });

@@ -4,8 +4,9 @@
  */
 import type { Video } from '#protocol/bridge-records.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
+import { unlessRefused } from '../scene-build/build-scene.ts';
 import { computePipelineDrift, type StreamTarget } from './drift.ts';
-import { enforcePipeline, getOutputSettings } from './output-settings.ts';
+import { enforcePipeline, endDelayOfObs, getOutputSettings } from './output-settings.ts';
 import { whileNotStreaming } from './stream.ts';
 
 export interface GuardWorld {
@@ -28,6 +29,10 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
   let isTold = false;
 
   const look = async () => {
+    if (streamTarget && (await endDelayOfObs(obs).catch(unlessRefused))) {
+      console.log('[studio] the stream delay of OBS is off again, since the app delays the program by itself');
+      onReverted(['stream.delay']);
+    }
     const { video, stream } = await getOutputSettings(obs);
     // If OBS doesn't tell which address it streams to, the address counts as unchanged.
     const targets = { videoTarget, streamTarget: stream ? streamTarget : undefined };

@@ -15,6 +15,7 @@ const START_LIMIT_MS = 2000;
  */
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
+const STARTING = 'OBS_WEBSOCKET_OUTPUT_STARTING';
 
 /**
  * Starts OBS's recording output, which either sends audio tracks (`isSent`) or records to the disk. OBS chooses between
@@ -45,6 +46,21 @@ export async function stopRecording(obs: Obs): Promise<void> {
   } catch {
     // Either no recording runs, or OBS has ended.
   }
+}
+
+/**
+ * Calls `run` whenever OBS has begun to record by itself, together with its stream. OBS does so if the streamer has
+ * chosen that it records while it streams.
+ */
+export function onRecordingWithStream(obs: Pick<ObsClient, 'onEvent'>, run: () => unknown): void {
+  let streamState: unknown;
+  let isWithStream = false;
+  obs.onEvent(({ eventType, eventData: { outputState } }) => {
+    if (eventType === 'StreamStateChanged') streamState = outputState;
+    if (eventType !== 'RecordStateChanged') return;
+    if (outputState === STARTING) isWithStream = streamState === STARTING;
+    if (outputState === 'OBS_WEBSOCKET_OUTPUT_STARTED' && isWithStream) run();
+  });
 }
 
 async function becomes(obs: Obs, isActive: boolean, withinMs: number): Promise<void> {

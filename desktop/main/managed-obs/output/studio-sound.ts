@@ -42,13 +42,21 @@ export class StudioSound {
   /** Whether OBS sends its audio tracks to the app. OBS does so even while the streamer isn't live. */
   #isSending = false;
 
+  /** Returns whether the streamer has chosen in OBS that it records while it streams. */
+  readonly #recordsStreams: () => boolean;
+
   /**
    * `multicastUrl` is the address to which OBS sends its audio tracks. It is undefined unless destinations may have
    * their own mix of the sound.
    */
-  constructor(obs: Pick<ObsClient, 'request' | 'gone'>, multicastUrl: string | undefined) {
+  constructor(
+    obs: Pick<ObsClient, 'request' | 'gone'>,
+    multicastUrl: string | undefined,
+    recordsStreams: () => boolean = () => false,
+  ) {
     this.#obs = obs;
     this.#multicastUrl = multicastUrl;
+    this.#recordsStreams = () => multicastUrl === undefined && recordsStreams();
   }
 
   /**
@@ -56,7 +64,10 @@ export class StudioSound {
    * stream goes on with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
-    return this.#inTurn(() => this.#apply(...wish));
+    return this.#inTurn(async () => {
+      await this.#apply(...wish);
+      await this.#recordBroadcast(wish[2]);
+    });
   }
 
   /**
@@ -75,6 +86,17 @@ export class StudioSound {
         this.#isSending = false;
       }
       await this.#apply(...wish);
+      await this.#recordBroadcast(options);
+    });
+  }
+
+  /**
+   * Ends a recording that OBS has begun together with its stream, unless the streamer is live. The studio streams to the
+   * app all day, and the recording would fill the disk. Never fails.
+   */
+  endRecordingOffAir(isGoLive: () => boolean): Promise<void> {
+    return this.#inTurn(async () => {
+      if (!this.#isSending && !isGoLive()) await stopRecording(this.#obs);
     });
   }
 
@@ -84,6 +106,11 @@ export class StudioSound {
       if (this.#isRecording) await stopRecording(this.#obs);
       this.#isRecording = false;
     });
+  }
+
+  async #recordBroadcast({ goLive = false }: SoundOptions = {}): Promise<void> {
+    if (!goLive || this.#isRecording || !this.#recordsStreams()) return;
+    this.#isRecording = await startRecording(this.#obs, false).catch(() => false); // OBS has ended.
   }
 
   async #apply(...[audioSplit, audioMatrix, { goLive = false } = {}]: SoundChoice): Promise<void> {

@@ -9,7 +9,7 @@ import {
   profileParameter,
   type ProfileParameter,
 } from '#shared/streaming/multitrack-source.ts';
-import type { IniKey } from './files.ts';
+import { settingsFiles, valueIn, type IniKey } from './files.ts';
 
 /** The streamer's choice that music is heard in the stream, but not in the recording. */
 export interface AudioSplit {
@@ -63,6 +63,15 @@ export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined,
   const settings = recordingSettings(wish, undefined);
   return settings ? [['AdvOut', 'RecType', 'Standard'], ...settings.parameters.map(iniKey)] : [];
 }
+
+/**
+ * Returns whether the streamer has chosen in OBS that it records while it streams. Newer versions of OBS keep this
+ * choice in the last of the settings files.
+ */
+export const recordsStreams = (baseDir: string): boolean =>
+  settingsFiles(baseDir)
+    .map((path) => valueIn(path, 'BasicWindow', 'RecordWhenStreaming'))
+    .findLast((value) => value !== undefined) === 'true';
 
 export const hasRouting = (matrix: ObsTrackRouting | undefined): matrix is ObsTrackRouting =>
   matrix !== undefined && matrix.inputTracks.length > 0;
