@@ -42,7 +42,7 @@ export interface OverlayTheme {
 }
 
 /**
- * The default colours and fonts. The text has no background. It is neither pure white nor pure black, so that viewers
+ * The default colours and fonts. The text has no background, and is neither pure white nor pure black, so that viewers
  * can read it on any picture.
  */
 export const DEFAULT_TOKENS: OverlayTokens = {

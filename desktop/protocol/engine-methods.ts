@@ -161,8 +161,8 @@ export interface HostCalls {
    */
   fetchKeys(idOrList: string | number): DestinationAnswer | undefined;
   /**
-   * Returns the service's last answer to the same call of `fetchKeys`. Answers from before the app's start are not
-   * kept.
+   * Returns what the service last answered to `fetchKeys` with the same argument. Answers from before the app's start
+   * are not kept.
    */
   lastKeys(idOrList: string | number): DestinationAnswer | undefined;
   cloudPickServer(excludeHostnames: readonly string[]): RelayServer | null;

@@ -11,8 +11,8 @@ const WASM_PAGE_BYTES = 65_536;
 const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
 /**
- * Returns memory that begins at a page boundary, which the functions in this file need. Node's own buffers can begin
- * anywhere. The system provides a page of this memory only when something is written there.
+ * Returns memory that begins at a page boundary, as reads and writes past the cache need. The system reserves the
+ * memory only as far as it is filled.
  */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);

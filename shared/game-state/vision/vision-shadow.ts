@@ -148,8 +148,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // An event that was seen on the screen waits until no report of the game can match it any more. If it were judged
-    // earlier, one event could count twice: as wrongly seen and as missed.
+    // The app judges an event on the screen only when no report of the game can match it any more. If it judged
+    // earlier, one event could count both as wrongly seen and as missed.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));

@@ -1,7 +1,6 @@
 /**
- * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows the window. Some
- * code waits until the page is loaded before it shows its window. This file therefore reports the page as loaded at
- * once.
+ * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows the window. The app
+ * may wait for a loaded page before it shows a window, so this file reports at once that the page is loaded.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';

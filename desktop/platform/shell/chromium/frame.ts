@@ -25,8 +25,8 @@ export function createFrame(firstBounds: Rectangle, control: FrameControl, emit:
   let isMaximized = false;
 
   /**
-   * Minimizes, maximizes or restores Chromium's window. Does nothing while the window is hidden: a minimized window
-   * stops painting, but a window that was never shown must go on painting, as it does in Electron.
+   * Minimizes, maximizes or restores Chromium's window, but only while the app shows the window. A window that was
+   * never shown must go on painting, and a minimized window doesn't paint.
    */
   const applyState = () => {
     if (!isVisible) return;

@@ -14,8 +14,8 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
   }>();
   app.on('second-instance', () => emit('second-instance'));
   app.on('activate', () => emit('activate'));
-  // When the PC shuts down or the user signs out, Electron sends the event `session-end` only to windows and not to the
-  // app. The main window always exists, even if it is hidden.
+  // When the PC shuts down or the user signs out, Electron tells only the windows. That is enough, because the main
+  // window always exists, even if it is hidden.
   app.on('browser-window-created', (_event, window) => window.on('session-end', () => emit('session-end')));
   app.on('before-quit', (event) => emit('before-quit', () => event.preventDefault()));
   // Without this listener, Electron would quit when the last window closes.

@@ -68,11 +68,10 @@ export function createDesktop(electron: Electron): ShellDesktop {
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin(args) {
       const registered = app.getLoginItemSettings({ args: [...args] });
-      // Electron may have registered the app's path with or without quotes, so both forms are looked up. Without
-      // quotes, Electron looks up only the part before the first blank.
+      // Electron may have registered the app's path with or without quotes, so the app looks up both forms.
       const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
-      // The user can also switch off the app's automatic start in the Task Manager. `executableWillLaunchAtLogin` is
-      // undefined except on Windows.
+      // If the user has switched off the app's automatic start in the Task Manager, `executableWillLaunchAtLogin` is
+      // false. It is undefined except on Windows.
       const isEnabled = [registered, inQuotes].some(
         ({ executableWillLaunchAtLogin }) => (executableWillLaunchAtLogin as boolean | undefined) !== false,
       );

@@ -44,8 +44,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
   }
 
   /**
-   * Counts the work for comparing a banner with the game's picture at `placements` positions. Returns at how many of
-   * these positions the banner may be compared before the allowed work is used up.
+   * Returns at how many of `placements` positions the banner may be compared before the allowed work is used up, and
+   * counts this work as done.
    */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));

@@ -1,6 +1,6 @@
 /**
- * Compares a banner with many places in a game's picture. It uses WebAssembly, which handles 16 pixels at a time, but
- * which a web page may forbid.
+ * Compares a banner with many places in a game's picture. It uses WebAssembly to handle 16 pixels at a time. If a web
+ * page forbids WebAssembly, the slower function `plainSums` is used instead.
  */
 import { isBytes, type GrayImage } from '../picture.ts';
 import type { Reach, ReadTemplate, SumsAt } from './score.ts';

@@ -1,6 +1,6 @@
 /**
- * Computes how similar a banner and a place in a game's picture are. Other functions have added up the brightness of
- * the pixels before. All sums are whole numbers, so the result doesn't depend on which function has added them up.
+ * Computes how similar a banner and a place in a game's picture are, from sums over their pixels. All sums are whole
+ * numbers, so the fast and the slow way to add them up give the same result.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { levelsOf, type GrayImage } from '../picture.ts';
