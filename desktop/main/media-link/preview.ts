@@ -23,7 +23,7 @@ export function previewHandlers(
         const picture = isFresh && (await readFile(path, 'base64'));
         return picture ? `data:image/jpeg;base64,${picture}` : null;
       } catch {
-        return null; // The media process writes no preview picture while nothing goes out, or it has just ended.
+        return null; // There is no preview picture while no broadcast runs, or right after the media process has died.
       }
     },
     'studio.previewFlvUrl': () => streaming.previewFlvUrl().catch(() => null),
