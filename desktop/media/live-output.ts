@@ -4,8 +4,8 @@
  */
 
 /**
- * How long ffmpeg waits for missing sound or picture. The wait must end before the switcher gives up the source. But
- * ffmpeg fails if the first sound or picture comes after the end of the wait.
+ * How long ffmpeg waits for missing sound or picture. During a longer wait, the switcher could give up the source.
+ * After a shorter wait, ffmpeg could fail because the first sound or picture comes later.
  */
 const HELD_BACK_MICROSEC = 2_000_000;
 

@@ -1,5 +1,5 @@
 /**
- * Reads the id with which a program connects to the relay: "zorv:<key>:<role>", followed by ":t<N>" if the program
+ * Reads the id with which an encoder connects to the relay: "zorv:<key>:<role>", followed by ":t<N>" if the encoder
  * tells the number of its audio tracks.
  */
 export const STREAMID_PREFIX = 'zorv';

@@ -13,7 +13,7 @@ export const TRANSPORT_CAPS = Object.freeze({
 }) satisfies Readonly<Record<string, IngestCaps>>;
 
 /**
- * Returns what a way of sending is capable of. `override.multiTrack` is for programs that can do more than usual, for
+ * Returns what a way of sending is capable of. `override.multiTrack` is for encoders that can do more than usual, for
  * example with Enhanced RTMP.
  */
 export function ingestCaps(transport: string, override?: { readonly multiTrack?: unknown }): IngestCaps {

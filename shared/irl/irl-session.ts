@@ -32,7 +32,7 @@ export type { ProgramPublisher };
  * `to` is a source, the change waits for the source's next key frame.
  */
 export interface SwitchEvent {
-  /** The time of the decision to show something else, in milliseconds since 1970. */
+  /** When the app decided to change the source, in milliseconds since 1970. */
   readonly at: number;
   readonly from: string | undefined;
   readonly to: string;
@@ -336,8 +336,8 @@ export class IrlSession {
   }
 
   /**
-   * Returns the latest measurement of each source. The value is undefined for a source that has no picture, has the
-   * wrong size, or may not be shown, as if that source were gone.
+   * Returns the latest measurement of each source. A source that can't go on air counts as gone, so its value is
+   * undefined.
    */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
@@ -349,8 +349,8 @@ export class IrlSession {
   }
 
   /**
-   * Tells whether the program may change to the size of this source. A source that was not on air last has to wait some
-   * time, because a phone may come back from a tunnel with the old size.
+   * Tells whether the program may change to the size of this source. Only the source that was on air last may do so at
+   * once. Other sources have to wait, because the last source may come back.
    */
   #mayResizeTo(slot: string): boolean {
     const isOtherLeft = [...this.#slots.keys()].some(
@@ -405,7 +405,8 @@ export class IrlSession {
     if (!showsCard) {
       this.#cardPump.stop();
     } else if (!this.#cardPump.isRunning) {
-      // Starts the card from its beginning. Otherwise the card would rush through the time in which it was off air.
+      // Starts the card from its beginning. Otherwise the card would first rush through the part that it missed while
+      // it was off air.
       this.switcher.goFallback();
       this.#cardPump.start();
     }

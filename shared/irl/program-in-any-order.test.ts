@@ -182,8 +182,8 @@ function createScenario(seed: number) {
   const sendOnly = (source: Source, sends: Source['sends']) => Object.assign(source, { sends, steadySince: now });
 
   /**
-   * The phone's own stream. While this stream reaches the PC, it decides whether source A is live, and the picture of
-   * source A doesn't.
+   * The simulated stream that comes directly from the phone. While it arrives, it alone decides whether source A is
+   * live.
    */
   const phone = { isThere: false, isSilent: false, changedAt: now };
   const changePhone = (isThere: boolean, isSilent: boolean) =>

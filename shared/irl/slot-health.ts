@@ -50,8 +50,8 @@ export class SlotHealth {
   }
 
   /**
-   * The latest measurement, with the time of the latest picture. A source that sends only sound then looks silent,
-   * because it can't be on air.
+   * The latest measurement, but with the time of the latest picture. The source's sound doesn't count, because a source
+   * without a picture can't be on air.
    */
   get pictureSample(): HealthSample | undefined {
     if (!this.sample || this.#pictureAt === undefined) return undefined;

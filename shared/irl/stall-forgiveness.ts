@@ -10,10 +10,7 @@ export function stallLength(stallMs: unknown): number {
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
-/**
- * Moves a recorded time forward, but never beyond `now`, because a source may already have sent again before the app
- * noticed that it had stood still.
- */
+/** Moves a recorded time forward by `stall` milliseconds, but never into the future. */
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
 /** Corrects a recorded time. The values 0 and undefined mean "never" and stay as they are. */

@@ -56,7 +56,7 @@ export const directFiles: ChunkFiles = {
     try {
       rmSync(path, { recursive: true, force: true });
     } catch {
-      // The next start of the app removes files that stay behind.
+      // The next start of the app deletes what can't be deleted now.
     }
   },
 };

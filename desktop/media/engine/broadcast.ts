@@ -27,7 +27,7 @@ export interface BroadcastWorld extends Pick<
   readonly parts: Parts;
   /** The two parts of the local address to which the streamer's OBS sends its stream. */
   readonly streamerObs: { app: string; key: string };
-  /** Tells whether a stream comes from the app itself and not from another program on this PC. */
+  /** Tells whether a stream comes from the app itself and not from other software on this PC. */
   readonly isOwnPublish: (publishId: string) => boolean;
   readonly reject: (publishId: string) => void;
   /** Returns how many seconds a broadcast that has lost every source waits for a source to come back. */
@@ -232,8 +232,8 @@ export class Broadcast {
   }
 
   /**
-   * Makes the streamer's OBS a source of the switcher, after OBS was on air without the switcher. OBS can then replace
-   * a source that fails.
+   * Makes the streamer's OBS a source of the switcher if OBS was on air without the switcher. Viewers can then see OBS
+   * again when another source fails.
    */
   #switchPlainObs(): void {
     for (const [id, publish] of this.#publishes) {
@@ -289,8 +289,8 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // If the streamer presses Go Live again, the Go Live stays valid for all sources, even while viewers see OBS in
-    // place of a lost source.
+    // The Go Live already allows every source. If the streamer presses Go Live again, the app must not limit the Go
+    // Live to OBS.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
@@ -335,7 +335,7 @@ export class Broadcast {
    */
   get isGoLiveForObs(): boolean {
     const { permit, world } = this;
-    if (permit.isObsHeld) return true; // The app has told the streamer that Go Live puts OBS on air.
+    if (permit.isObsHeld) return true; // The app keeps OBS off air, and has told the streamer to press Go Live for OBS.
     const isStopWaiting = world.parts.delay.isDraining && permit.isObsSending && this.#isObsShown;
     return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
   }
@@ -349,13 +349,14 @@ export class Broadcast {
     return this.world.mode() === 'studio' ? source === 'B' : source !== 'A';
   }
 
-  /** Notes that the program is on air with this source. A Go Live for OBS alone is over as soon as OBS is on air. */
+  /** Notes that viewers see this source. */
   #showOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
       ({ route }) => route.to === 'switcher' && route.role === 'A',
     );
     const isLeftToObs = this.permit.broadcastBegan({
       isObsAlone: source === 'B' && !isPhoneThere,
+      // If the studio runs, viewers see OBS only until the studio has a picture.
       isStandIn: source === 'B' && this.world.mode() === 'studio',
     });
     if (isLeftToObs) this.world.emitStatus({ reason: 'obs-released' });
@@ -405,8 +406,8 @@ export class Broadcast {
 
   /** Called when the studio has started. From now on, source A is the studio's picture and no longer the phone's. */
   studioBegan(): void {
-    // Ends the old program if nothing is on air. Otherwise the next broadcast would begin with the phone or a lost
-    // source, and the studio would have to send its picture in the size of the old program.
+    // Stops the switcher if nothing is on air. The switcher then takes the size of the studio's picture, and not the
+    // size of an earlier source.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
@@ -427,7 +428,7 @@ export class Broadcast {
     if (!this.#program) this.#resumeSwitching();
   }
 
-  /** Takes the streamer's Stop, which ends the broadcast but not the studio. The program waits for the next Go Live. */
+  /** Called when the streamer presses Stop. Ends the broadcast, but keeps the studio ready for the next Go Live. */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
     const isObsNext = this.#isObsNext;
@@ -631,8 +632,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether nothing is on air, but the switcher still shows a source that no longer sends. Other sources could then go
-   * on air only in the size of the old program.
+   * Whether nothing is on air and the source in the switcher has stopped sending. Until the switcher is stopped, it
+   * accepts only pictures of that source's size.
    */
   get #isLeftOver(): boolean {
     const shown = this.world.parts.switcher.activeSource();

@@ -1,4 +1,4 @@
-/** Decides what happens to each stream that a program on this PC sends to the app, by the first rule that matches. */
+/** Decides what happens to each stream that the app receives. The first rule that matches the stream counts. */
 import {
   DELAYED_APP,
   PORTRAIT_LOCAL_APP,

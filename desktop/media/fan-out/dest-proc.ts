@@ -126,8 +126,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // Compares the destination with the program itself, even if the destination gets a copy in another size. A slow PC
-    // may already make such a copy too late.
+    // Viewers' lateness is measured from the program itself, because a slow PC may already make the destination's copy
+    // of the program too late.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({

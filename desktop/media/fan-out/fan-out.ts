@@ -277,7 +277,10 @@ export class FanOut {
     if (canRetry) this.#tryLater(() => this.#amend());
   }
 
-  /** Returns true once in a broadcast, when its first ffmpeg runs. Until then, the streamer sees why no ffmpeg runs. */
+  /**
+   * Returns true once in a broadcast, when the first ffmpeg runs. Before that, tells the streamer why no ffmpeg could
+   * start.
+   */
   #goesLive(): boolean {
     if (this.#isLive || !this.#senders.isSupplying) return false;
     this.#isLive = this.hasProcesses;

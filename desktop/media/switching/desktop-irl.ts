@@ -122,7 +122,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // The phone's own stream alone doesn't end the wait for lost sources, because viewers never see that stream.
+    // The app never shows the stream of the channel "health", so this stream alone doesn't mean that a source is back.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -292,7 +292,9 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
   }
 
-  /** Takes the order to end the broadcast for everyone. The studio goes on, ready for the next broadcast. */
+  /**
+   * Ends the broadcast at once, without a Connection Lost card. A running studio stays ready for the next broadcast.
+   */
   forceEnd(): void {
     if (!this.#session) return;
     this.#grace.end();
@@ -471,7 +473,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   async cardFits(): Promise<void> {
-    // Waits a moment, because the switcher asks for a card only after it has reported its new source.
+    // Lets the switcher finish its current step, because the switcher may be about to ask for a new card.
     await Promise.resolve();
     await this.#fitting;
   }

@@ -52,8 +52,8 @@ export class ReconnectGrace {
   }
 
   /**
-   * Called when the source that had come back is gone again without a picture. The next wait for lost sources can then
-   * begin at once.
+   * Called when a source has gone. If the source had just come back but has sent no picture, the app stops waiting for
+   * that picture.
    */
   sourceIsGone(): void {
     if (this.#isPictureDue) this.end();

@@ -41,10 +41,7 @@ function writeMessage(out: Buffer, start: number, message: RtmpMessage, chunkSiz
   return offset;
 }
 
-/**
- * Returns the channel for a type of message. Sound, pictures, control messages and all others have separate channels,
- * as in other programs.
- */
+/** Returns the channel for a type of message. Sound, pictures and control messages have channels of their own. */
 function chunkStreamOf(type: number): number {
   if (type === MessageType.audio) return 4;
   if (type === MessageType.video) return 6;

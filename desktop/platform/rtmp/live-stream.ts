@@ -62,7 +62,7 @@ export class LiveStream {
     if (name !== undefined && message.payload.length <= MAX_HEADER_BYTES) {
       // Sends the earlier messages before the header changes, because players that begin with them need the old header.
       this.flush();
-      // The time is set to 0, because ffmpeg takes metadata with a later time for subtitles.
+      // Sets the time to 0. With any other time, ffmpeg would treat metadata as subtitles.
       this.#headers.set(name, new MediaMessage(message.kind, message.payload, 0));
     }
     // Plain sound such as MP3 has no header. With the header of the previous codec, new players would hear nothing.

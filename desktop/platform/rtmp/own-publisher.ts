@@ -1,6 +1,6 @@
 /**
  * Recognises streams that the app itself sends to its own server, by a secret word in the address. Each address has a
- * different word, because other programs on this PC can see the addresses that the app's ffmpegs get.
+ * different word, because all software on this PC can see the addresses that the app's ffmpegs get.
  */
 import { createHmac, randomBytes } from 'node:crypto';
 
@@ -24,7 +24,8 @@ delete process.env[VARIABLE];
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 
 /**
- * Adds the secret word to an address on the app's own server. Only programs that belong to the app may get the result.
+ * Adds the secret word to an address on the app's own server. Only processes that the app has started may get the new
+ * address.
  */
 export function forOwnPublisher(url: string): string {
   return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''), secret);

@@ -53,8 +53,8 @@ export class Peer implements ConnectionHandler {
   }
 
   closed(error: Error | undefined): void {
-    // Programs that play a stream, such as ffmpeg, just close their connection. If they left data unread, the system
-    // reports an error, which doesn't belong in the log.
+    // Players such as ffmpeg just close their connection. If a player has left data unread, the system reports an error
+    // that doesn't belong in the log.
     if (error && (this.#publish || !isDisconnect(error))) {
       const role = this.#publish ? `publish ${this.#publish.id}` : this.#leave ? 'a reader' : 'a connection';
       console.warn(`[rtmp] ${role} was dropped: ${error.message}`);

@@ -351,8 +351,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // Viewers are already less late than the new length, so nothing is skipped. If the delay is still growing because
-      // of an earlier request, it stops growing at the new length, or at once if that length is nearly reached.
+      // The current delay is already shorter than the new length, so viewers skip nothing. If the delay is only a little
+      // shorter, it stops growing.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }

@@ -9,7 +9,10 @@ import { isRealKeyframe, type SequenceHeaders } from '../program-output.ts';
 
 export interface HeldKeyframe {
   readonly at: number;
-  /** The headers that a player needs for this key frame. The source may have changed since then. */
+  /**
+   * The headers that a player needs for this key frame. Later key frames may need other headers, because the source can
+   * change.
+   */
   readonly headers: SequenceHeaders;
 }
 

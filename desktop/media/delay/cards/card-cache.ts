@@ -157,7 +157,7 @@ export class DelayCardCache {
       try {
         rmSync(dirname(cardPath), { recursive: true, force: true });
       } catch {
-        // Windows can't delete files that another program still reads. The next start of the app deletes these files.
+        // Windows can't delete a file that is still being read. The next start of the app deletes the folder.
       }
     }
   }
