@@ -15,6 +15,8 @@ export const STATUS_EVERY_MS = 5000;
  * a second longer.
  */
 const PRESS_MS = 1500;
+/** The longest time until the app has heard from OBS of a change. */
+const HEARD_MS = 100;
 const FRAME_W = 1920;
 export const RESOLUTION = 'all tag-cam resolution';
 /** The name of the setting that decides whether viewers hear the webcam's sound. */
@@ -44,6 +46,11 @@ export class EditsWatch {
   /** The sources that were added or deleted this evening. They may lie at another height in the scene than before. */
   readonly #comeAndGone = new Set<string>();
   readonly #takenOutElsewhere = new Set<string>();
+  /**
+   * The groups that the streamer has hidden in OBS, each with the time of that. Viewers must never see these groups
+   * again.
+   */
+  readonly #hiddenGroups = new Map<string, number>();
   /** The sources of which a copy was deleted on another device. Nobody can tell which copies OBS still shows. */
   readonly #doubtful = new Set<string>();
   /** The inputs of each scene that was deleted in OBS. */
@@ -238,6 +245,20 @@ export class EditsWatch {
     if (this.stage.isOnDisk) this.#grouped.set(id, Date.now());
   }
 
+  /** Call this before the streamer hides or shows the group. */
+  toggleGroup(id: number, { input, isEnabled }: PaperItem): void {
+    if (isEnabled) this.#hiddenGroups.set(`${id} ${input}`, Date.now());
+    else this.#hiddenGroups.delete(`${id} ${input}`);
+  }
+
+  #checkGroups(obs: PaperObs): void {
+    for (const id of SCENES) {
+      const shown = obs.itemsOf(obsName(id)).filter(({ isEnabled }) => isEnabled);
+      const back = shown.find(({ input }) => this.#hiddenGroups.has(`${id} ${input}`));
+      if (back) throw new Error(`on air: ${back.input} of scene ${id}, which was hidden in OBS`);
+    }
+  }
+
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
     this.#openedAt = Date.now();
     // If OBS had the app's collection of scenes open only briefly, the app may not have seen earlier changes yet.
@@ -257,6 +278,10 @@ export class EditsWatch {
     this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
+    // If OBS dies at once, the app doesn't hear that a group was hidden.
+    for (const [group, at] of this.#hiddenGroups) {
+      if (hasDied && at > Date.now() - HEARD_MS) this.#hiddenGroups.delete(group);
+    }
   }
 
   #loseSight(since: number): void {
@@ -287,6 +312,7 @@ export class EditsWatch {
       this.#nextCollection = undefined;
     }
     if (!obs) this.#downAt = Date.now();
+    if (obs?.collection === HOME) this.#checkGroups(obs);
     if (this.#downAt > Date.now() - PRESS_MS) return;
     // Changes that were made just before OBS opened another collection of scenes reach the service only when OBS has
     // returned to the app's collection.

@@ -91,6 +91,10 @@ export function upheavalsInObs(world: EditsWorld): Events {
       for (const tag of held) watch.sayCopies(id, tag);
       if (!obs.itemsOf(sceneName).some((each) => isGroup(each, obs))) watch.groupIsGone(id);
     }, isGroup),
+    'a group is hidden or shown in OBS': withItem(({ obs, id, item, ref }) => {
+      watch.toggleGroup(id, item);
+      return obs.ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: !item.isEnabled });
+    }, isGroup),
     'a group is dissolved in OBS': withItem(({ obs, sceneName, id, item }) => {
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
       obs.ungroup(sceneName, item);
