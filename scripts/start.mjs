@@ -91,6 +91,6 @@ function parents() {
     const status = readFileSync(`/proc/${process.ppid}/status`, 'utf8');
     return `${process.ppid} ${/^PPid:\s*(\d+)/m.exec(status)?.[1]}`;
   } catch {
-    return ''; // The shell has just ended, or this isn't Linux.
+    return ''; // The parent process has just ended, or this PC doesn't run Linux.
   }
 }

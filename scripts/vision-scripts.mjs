@@ -9,8 +9,8 @@ import { root } from './setup.mjs';
 const folder = join(root, 'shared/game-state/vision');
 
 /**
- * Returns the name under which `VeskVision` contains a module. For the file `vision-calib-search.ts` it is
- * `calibSearch`.
+ * Returns the property of the global object `VeskVision` that holds a script's functions, for example `calibSearch` for
+ * `vision-calib-search.ts`.
  */
 const keyOf = (/** @type {string} */ file) =>
   file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());

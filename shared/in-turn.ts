@@ -12,7 +12,10 @@ export function createInTurn(onFailure: (error: unknown) => void = () => {}): In
   };
 }
 
-/** Creates a queue for each object, such as a connection. Functions for different objects don't wait for each other. */
+/**
+ * Creates a function that runs other functions one after the other for the same object, such as a connection. Functions
+ * for different objects don't wait for each other.
+ */
 export function createTurns() {
   const turns = new WeakMap<object, InTurn>();
   return <Answer>(thing: object, run: () => Promise<Answer>): Promise<Answer> => {

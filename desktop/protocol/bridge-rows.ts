@@ -60,8 +60,8 @@ export interface EventRow<Member extends string, Payload> {
 }
 
 /**
- * Creates a row for an event. Two calls are needed, `event<Payload>()(…)`, because TypeScript can't be told one type
- * and find out another in the same call.
+ * Describes an event that the app sends to pages. It takes two calls, `event<Payload>()(…)`, because TypeScript can't
+ * find out the type of `member` in the call that states the type `Payload`.
  */
 export function event<Payload>() {
   return <Member extends string>(member: Member, to: Audience): EventRow<Member, Payload> => ({ member, to });

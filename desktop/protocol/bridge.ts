@@ -252,8 +252,8 @@ export const RENAMED_MEMBERS = {
 } as const satisfies { [Channel in RequestChannel]?: string };
 
 /**
- * All events that the app sends to pages, each with the function of `zorv` that adds a listener and the windows that
- * get the event.
+ * All events that the app sends to pages. Each entry names the function with which a page listens to the event, and the
+ * windows that get the event.
  */
 export const EVENTS = {
   'streaming:status': event<StatusEvent>()('streaming.onStatus', 'every window'),

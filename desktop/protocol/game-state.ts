@@ -1,6 +1,6 @@
 /**
- * Tells pages how well the app can follow each game. The texts are shown to the streamer unchanged. The records must
- * never contain the password with which games identify themselves to the app.
+ * Tells pages whether the app gets reports from the streamer's games. Pages show the texts of this status to the
+ * streamer unchanged. The status must never contain the password with which games identify themselves to the app.
  */
 import type { GameStateReport, ShadowCounts } from '#shared/game-state/report.ts';
 import type { ShadowRow, ShadowStats } from '#shared/game-state/vision/vision-shadow.ts';
@@ -23,7 +23,7 @@ export interface GameStateStatus {
 export interface Worded<State> {
   readonly state: State;
   readonly message: string;
-  /** The place where the app looked for the game, or the reason why it can't follow the game. */
+  /** The path of the game's file that the app reads, or the reason why the game can't send reports to the app. */
   readonly detail: string | null;
 }
 
@@ -44,7 +44,8 @@ export interface GsiListenerStatus {
 }
 
 /**
- * The reason why the app's config file is missing from some copies of the game, or null if all copies have the file.
+ * The reason why the app couldn't put its config file into every installed copy of CS2 or Dota 2. The file makes the
+ * game send reports to the app. Null if all copies have the file.
  */
 export type CfgInstallReason = null | 'no_library' | 'no_install' | 'all_failed' | 'partial' | 'bad_cfg' | 'error';
 
@@ -52,7 +53,9 @@ export type SteamTitle = 'cs2' | 'dota2';
 
 /** The result of installing a config file that makes a Steam game send reports to the app. */
 export interface CfgInstallResult {
-  /** Whether at least one installed copy of the game has the config file. */
+  /**
+   * Whether at least one installed copy of the game has the config file that makes the game send reports to the app.
+   */
   readonly ok: boolean;
   readonly reason: CfgInstallReason;
   readonly title: SteamTitle;
@@ -60,7 +63,7 @@ export interface CfgInstallResult {
   /** The config files that needed no change, because they already had the right content. */
   readonly skipped: readonly string[];
   readonly failed: readonly { readonly target: string; readonly reason: string }[];
-  /** The folders in which the app tried to install the config file. */
+  /** The folders in which the app tried to create the config file that makes the game send reports to the app. */
   readonly candidates: readonly string[];
   /** Whether the streamer must restart the game, which reads the config file only when it starts. */
   readonly needsRestart: boolean;
@@ -162,7 +165,10 @@ export interface PresencePollerStatus {
   readonly skipped: number;
   readonly bytes: number;
   readonly keptChars: number;
-  /** The time at which the list of programs was last read, in milliseconds since 1970. 0 if it was never read. */
+  /**
+   * The time at which the app last read which programs run on this PC, in milliseconds since 1970. 0 if the app has
+   * never read that.
+   */
   readonly lastOkAt: number;
   readonly fgProbes: number;
   readonly fgUnknown: number;
@@ -172,7 +178,9 @@ export interface PresencePollerStatus {
 
 export interface VisionWindowStatus {
   readonly alive: boolean;
-  /** Whether the window is closed for now, because it crashed or could not be opened. */
+  /**
+   * Whether the app's hidden window for recognising games is closed for now, because it crashed or could not be opened.
+   */
   readonly gone: boolean;
   readonly recreatedAt: number;
 }

@@ -6,7 +6,7 @@ import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from
 import { dirname } from 'node:path';
 
 export interface Fortnite {
-  /** Writes a line to the log. `entry` is a category and a message, such as "LogNet: connected". */
+  /** Writes a line to Fortnite's log file. `entry` is a category and a message, such as "LogNet: connected". */
   readonly log: (entry: string) => void;
 }
 

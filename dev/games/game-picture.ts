@@ -10,7 +10,10 @@ import type { Template } from '#shared/game-state/vision/picture.ts';
 
 export const PICTURE = { width: 960, height: 540, fps: 5 } as const;
 
-/** The words that appear in the video. The number is the second of each minute at which a word begins to appear. */
+/**
+ * The words that appear in the test video, which repeats every minute. Each number tells how many seconds after the
+ * beginning of the minute the word appears.
+ */
 export const WORDS = {
   3: 'VICTORY',
   12: 'DEFEAT',
@@ -26,8 +29,8 @@ const FADE_SEC = 0.6;
 const FONT = '/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf';
 
 /**
- * The backgrounds, each as ffmpeg's description of a moving picture. On a still background a word would be too easy to
- * find.
+ * The moving backgrounds of the test videos, written as ffmpeg describes them. On a still background, the app would
+ * recognise the words too easily.
  */
 const GROUNDS = {
   mandelbrot: 'mandelbrot=s=480x270:rate=5:end_pts=900:start_scale=2:end_scale=0.2:maxiter=400',
@@ -61,13 +64,16 @@ export interface Play {
   readonly words: string;
   readonly ground: Ground;
   readonly seconds: number;
-  /** The height of the words in the video, as a share of the height in which they were drawn: 0.75 to 1. */
+  /**
+   * How much the words in the test video are squashed: 0.75 means three quarters of their normal height, and 1 means
+   * their normal height.
+   */
   readonly squash: number;
 }
 
 /**
- * Returns the ffmpeg arguments that put the words on a background. To make the search harder, the brightness changes
- * and the words stand a few pixels off their place.
+ * Returns the ffmpeg arguments that put the words of the test video on a background. The brightness changes and the
+ * words stand a few pixels off their place, so that the app doesn't recognise them too easily.
  */
 export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   const { width, height } = PICTURE;
@@ -105,8 +111,8 @@ export async function cutBanner(words: string): Promise<Template & { x: number; 
 }
 
 /**
- * Returns the description of the game that the service would send to the app. It contains the banner's picture and
- * place.
+ * Returns the data with which the app recognises the banner "VICTORY" of the invented game: the banner's picture and
+ * place. For real games, the service sends such data.
  */
 export async function drawnPack(words: string) {
   const { x, y, w, h, data, mask } = await cutBanner(words);

@@ -33,8 +33,8 @@ export interface LeagueClient {
   /** The method and path of each request that the client has received, including requests that it refused. */
   readonly heard: readonly string[];
   /**
-   * Returns how many bytes the client has received since it last changed its certificate. Open connections don't count
-   * yet.
+   * Returns how many bytes the stand-in has received from the app since its certificate last changed. The bytes of a
+   * connection count only after the connection has closed.
    */
   readonly bytesHeard: () => number;
   readonly subscribers: () => number;
@@ -84,7 +84,7 @@ export async function startLeagueClient(
       sockets.delete(socket);
       if (since === shownSince) bytesHeard += socket.bytesRead;
     });
-    // Ignores errors of the connection: the app is right to break it off if it refuses the certificate.
+    // The app must break off the connection if the certificate is wrong. That causes an error here, which is ignored.
     socket.on('error', () => undefined);
   });
   const webSockets = new WebSocketServer({ noServer: true });

@@ -9,7 +9,7 @@ const FOLDERS = {
   dota2: ['dota 2 beta', 'game/dota/cfg/gamestate_integration'],
 } as const;
 
-/** Creates the folders of Steam and of both games. Returns the folder of each game. */
+/** Creates folders as if Steam, CS2 and Dota 2 were installed. Returns the folder of each game. */
 export function laySteam(steamRoot: string, library: string): Record<keyof typeof FOLDERS, string> {
   mkdirSync(join(steamRoot, 'steamapps'), { recursive: true });
   writeFileSync(

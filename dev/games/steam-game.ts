@@ -27,7 +27,10 @@ export interface SteamGame {
   readonly close: () => void;
 }
 
-/** Starts the game in its install folder. With a `speed` of 10, the pauses between its posts are a tenth as long. */
+/**
+ * Starts the simulated game in its install folder. With a `speed` of 10, the pauses between the game's reports to the
+ * app are a tenth as long.
+ */
 export function startSteamGame(title: SteamGameTitle, installFolder: string, speed = 1): SteamGame {
   const { appid, name, cfg } = TITLES[title];
   const folder = join(installFolder, cfg);
@@ -102,7 +105,8 @@ function createPoster(config: KeyValues, speed: number) {
   return {
     answers,
     /**
-     * Sets the state of the match that the next post contains. Leaves out parts that the config file doesn't ask for.
+     * Changes the state of the match that the simulated game reports to the app. Leaves out parts that the game's
+     * config file doesn't ask for.
      */
     show(blocks: GameBlocks) {
       state = Object.fromEntries(Object.entries(blocks).filter(([key]) => recordOf(config.data)[key] === '1'));

@@ -28,8 +28,8 @@ export function layWindows(folder: string): WindowsPc {
   const powershell = join(folder, 'win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   const inFront = join(folder, 'in-front');
   /**
-   * The path of a file that lists the games started by the test. Each line is the path of a file below /proc with the
-   * name of the game's process.
+   * The path of a file that lists the games started by the test. Each line is a path such as `/proc/123/cmdline`, at
+   * which Linux tells the name of the game's process.
    */
   const games = join(folder, 'games');
   const listProcesses = `

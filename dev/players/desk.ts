@@ -13,18 +13,18 @@ const START_LIMIT_MS = 10_000;
 const run = promisify(execFile);
 
 export interface MusicDeskOptions {
-  /** The folder for the songs and sockets. `close` removes it. */
+  /** The folder for the songs, and for the sockets of the D-Bus and the sound server. `close` removes the folder. */
   readonly folder: string;
   readonly songSeconds: number;
   /**
-   * Whether to start a sound server without loudspeakers as well. Tests can read and change the volume of each program
-   * there.
+   * Whether to start a sound server too. The sound server has no loudspeakers, but tests can use it to read and change
+   * the volume of each running program.
    */
   readonly hasMixer?: boolean;
 }
 
 export interface MusicDesk {
-  /** The environment variables that connect a program to the D-Bus and the sound server of this music player. */
+  /** The environment variables that a process needs to reach the D-Bus and the sound server of the music player. */
   readonly env: Readonly<Record<string, string>>;
   readonly close: () => Promise<void>;
 }
@@ -41,8 +41,8 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   const songs = await Promise.all(SONGS.map((song, index) => makeSong(join(folder, String(index)), song, songSeconds)));
   const programs: ChildProcess[] = [];
   const variables = { ...process.env, ...env, XDG_RUNTIME_DIR: folder };
-  // Starts a program that ends when this process ends, but not at Ctrl+C. If Ctrl+C ended the D-Bus, the app's browser
-  // and OBS would end before the app could quit.
+  // Starts a program that ends together with this process, but not directly through Ctrl+C. Otherwise, Ctrl+C would end
+  // the D-Bus at once, and with it the app's browser and OBS, before the app could quit.
   const start = (...command: string[]) =>
     programs.push(
       spawn('setpriv', ['--pdeathsig', 'TERM', ...command], { stdio: 'ignore', env: variables, detached: true }),

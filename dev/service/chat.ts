@@ -25,8 +25,8 @@ export const chatChannels = ({ chat }: Chat): Response =>
   Response.json({ channels: chat.map(({ platform, channelId, basis }) => ({ platform, channelId, basis })) });
 
 /**
- * Answers a page of messages that begins at the time `since`. A page repeats the last millisecond of the page before,
- * because further messages may have the same time.
+ * Returns a page of messages, beginning at the time `since`. The next page begins at the time of the last message and
+ * repeats that message, because further messages may have the same time.
  */
 export function exportChat({ chat }: Chat, { query }: RoutedRequest): Response {
   const [platform, channelId] = [query.get('platform'), query.get('channel')];

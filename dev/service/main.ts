@@ -34,13 +34,13 @@ service.state.destinations = await Promise.all(
 service.state.chat = [demoChat(Date.now())];
 service.state.scenes = demoScenes;
 service.state.activeSceneId = 1;
-// The server that the app expects to receive the picture of the streamer's phone. After `npm start` no phone sends to
-// it.
+// Starts a server for the picture of the streamer's phone, because the app expects to find one. No phone sends its
+// picture there.
 const phone = await startSink();
 service.state.studioKey = { host: '127.0.0.1', rtmpPort: phone.port, studioKey: 'demo-phone' };
 service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
 console.log(`[service] ${service.url}/app`);
 
-/** Returns what the app last reported about its hidden OBS: "offline", "warm" or "live". */
+/** Returns what the app last reported about its hidden OBS: "offline", "warm" (running but not on air) or "live". */
 export const studioState = (): unknown =>
   recordOf(service.requests.findLast(({ path }) => path.endsWith('/desktop-state'))?.body).studioState;

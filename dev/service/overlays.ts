@@ -16,7 +16,7 @@ export const alertBox = ({ alertToken }: Overlays): Response => Response.json({ 
 
 export const listWidgets = ({ widgets }: Overlays): Response => Response.json({ widgets });
 
-/** Answers a page with an alert that never ends, so that a developer can see it in OBS. */
+/** Returns a web page with an alert that never disappears, so that a developer can see the alert in OBS. */
 export function overlayPage({ alertToken }: Overlays, { query }: RoutedRequest): Response {
   if (query.get('t') !== alertToken) return new Response('', { status: 404 });
   const style =

@@ -1,6 +1,6 @@
 /**
- * Answers the service's web pages. Each request reads the page's file again, so that a developer sees an edit after a
- * reload.
+ * Serves the web pages of the stand-in for the service. Reads a page's file again for each request, so that a developer
+ * sees an edit after a reload.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -39,8 +39,8 @@ export const visionPage = page('dev/service/pages/vision.html', 'text/html; char
 export const visionScript = script('dev/service/pages/vision.js');
 export const detectorScript = script('dev/service/pages/detector.js');
 /**
- * Answers a script that recognises games' screens. `npm start` and the tests build these scripts with
- * scripts/vision-scripts.mjs.
+ * Returns a script with which a web page recognises events on a game's screen. `npm start` and the tests build these
+ * scripts with scripts/vision-scripts.mjs.
  */
 export const visionModule = (name: string) => script(`dist/vision/vision-${basename(name)}.js`)();
 export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');

@@ -1,6 +1,6 @@
 /**
- * Stands in for the part of the service that stores the streamer's scenes. Also answers the web pages that are shown in
- * them.
+ * Stands in for the part of the service that stores the streamer's scenes. Also serves the web page that shows a text
+ * in a scene.
  */
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { validateScene } from '#shared/scene-schema/validate.ts';
@@ -61,7 +61,7 @@ export function activateScene(state: Scenes, { parts }: RoutedRequest): Response
 export const twitchKey = ({ twitchKey: streamKey }: Scenes): Response =>
   streamKey === undefined ? missing('needs_streaming_scope') : Response.json({ streamKey });
 
-/** Answers the page of a text overlay: the given text on the given background colour. */
+/** Returns the web page of a text overlay. The address of the page contains the text and its colours. */
 export function textPage(_scenes: Scenes, { query }: RoutedRequest): Response {
   const escaped = (name: string) => (query.get(name) ?? '').replace(/[^\w #.,:!?-]/g, (c) => `&#${c.codePointAt(0)};`);
   const style = `margin:0;background:${escaped('bg')};color:${escaped('color')};font:48px system-ui;text-align:center`;

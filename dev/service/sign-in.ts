@@ -57,8 +57,8 @@ export function startClaim({ claims }: SignIn): Response {
 }
 
 /**
- * Answers the sign-in page in the browser. It asks for no password, and signs in with the account of the browser's
- * cookie, or with the first account.
+ * Signs the streamer in as soon as the browser opens the sign-in page, without asking for a password. Uses the account
+ * of the browser's cookie, or the first account if there is no cookie.
  */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');

@@ -35,8 +35,8 @@ export const newSongs = (): Songs => ({
 });
 
 /**
- * Starts the next song if it is time for it. Returns the song that plays now. The service has no timer, and calls this
- * function at each request.
+ * Starts the next song if it is time for it, and returns the song that plays now. The stand-in for the service has no
+ * timer, so it calls this function for each HTTP request about songs.
  */
 function playNext({ waitingRequests, playedRequests, queueHeldUntil }: Songs): PlayedRequest | undefined {
   const now = Date.now();

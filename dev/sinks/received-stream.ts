@@ -65,7 +65,7 @@ export class ReceivedStream {
     writeSync(this.#recording, encodeFlvHeader(true, true));
   }
 
-  /** The longest time in which nothing arrived, in ms. It includes the time since the last message. */
+  /** The longest time in which nothing arrived, in ms. That can also be the time since the last message. */
   get longestSilenceMs(): number {
     return Math.max(this.#longestSilenceMs, (this.end?.at ?? Date.now()) - this.#lastAt);
   }

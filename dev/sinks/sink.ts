@@ -67,7 +67,8 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
   };
 
   const listen = async (port: number) => {
-    // Sets a long time limit, because the server must not drop a publisher from which it reads nothing (`stalled`).
+    // With the mood `stalled`, the server reads nothing from its publishers. The long time limit keeps the server from
+    // dropping them as silent.
     const server = new RtmpServer({ host, port, timeoutMs: 3_600_000 });
     server.on('prePublish', (id) => {
       const session = server.getSession(id);

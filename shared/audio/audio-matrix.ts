@@ -7,7 +7,8 @@ import { filledText, isRecord, listOf, recordOf } from '../outside-data.ts';
 /** The number of audio tracks that OBS has. OBS counts them from 1. */
 export const MAX_TRACKS = 6;
 /**
- * The name that the streamer's choices use for the recording. A destination's name is `DEST_PREFIX` followed by its id.
+ * The streamer chooses which sounds the recording and each destination get. In these choices, `VOD` stands for the
+ * recording, and `DEST_PREFIX` followed by an id stands for a destination.
  */
 export const VOD = 'vod';
 export const DEST_PREFIX = 'dest:';
@@ -16,8 +17,8 @@ export const DEST_PREFIX = 'dest:';
 export type AudioBus = string | { readonly id: string; readonly name?: string };
 
 /**
- * Tells whether a sound is heard in an output, which is a destination or the recording. Every sound is heard unless
- * such a record says otherwise.
+ * Tells whether an output, which is a destination or the recording, gets a sound. A sound without an `AudioMatrixCell`
+ * for an output is heard there.
  */
 export interface AudioMatrixCell {
   readonly busId: string;
@@ -65,7 +66,10 @@ export interface ObsTrackRouting {
   readonly applies: boolean;
 }
 
-/** Reads the streamer's choices from the service's answer. Returns null if the answer contains no sounds. */
+/**
+ * Reads from the service's answer which sounds the streamer wants in each destination and in the recording. Returns
+ * null if the answer contains no sounds.
+ */
 export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
   const matrix = recordOf(answer);
   const buses = readBuses(matrix.buses);

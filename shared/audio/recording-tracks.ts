@@ -14,8 +14,8 @@ export const REC_TRACK = 2;
 export interface RecordingTrackPlan {
   readonly splitEnabled: boolean;
   /**
-   * Whether the recording gets no music. False if the streamer hasn't asked for it, or if OBS doesn't have the named
-   * source of music.
+   * Whether the music is left out of the recording. False if the streamer hasn't asked to leave the music out, or if
+   * OBS has no source with the name `musicSourceName`.
    */
   readonly applies: boolean;
   readonly streamTrack: number;

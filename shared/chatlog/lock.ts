@@ -95,7 +95,8 @@ export interface Lease {
 }
 
 /**
- * Reads which program has claimed the archive. Both numbers are 0 if no program has, or if the lock file can't be read.
+ * Reads which program has reserved the chat archive for itself. `pid` and `heartbeat` are 0 if no program has reserved
+ * the archive, or if the lock file can't be read.
  */
 export function readLease(fs: Pick<LockFs, 'readFileSync'>, lockPath: string): Lease {
   let lease: unknown;

@@ -36,8 +36,8 @@ export class MonthFile {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // Ends a line that was cut off in a crash. Such a line may look whole, because it can end in a brace. The added
-    // blank tells the scanner that the line must be parsed.
+    // A crash may have cut off the file's last line right after a brace, so that the line looks complete. The blank
+    // after the brace makes the app parse the line, and not trust its look.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });
@@ -51,8 +51,8 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // Most stored messages differ from all new messages already in the last 16 bits of their hashes. Comparing only
-    // these bits first is faster than looking up each hash.
+    // Most stored messages aren't among the new messages, and the last 16 bits of their hashes are enough to tell.
+    // Comparing these bits is faster than looking up each whole hash.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {

@@ -55,7 +55,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   return found;
 }
 
-/** Returns all lines in a piece of the file in which `find` finds a match. */
+/** Searches a piece of the file with the function `find`, and returns every line that contains a match. */
 function linesOf(piece: Uint8Array, first: number, find: (at: number) => number): Uint8Array[] {
   const lines: Uint8Array[] = [];
   for (let at = find(first); at < piece.length;) {

@@ -61,8 +61,8 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
 }
 
 /**
- * Returns the longest part of the text that a single pattern can find, in upper and lower case. The part has no letter
- * whose capital is written with more or fewer bytes.
+ * Returns the longest part of the text that a single search pattern can find in both upper and lower case. A pattern
+ * can find a letter and its capital only if both are written with the same number of bytes.
  */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];
@@ -94,7 +94,7 @@ let capitals: ReadonlyMap<string, readonly string[]> | undefined;
  */
 function capitalsOf(): ReadonlyMap<string, readonly string[]> {
   if (capitals) return capitals;
-  // The Greek letter Σ becomes ς at the end of a word, and σ elsewhere.
+  // The Greek capital Σ has two lower-case forms: ς at the end of a word, and σ elsewhere. The loop below finds only σ.
   const found = new Map<string, string[]>([['ς', ['Σ']]]);
   for (let code = 0; code < 0x20000; code++) {
     const letter = String.fromCodePoint(code);

@@ -46,7 +46,7 @@ export function archiveRow(incoming: unknown): ChatArchiveRow {
   };
 }
 
-/** Parses a line of the file. Returns undefined if the line was cut off or holds no message. */
+/** Parses a line of a chat archive's file. Returns undefined if the line was cut off or holds no message. */
 export function parseRow(line: Uint8Array): Readonly<Record<string, unknown>> | undefined {
   const row = parseJson(decoder.decode(line));
   return isRecord(row) ? row : undefined;

@@ -27,11 +27,12 @@ export interface Scanner {
   /** Returns the first position from `at` on where one of the patterns may match. Returns `end` if there is none. */
   readonly find: (at: number, end: number) => number;
   /**
-   * Computes a number (hash) from the id of each message between `at` and `end`. Stops before a line that must be
-   * parsed, and returns the position of this line as `at`. The hashes overwrite the lines in memory.
+   * Computes a number (hash) from the id of each message between `at` and `end`. Stops at a line whose id can't be
+   * found without parsing the line, and returns the position of this line as `at`. The hashes overwrite the lines in
+   * memory.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
-  /** Computes a number (hash) from a message's id. The piece of the file in memory is overwritten. */
+  /** Computes a number (hash) from a message's id. Overwrites the piece of a file that the scanner holds in memory. */
   readonly hashOf: (messageId: string) => number;
 }
 
@@ -68,7 +69,8 @@ export function createScanner(): Scanner {
       return { hashes: new Float64Array(memory.buffer, PIECE_AT, (out - PIECE_AT) / 8), at: stop - PIECE_AT };
     },
     hashOf(messageId) {
-      // The id is written with JSON's escapes, as in the file, because the same id must always give the same hash.
+      // Writes the id with JSON's escapes, as it stands in the archive's file, because the same id must always give the
+      // same hash.
       const written = JSON.stringify(messageId).slice(1, -1);
       const { written: length } = encoder.encodeInto(written, room(3 * written.length));
       return hash(PIECE_AT, PIECE_AT + length);

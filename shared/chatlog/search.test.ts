@@ -19,8 +19,8 @@ const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄп�
 const word = (random: Random, high: number) => random.list(1, high, () => random.pick(LETTERS)).join('');
 
 /**
- * Returns the line of a file for a message. Sometimes the line is written in a way that only another program would
- * choose.
+ * Writes a chat message as a line of the archive. Some lines are written unusually: with other escapes, with the fields
+ * in reverse order, or cut off.
  */
 function lineOf(random: Random, row: object): string {
   const plain = JSON.stringify(row);

@@ -60,7 +60,10 @@ export function normalizeProjectionPatch(patch: unknown): ProjectionPatch {
   return { value: Object.fromEntries(known), dropped };
 }
 
-/** Tells whether a setting is on. `projections` are all settings, as an object or as the stored text. */
+/**
+ * Tells whether a setting of the streamer's Discord server is on. `projections` holds all settings of the server, as an
+ * object or as the stored text.
+ */
 export function projectionIsOn(projections: unknown, key: unknown): boolean {
   if (!isProjectionKey(key)) return false;
   const switches = isRecord(projections) ? projections : resolveProjections(projections);

@@ -14,7 +14,10 @@ export const MIN_HEARTBEAT_SEC = 5;
  */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;
-/** Matches the tokens that the game sends back unchanged. They may not contain blanks, quotes or backslashes. */
+/**
+ * Matches tokens without blanks, quotes and backslashes. The game sends the token to the app with each report, and
+ * would change these characters.
+ */
 export const GSI_TOKEN_RE = /^[!#-[\]-~]{1,128}$/;
 /**
  * The kinds of data that the game sends to the app. Data about players is left out, so that a report stays below two
@@ -29,8 +32,8 @@ export interface GsiCfg {
 }
 
 /**
- * Returns the text of the config file. Throws if the game could not connect to the port, or would not send the token
- * back unchanged.
+ * Returns the text of the config file. Throws if the port number is invalid, or if the token contains characters that
+ * the game would change.
  */
 export function buildGsiCfg({ port, token, heartbeatSec }: GsiCfg): string {
   if (!isBindablePort(port)) {

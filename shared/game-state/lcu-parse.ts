@@ -31,8 +31,9 @@ export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
 );
 
 /**
- * Turns the phase of a match into a report for the service. A match can end with up to three phases, and only the first
- * of them is reported as a break. `prevPhase` is the phase before, or an empty text. Returns null without a phase.
+ * Turns a phase of a League of Legends match into a report for the service. A match can end with up to three phases.
+ * Only the report for the first of them says that the player's break begins. `prevPhase` is the previous phase, or an
+ * empty text. Returns null if `phase` is empty.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {
   const token = tokenOf(phase);

@@ -58,8 +58,8 @@ export function gameForProcess(name: unknown): string {
 const powershellArgs = (script: string) => ['-NoProfile', '-NonInteractive', '-Command', script];
 
 /**
- * Returns a script that lists all running programs. The list is written at once, because the app would otherwise be
- * woken for every line.
+ * Returns a script that lists all running programs. The script writes the whole list in one piece, because the app
+ * would otherwise be woken for every line.
  */
 export function buildPresencePsScript(): string {
   return '(Get-Process).ProcessName -join [char]10';

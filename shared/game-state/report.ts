@@ -73,7 +73,7 @@ export interface GameStateReport {
   readonly shadow?: ShadowCounts;
   /** The time of the report, in milliseconds since 1970. */
   readonly ts?: number;
-  /** The id of the pattern that found the line in Fortnite's log. */
+  /** The id of the text pattern by which the app recognised a line of Fortnite's log. */
   readonly _patternId?: string;
   readonly playlist?: string;
 }

@@ -45,8 +45,8 @@ export interface ImportedPlace extends Rect {
 }
 
 /**
- * Finds out what a browser source shows. If the page only draws a text or an image for the service, the result is that
- * text or image.
+ * Finds out what a browser source shows. The service has web pages that only show a text or an image. For such a page,
+ * the result is the text or image itself.
  */
 export function pageContent(url: string): PageContent {
   const text = parseTextOverlayUrl(url);

@@ -5,7 +5,7 @@
 
 export type ObsSceneOp = EnsureSceneOp | CreateInputOp | TransformOp | OrderOp;
 
-/** Creates a scene in OBS if it doesn't exist. The following steps change this scene. */
+/** Creates a scene in OBS if it doesn't exist. Other steps then add sources to the scene. */
 export interface EnsureSceneOp {
   readonly op: 'ensureScene';
   readonly scene: string;

@@ -120,8 +120,8 @@ function withModelIds(sources: readonly SceneSource[], inputPrefix: string): rea
 }
 
 /**
- * Adds what OBS doesn't know from the stored scene: which camera is used, and which names the streamer has given to the
- * sources.
+ * Copies from the stored scene what OBS doesn't know: which camera is used, and which names the streamer has given to
+ * the sources.
  */
 function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSource[]): readonly SceneSource[] {
   const friendlyNames = new Map(

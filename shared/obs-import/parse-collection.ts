@@ -184,8 +184,8 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
 }
 
 /**
- * Returns the rectangle in which OBS shows a source. If a source without a box is mirrored, it lies on the other side
- * of its position, for example to the left of it and not to the right.
+ * Returns the rectangle in which OBS shows a source. A mirrored source lies on the other side of its position, for
+ * example to the left instead of the right, unless the source has a bounding box.
  */
 export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {

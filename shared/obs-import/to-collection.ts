@@ -32,8 +32,8 @@ export interface SceneOps {
 export interface VerticalCanvas {
   readonly scenes: readonly SceneOps[];
   /**
-   * The id of the vertical canvas. It must be the same each time OBS starts, because the plugin would otherwise add
-   * another canvas each time.
+   * The id of the vertical canvas. It must be the same each time OBS starts. Otherwise, the OBS plugin for vertical
+   * pictures would add another canvas each time.
    */
   readonly canvasUuid?: string | undefined;
   readonly canvasName?: string | undefined;
@@ -78,7 +78,7 @@ export function buildCollection({
   if (isMultiCanvas && !vertical?.canvasUuid) {
     throw new Error('buildCollection: vertical.canvasUuid is required when vertical scenes are provided');
   }
-  // Both canvases use the same sources, so each source is written to the file only once.
+  // The horizontal and the vertical canvas use the same sources, so each source is written to the file only once.
   const inputs = new Map<string, InputEntry>();
   const mainEntries = _sceneSourcesFrom(scenes, inputs, isMultiCanvas ? { canvasUuid: MAIN_CANVAS_UUID } : {});
   const verticalEntries = _sceneSourcesFrom(verticalScenes, inputs, {

@@ -76,8 +76,8 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
 }
 
 /**
- * Returns the beginning of a text as a name. Half an emoji at the end is removed, because OBS would refuse the whole
- * file.
+ * Returns the first 40 characters of a text as the name of a source. Removes half an emoji at the end, because OBS
+ * would refuse the whole file with such a name.
  */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';

@@ -1,6 +1,6 @@
 /**
- * Tells where the source of a scene can be shown: in the cloud studio, which has no cameras, or on the streamer's PC,
- * where the app itself plays the music.
+ * Tells whether a source of a scene can be shown in the cloud studio and on the streamer's PC. The cloud studio has no
+ * cameras. On the PC, scenes show no music player, because the app itself plays the music.
  */
 import { MAX_DEVICE_ID_LEN, type SceneEnv, type UncheckedSource } from './scene.ts';
 

@@ -149,7 +149,7 @@ function contentFault(source: UncheckedSource, name: string): Fault {
   }
 }
 
-/** Tells whether the source or scene has the field. A field whose value is null also counts, and must be valid. */
+/** Tells whether the source or scene contains the field. A field with the value null also counts as contained. */
 function has(source: UncheckedSource | UncheckedScene, key: keyof UncheckedSource | keyof UncheckedScene): boolean {
   return Object.hasOwn(source, key);
 }

@@ -15,8 +15,8 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 const FIRST_FOREIGN_FRAME = 30_000;
 /**
- * How long the studio's picture stands still in the test. Any other source would lose its place to a new source by
- * then.
+ * How long the hidden OBS sends no picture in the test. After such a time, the app lets a new sender replace any other
+ * sender, but not the hidden OBS.
  */
 const SILENT_MS = 2500;
 

@@ -17,8 +17,8 @@ import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /**
- * How many times faster the clock of both programs runs. A program that hangs then loses its right to write after a
- * second, not after a minute.
+ * Two programs in this test write to the same chat archive. Their clocks run this many times faster, so that a program
+ * that hangs loses its right to write after a second, not after a minute.
  */
 const SPEED = 60;
 const LEASE_MS = 60_000 / SPEED;
@@ -75,8 +75,8 @@ test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly
   await sleep(1000);
   fs.rmSync(filler);
 
-  // Freezes one of the two programs while it waits for a slow answer of the service. The other program must take over
-  // the archive.
+  // Freezes one of the two programs that write to the chat archive, while it waits for a slow answer of the service.
+  // The other program must then continue to write.
   service.troubles.set(EXPORT, { delayMs: 150 });
   const pid = await nextPull(service);
   const [stopped, other] = programs[0]?.pid === pid ? programs : programs.toReversed();

@@ -122,7 +122,8 @@ test("viewers see the streamer's card and how many seconds are left", { retry: 1
   const pictureSizes = sizes(parseFlvFile(readFileSync(file)));
   expect(pictureSizes.length).toBeGreaterThanOrEqual(3);
   expect(new Set(pictureSizes.map(({ width, height }) => `${width}x${height}`))).toEqual(new Set(['1280x720']));
-  // Leaves out the app's first and last answer. At these two moments, viewers may see the program in place of the card.
+  // Leaves out the first and the last time at which the app said that viewers see the countdown. At these two moments,
+  // viewers may see the program instead.
   const leftAt = new Map(
     told.slice(1, -1).map(({ at, leftSec }) => [pictureTimes.findIndex((arrivedAt) => arrivedAt >= at), leftSec]),
   );

@@ -12,7 +12,7 @@ const TEXT_TOP = 0.78;
 const DIGITS = `crop=${WIDTH}:${HEIGHT}:(iw-${WIDTH})/2:ih*${TEXT_TOP}-5,format=gray`;
 const WHITE = 170;
 
-/** Cuts the area with the countdown out of each frame that ffmpeg's filter selects. */
+/** Returns the part of the picture that shows the countdown, for each frame that `filter` selects. */
 async function textsOf(input: readonly string[], filter: string, cwd?: string): Promise<Uint8Array[]> {
   // Passes each frame on as it is. The older ffmpeg of the tests on Windows has another name for this option.
   const asTheyCome = [process.platform === 'win32' ? '-vsync' : '-fps_mode', 'passthrough'];

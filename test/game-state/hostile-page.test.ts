@@ -22,8 +22,8 @@ const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
 const timeout = FLOOD_MS + 60_000;
 
 /**
- * Returns the script of the hostile page. It sends nested lists of 256 KB, from 14 host names with six requests at a
- * time from each.
+ * Returns the script of the hostile page. The script sends nested lists of 256 KB to the app without a pause. It uses
+ * 14 host names for this PC, because a browser sends only six requests at a time to each host name.
  */
 const flood = (port: number) => `
   const body = '['.repeat(131000) + ']'.repeat(131000);

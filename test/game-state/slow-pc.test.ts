@@ -1,4 +1,7 @@
-/** Tests that the app doesn't wait for a hanging disk or for Windows' registry when it sets up a game. */
+/**
+ * Tests that the app doesn't wait for a hanging disk or for Windows' registry when it installs its config file for a
+ * game.
+ */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -18,8 +21,8 @@ test("the app sets up a game even if the registry hangs and a disk doesn't answe
   const silent = join(folder, 'Silent');
   laySteam(join(silent, 'Steam'), silent);
   const asked = join(folder, 'asked');
-  // Writes a program that hangs in place of Windows' reg.exe. On Linux the whole Windows path is the program's file
-  // name.
+  // Replaces Windows' reg.exe with a script that doesn't answer for a minute. On Linux, the whole Windows path is the
+  // script's file name.
   writeFileSync(join(folder, 'C:\\Windows\\System32\\reg.exe'), `#!/bin/sh\necho >>${asked}\nexec sleep 60\n`, {
     mode: 0o755,
   });

@@ -16,8 +16,8 @@ const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;
 beforeEach(async () => {
-  // Gives the app a temporary folder of its own, because every app on a machine stores the latest frame under the same
-  // file name.
+  // Gives the app a temporary folder of its own. Otherwise, several running copies of the app would overwrite each
+  // other's latest frame, because they all use the same file name.
   vi.stubEnv('TMPDIR', temporaryFolder());
   service = await startService();
   service.state.isPreviewShown = true;

@@ -47,7 +47,7 @@ function afterTheTrip(source: SceneSource): object {
   return { ...rest, type: 'browser', url: `https://vesk.example/o/render?t=${overlayToken}` };
 }
 
-/** OBS's types of sources that the app can't read from a file. The text tells the streamer why. */
+/** The types of OBS sources that the app can't import, each with the reason that the streamer is told. */
 const reasons = {
   game_capture: 'game capture can’t render in Vesk',
   window_capture: 'window capture can’t render in Vesk',

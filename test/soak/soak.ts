@@ -27,7 +27,10 @@ const SEED = Number(process.env.SEED ?? 1);
 const PATIENCE_MS = 90_000;
 const OFF_AIR_MS = 10_000;
 const SIZES = ['640x360', '640x360', '480x270', '360x640'] as const;
-/** How much more memory the app may need at the end of the evening. Caches fill up, which is no fault. */
+/**
+ * How many times as much memory the app may need in the last third of the test as in the second third. Some growth is
+ * normal, because caches fill up.
+ */
 const STEADY_GROWTH = 1.25;
 
 test(
@@ -64,7 +67,7 @@ test(
     };
 
     const wrongs: string[] = [];
-    /** Reports a fault. The evening goes on, so that a single run shows all faults. */
+    /** Reports a fault. The test goes on, so that a single run shows all faults. */
     const blame = (wrong: string) => {
       disturb();
       if (wrongs.at(-1) === wrong) return;
@@ -72,7 +75,7 @@ test(
       tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
     };
 
-    // Remembers what the streamer has asked for, and since when no event has disturbed the broadcast.
+    // Remembers what the streamer has asked for, and when the broadcast was last disturbed, for example by a crash.
 
     const asked = { goLive: false, obs: false, offAirBy: 0 };
     let calmSince = begin;
@@ -114,7 +117,7 @@ test(
       phone.thaw();
       for (const sink of sinks) {
         sink.setMood('receiving');
-        await sink.restart().catch(() => {}); // Ignores the error if the platform never went away.
+        await sink.restart().catch(() => {}); // `restart` fails if the platform's server is still running.
       }
     };
     const events: Readonly<Record<string, readonly [weight: number, happen: () => unknown]>> = {
@@ -139,7 +142,7 @@ test(
     };
     const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
 
-    // Checks the rules that must hold at any time of the evening.
+    // Checks throughout the test that the platforms get the broadcast, but only if the streamer has asked for it.
 
     const seen = sinks.map(() => ({ pictures: 0, at: begin }));
     const checked = new Set<ReceivedStream>();

@@ -6,7 +6,7 @@ import { publishTestPicture, type TestPicture } from '../support/test-picture.ts
 import { hasEnded } from '../support/end-process.ts';
 
 const RETRY_MS = 2000;
-/** How long the source freezes, in ms. After this time the app no longer waits for its picture. */
+/** How long a frozen source sends nothing, in ms. That is long enough for the app to give up the source. */
 const FROZEN_MS = 90_000;
 
 export class Source {

@@ -34,7 +34,8 @@ test.skipIf(process.getuid?.() !== 0)(
     const { configureObs, applyObsOutput } = openStreamerObs();
 
     /**
-     * Changes OBS's settings as the app does to receive its picture, while only `freePages` blocks of the disk are free.
+     * Changes the settings of the streamer's OBS so that it sends its picture to the app, while only `freePages` blocks
+     * of the disk are free.
      */
     const connect = async (freePages: number) => {
       for (const name of ['obs-studio', 'filler']) rmSync(join(disk, name), { recursive: true, force: true });

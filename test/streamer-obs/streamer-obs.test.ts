@@ -50,7 +50,7 @@ async function quarters(file: string): Promise<string[]> {
   });
 }
 
-/** Copies the list of streaming services into the folder, where OBS creates it when it runs for the first time. */
+/** Copies OBS's list of streaming services into the folder. OBS itself does so when it runs for the first time. */
 function layServices(folder: string): string {
   const services = join(folder, 'obs-studio/plugin_config/rtmp-services');
   cpSync('/usr/share/obs/obs-plugins/rtmp-services', services, { recursive: true });

@@ -15,7 +15,9 @@ import { STUDIO_KEY } from './start-studio.ts';
 const [YELLOW, MAGENTA] = [0xff00ffff, 0xffff00ff];
 /** How long the test waits for the app to ask the service for its settings and to start OBS. */
 const PATIENCE = { timeoutMs: 60_000 };
-/** How long the app needs to ask the service twice for its status, in ms. */
+/**
+ * How long the test waits until the app has noticed a change at the service, in ms. The app asks for changes every 5 s.
+ */
 const SETTLED_MS = 10_000;
 
 /** Returns a scene that shows the phone's picture on the right and a plain colour on the left. */

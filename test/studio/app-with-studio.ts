@@ -20,7 +20,10 @@ import { STUDIO_KEY } from './start-studio.ts';
 /** How long a test waits for OBS to start on a busy machine. */
 export const LAUNCH = { timeoutMs: 40_000 };
 
-/** Starts the app and everything around it. With the `folder` of an earlier run, the app goes on with its files. */
+/**
+ * Starts the app with its hidden OBS, and the stand-ins for the service and the platforms. To continue an earlier run
+ * of the app, pass the `folder` with the files of that run.
+ */
 export async function startWithStudio(
   shared: object = {},
   folder = temporaryFolder(),

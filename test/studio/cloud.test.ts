@@ -15,8 +15,8 @@ import { isWarm, startWithStudio } from './app-with-studio.ts';
 /** How long the test waits for the app to notice a change at the service. The app asks for it every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
 /**
- * How long the test waits after a Go Live on the phone. In the first 10 s after its start, the app ignores such a Go
- * Live, because it may be older than the start.
+ * How long the test waits until the app reacts to a Go Live on the phone. In the first 10 s after its start, the app
+ * doesn't react, because the streamer may have pressed Go Live before the app's start.
  */
 const PHONE_STATUS = { timeoutMs: 25_000 };
 
@@ -29,8 +29,8 @@ async function startCloud() {
 const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, key: 'relay-key' });
 
 /**
- * Sends the picture of the streamer's OBS to the relay. The platform gets a stream only if the app, by mistake, also
- * sends there directly.
+ * Goes live over the relay with the picture of the streamer's OBS. The relay of this test sends nothing to the
+ * platform, so the platform gets a stream only if the app sends there by mistake.
  */
 async function goLiveOverRelay() {
   const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];

@@ -240,7 +240,9 @@ test("the app doesn't change scenes that the streamer has made in OBS, and doesn
   await stop();
 });
 
-/** Returns the visible items of a scene in OBS, from the lowest up: the type, position and size of each. */
+/**
+ * Returns the type, position and size of each visible item of a scene in OBS. The item behind all others comes first.
+ */
 async function picture(obs: ObsControls, sceneName: string) {
   const { items } = await obs.readScene(sceneName);
   return items

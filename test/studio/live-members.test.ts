@@ -49,10 +49,10 @@ test.each([
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),
   });
-  // Checks only that the request succeeds, because OBS 29 can't list its types of filters.
+  // Doesn't check the list of filter types, because OBS 29 can't provide this list.
   expect(await live('filterKinds')).toMatchObject({ ok: true });
 
-  // Checks the functions for the items of a scene.
+  // Checks the functions that read and change the items of a scene.
 
   const { items } = (await live('sceneItems')) as { items: { id: number }[] };
   expect(items).toHaveLength(1);
@@ -84,7 +84,7 @@ test.each([
     ],
   });
 
-  // Checks the functions for inputs, such as a webcam.
+  // Checks the functions that read and change inputs, such as a webcam.
 
   expect(await live('inputs')).toMatchObject({
     inputs: expect.arrayContaining([{ name: 'Webcam', kind: 'dshow_input' }]),
@@ -108,7 +108,7 @@ test.each([
   expect(await obs.request('GetInputVolume', webcam)).toMatchObject({ inputVolumeMul: 0.5 });
   expect(await obs.request('GetInputMute', webcam)).toEqual({ inputMuted: true });
 
-  // Checks the functions for filters.
+  // Checks the functions that add, change and remove the filters of a source.
 
   const filterName = 'Gain filter';
   const gain = { ...webcam, filterName };
@@ -127,7 +127,7 @@ test.each([
   expect(await live('sourceFilters', 'Webcam')).toMatchObject({ filters: [{ name: 'Gain filter 2' }] });
   expect(await live('filterDefaults', kind)).toMatchObject({ settings: { db: 0 } });
 
-  // Checks the functions for the scene on air and for screenshots.
+  // Checks the functions that switch to another scene and take screenshots.
 
   await obs.request('CreateScene', { sceneName: 'Another' });
   expect(await live('setProgramScene', { sceneName: 'Another' })).toEqual(done);

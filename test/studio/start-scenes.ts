@@ -37,8 +37,8 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
   const newScenes = () => createScenes(scenesWorld(bench));
   /**
-   * Starts OBS and keeps its scenes equal to the service's. With `running`, it uses an OBS that already runs. With
-   * `scenes`, it continues an earlier run of the app.
+   * Starts OBS, or uses the OBS that is passed as `running`, and keeps its scenes equal to the service's scenes. To
+   * restart only OBS and not the app, pass the `scenes` that an earlier call has returned.
    */
   const start = async ({ scenes = newScenes(), running, goesOn = false, video = VIDEO }: Start = {}) => {
     current = scenes;

@@ -27,8 +27,8 @@ interface StopAndGo {
 }
 
 /**
- * Stops a broadcast in every possible way and goes live again each time. With a `colour`, viewers see the streamer's
- * own OBS in this colour, otherwise the app's hidden OBS.
+ * Stops a broadcast in every possible way, and goes live again each time. With a `colour`, the streamer's own OBS sends
+ * a picture in this colour to viewers. Without it, viewers see the picture of the hidden OBS.
  */
 export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: string): Promise<void> {
   const relay = await startSink();

@@ -50,7 +50,7 @@ test("after a crash viewers don't see sources that the streamer had only prepare
   const { color } = plain('new', 'blue').nativeSettings;
   const inputSettings = { color, width: 1920, height: 1080 };
   await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
-  // Waits until both changes have reached the service, from which the next OBS gets its scenes.
+  // Waits until the service has stored the changed scene. OBS gets its scenes from the service when it starts again.
   await sleep(5000);
   handle.obs.kill('SIGKILL');
   await handle.stop();

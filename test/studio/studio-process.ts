@@ -1,4 +1,7 @@
-/** Starts the hidden OBS in a process of its own. A test kills this process to simulate a crash of the app. */
+/**
+ * Starts the hidden OBS from a process that stands in for the app. A test kills this process, but not OBS, to simulate
+ * a crash of the app.
+ */
 import {
   startStudio,
   type StudioInputs,

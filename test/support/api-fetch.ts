@@ -1,6 +1,6 @@
 /**
- * Sends requests to the service for tests in which the app has no windows. Normally the app uses the sign-in cookies of
- * its windows.
+ * Normally the app sends requests to the service with the sign-in cookies of its windows. This file sends them without
+ * these cookies, for tests in which the app has no windows.
  */
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import type { ApiFetch } from '../../desktop/protocol/api-result.ts';

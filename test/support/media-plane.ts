@@ -37,7 +37,7 @@ export interface MediaPlane {
 
 export interface MediaPlaneOptions {
   readonly platforms?: number;
-  /** The folder in which the stand-ins record what they receive. */
+  /** The folder in which the stand-ins for the platforms record what they receive. */
   readonly recordTo?: string;
   /**
    * What the service says about the cloud relay. By default no relay is used, and the broadcast goes directly to the

@@ -6,7 +6,10 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { endProcess } from './end-process.ts';
 
 const BITS = 16;
-/** The height of the blocks, as a share of the picture's height. */
+/**
+ * Black and white blocks at the top of the test picture show the number of each frame. `ROW` is the height of the
+ * blocks, as a share of the picture's height.
+ */
 const ROW = 1 / 18;
 
 export interface TestPictureOptions {
@@ -36,8 +39,8 @@ export interface TestPictureOptions {
 export interface TestPicture {
   readonly process: ChildProcess;
   /**
-   * Returns the number of the frame that is being sent, at most 0.1 s late. After the end it returns the number of the
-   * next frame.
+   * Returns the number of the frame that is being sent, at most 0.1 s late. When sending has stopped, returns the
+   * number of the last frame plus 1.
    */
   frame(): number;
   /** Returns the error messages of ffmpeg. */

@@ -107,8 +107,8 @@ test(
     // the banner "VICTORY" at first.
     const end = await eventually(() => reported()[0] ?? false, SOME_LOOPS);
     expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
-    // Checks when the report came. The banner appears after a second, and the app needs up to five screenshots to
-    // recognise it.
+    // Checks how long the app took to report the banner "VICTORY". The video shows the banner after one second, and the
+    // app needs up to five screenshots to recognise it.
     const [took, shotFrom] = [(end.at - startedAt) % LOOP_MS, Date.now()];
     for (let shots = 0; shots < 5; shots++) await ask(look);
     const shotsMs = Date.now() - shotFrom;
@@ -119,8 +119,8 @@ test(
     await eventually(() => (Date.now() - startedAt) % LOOP_MS > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
     expect(await readings()).toBe(1);
 
-    // Adds a second game to OBS and crashes the page that looks for banners. The new page can't know which game is
-    // played, so it must watch the whole picture.
+    // Adds a second game to OBS, and crashes the page that recognises games by their picture. The new page can't know
+    // which of the two sources shows the game, so it must watch the whole picture.
     await capture('Another game', { width: 20, height: 20 });
     await app.run(({ windows }) =>
       windows

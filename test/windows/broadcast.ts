@@ -9,7 +9,9 @@ import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-/** How long the test waits for a program to start, because Wine is slow on a busy machine. */
+/**
+ * How long the test waits until all platforms get the broadcast. Under Wine, processes start slowly on a busy machine.
+ */
 const START = { timeoutMs: 20_000 };
 
 test('platforms get the broadcast, an orderly end after a Stop, and the broadcast again after a crash', async () => {

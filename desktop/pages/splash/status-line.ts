@@ -23,8 +23,8 @@ const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
 /**
- * Shows the first line at once, and another line every few seconds. Returns a function that takes messages about the
- * app's start. A message with the word "ready" is shown and stays. All other messages are ignored.
+ * Shows "Starting up…" and replaces it with another short text every few seconds. Returns a function that takes
+ * messages about the app's start. A message with the word "ready" is shown and stays. All other messages are ignored.
  */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];

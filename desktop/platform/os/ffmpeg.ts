@@ -15,8 +15,8 @@ import { sleep } from './sleep.ts';
 export interface FfmpegOptions {
   readonly args: readonly string[];
   /**
-   * The stream keys to mask in ffmpeg's messages. ffmpeg writes the keys there, and so do the error messages of the
-   * platforms' servers, which ffmpeg passes on.
+   * The stream keys to mask in ffmpeg's messages. Such a message can contain a key, for example in the address of a
+   * platform.
    */
   readonly secrets?: readonly string[];
   /**

@@ -11,16 +11,16 @@ const WASM_PAGE_BYTES = 65_536;
 const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
 /**
- * Returns memory that begins at a page boundary, as reads and writes past the cache need. The system reserves the
- * memory only as far as it is filled.
+ * Returns memory that begins at a page boundary. Reads and writes that bypass the system's file cache need such memory.
+ * The system reserves the memory only as far as it is filled.
  */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);
 }
 
 /**
- * Writes bytes to a file. The bytes must stand at the beginning of memory from `wholePages`. The end of the file is
- * filled up with zeros to a whole sector.
+ * Writes bytes to a file without the system's file cache. The bytes must stand at the beginning of memory that the
+ * function `wholePages` has returned. The end of the file is filled up with zeros to a whole sector.
  */
 export async function writeUncached(file: string, { buffer, length }: Uint8Array): Promise<void> {
   const sectors = new Uint8Array(buffer, 0, Math.ceil(length / SECTOR_BYTES) * SECTOR_BYTES);

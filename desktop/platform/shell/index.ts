@@ -1,6 +1,5 @@
 /**
- * Provides windows and the rest of the desktop: with Electron on users' PCs, and with an installed Chromium wherever
- * Electron doesn't run.
+ * Chooses what opens the app's windows: Electron on users' PCs, or an installed Chromium wherever Electron doesn't run.
  */
 import { createChromiumShell, type ChromiumOptions } from './chromium/shell.ts';
 import { createElectronShell } from './electron/shell.ts';

@@ -257,7 +257,7 @@ export interface MenuItem {
   readonly accelerator?: string;
   readonly role?: MenuRole;
   readonly submenu?: readonly MenuItem[];
-  /** Is called when the user clicks the item. For a checkbox, `isChecked` is its new state. */
+  /** Is called when the user clicks this menu item. For a checkbox, `isChecked` is its new state. */
   readonly onClick?: (isChecked: boolean) => void;
 }
 
@@ -303,14 +303,16 @@ export interface PathPicker {
   readonly parent?: ShellWindow;
 }
 
-/** The program that runs this process. The app also uses it to run scripts that must go on after the app has ended. */
+/**
+ * The executable file that runs the app. The app also uses it to run scripts that must go on after the app has ended.
+ */
 export interface OwnProgram {
   readonly path: string;
-  /** The environment variables with which the program runs a plain script instead of the app. */
+  /** The environment variables that make the app's executable file run a plain script instead of the app. */
   readonly scriptEnv: Readonly<Record<string, string>>;
   /**
-   * All environment variables that the program sets for itself have names that begin with this text. Other programs
-   * should not get these variables.
+   * All environment variables that the app's executable file sets for itself have names that begin with this text.
+   * Other processes should not get these variables.
    */
   readonly variablePrefix: string;
 }
@@ -325,11 +327,11 @@ export interface UtilityProcess {
   readonly pid: () => number | undefined;
   readonly stdout: Readable;
   readonly stderr: Readable;
-  /** The connection to the child process. Messages wait in this process until `handOverPort` is called. */
+  /** The connection to the child process. Messages to the child process wait until `handOverPort` is called. */
   readonly port: Port;
   /**
-   * Opens the connection on the child process's side. Call the function only after `onStart`, because an earlier
-   * message could be lost.
+   * Lets the child process use the connection `port`. Call this function only after the child process has started,
+   * because an earlier message could be lost.
    */
   readonly handOverPort: () => void;
   readonly onStart: (listener: () => void) => void;

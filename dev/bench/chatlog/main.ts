@@ -18,8 +18,8 @@ const MESSAGES = 1_000_000;
 const ACCOUNT = 'bench';
 const CHANNEL = { platform: 'twitch', channelId: 'bench' };
 /**
- * The words to search for. No message contains them. "textbook" begins like the name `text` in every line of the
- * archive, which slows ripgrep down.
+ * The words to search for. No message contains them. Each line of the archive has a field named `text`. The word
+ * "textbook" begins with the same letters, which slows ripgrep down.
  */
 const WORDS = ['zebrafish', 'kangaroo', 'helicopter', 'textbook', 'небылица', '無い言葉'];
 const ROUNDS = 9;

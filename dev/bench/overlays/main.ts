@@ -1,6 +1,6 @@
 /**
- * Counts the frames that OBS draws late while the app asks it where each overlay stands. Also measures how soon a
- * hotkey of the app shows a scene, compared with a client that asks OBS directly.
+ * Counts the frames that OBS draws late while the app reads the positions of all overlays from OBS. Also compares how
+ * fast a scene appears after a press of the app's hotkey and after a direct request to OBS.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createPreferences } from '../../../desktop/main/app/preferences.ts';

@@ -39,8 +39,8 @@ interface Outside {
 await playRole({ outside, idle }, measure);
 
 /**
- * Runs the stand-in for the service, and the server to which OBS sends its picture. Reports when the first picture
- * after each start arrives.
+ * Runs the stand-in for the service, and the server to which OBS sends its picture. Reports when the first picture of
+ * each stream from OBS arrives.
  */
 async function outside(): Promise<void> {
   const [service, sink] = [await startService(), await startSink()];

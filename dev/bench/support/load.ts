@@ -30,7 +30,7 @@ export interface LoadOptions {
   readonly readers: number;
 }
 
-/** What the readers have received since they were last asked. */
+/** What all players of the stream have received since the last call of `collect`. */
 export interface Received {
   /** How long each message was on its way to the reader, in ms. */
   readonly ages: readonly number[];
@@ -104,8 +104,8 @@ function runPublisher(port: string, path: string, megabits: string, fps: string)
 }
 
 /**
- * Plays the stream with `count` readers. Reports once when all readers have a picture. Answers each message with what
- * the readers have received.
+ * Plays the stream with `count` readers. Tells the parent process when all readers have a picture. Answers each message
+ * from the parent process with what the readers have received.
  */
 function runReaders(port: string, path: string, count: string): void {
   let ages: number[] = [];

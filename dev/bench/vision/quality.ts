@@ -1,5 +1,6 @@
 /**
- * Plays videos of an invented game on four backgrounds. The app must report each banner "VICTORY" and no other word.
+ * Plays videos of an invented game with four different backgrounds. The app must report the banner "VICTORY" each time
+ * it appears, and no other word.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -29,7 +30,8 @@ import { createDetector } from '../../service/pages/detector.js';
 
 const VISION = { calibSearch, calibrate, confidence, confirm, gate, pack: packs, roi, zncc };
 /**
- * The backgrounds of the videos, and how much each video squashes the words: 0.75 means three quarters of their height.
+ * The background of each test video, and how much the video squashes its words: 0.75 means three quarters of their
+ * normal height.
  */
 const GROUNDS: readonly [Ground, number][] = [
   ['mandelbrot', 0.75],

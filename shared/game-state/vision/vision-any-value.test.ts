@@ -1,6 +1,6 @@
 /**
- * Tests that no function throws an error, hangs or fills the memory, whatever it is given. Web pages call these
- * functions for every picture of a game, with data from the service.
+ * Tests that the functions that recognise events in a game's picture never fail, hang or fill the memory, whatever they
+ * are given. Web pages call these functions for every picture, with data from the service.
  */
 import { expect, test } from 'vitest';
 import { seededRandom } from '../../testing/random.ts';

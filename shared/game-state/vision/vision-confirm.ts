@@ -12,8 +12,8 @@ export interface ConfirmOptions {
   /** How well a picture of the game must match the banner, from 0 to 1, to count as showing the banner. */
   readonly enterAt?: number;
   /**
-   * A banner that was on the screen counts as gone as soon as a picture of the game matches it no better than this,
-   * from 0 to 1.
+   * A number from 0 to 1. A banner that was on the screen counts as gone when the similarity between the game's picture
+   * and the banner falls to this number.
    */
   readonly exitAt?: number;
   /** How long the app ignores the banner after it has gone, in milliseconds. */
@@ -22,7 +22,10 @@ export interface ConfirmOptions {
 
 export interface Confirmation {
   readonly state: 'idle' | 'arming' | 'confirmed' | 'refractory';
-  /** True only for the picture that confirms the banner, and false for all later pictures of the same banner. */
+  /**
+   * True only for the picture with which the app becomes certain that the game shows the banner. False for all later
+   * pictures of the same banner.
+   */
   readonly rising: boolean;
 }
 

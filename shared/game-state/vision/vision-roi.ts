@@ -31,7 +31,7 @@ type Anchor = keyof typeof POINTS;
 
 export const ANCHORS: readonly string[] = Object.freeze(Object.keys(POINTS));
 
-/** The largest number of banner sizes that a caller can ask for. No search tries as many. */
+/** The largest number of banner sizes that a caller can ask for. Real searches need far fewer sizes. */
 const MAX_SCALES = 9999;
 
 function isAnchor(value: unknown): value is Anchor {

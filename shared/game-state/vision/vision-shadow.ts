@@ -13,8 +13,8 @@ export const SHADOW_TOLERANCE_MS = 5000;
 /** How long after an event a report about it can still arrive, in milliseconds. */
 export const SHADOW_REORDER_MS = 2000;
 /**
- * How old an event is when the app decides whether it was recognised correctly. Later, no matching event can arrive any
- * more.
+ * How long after an event the app compares the game's own reports with what was seen on the game's screen, in
+ * milliseconds. By then, all reports about the event have arrived.
  */
 export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
 export const SHADOW_MAX_PENDING = 200;
@@ -30,7 +30,7 @@ interface Edge {
   readonly gameSlug: string;
   readonly event: string;
   readonly atMs: number;
-  /** The version of the service's description with which the game's screen is read. 0 if it is unknown. */
+  /** The version of the data with which the app recognises the game's screen. 0 if the version is unknown. */
   readonly packVersion: number;
   readonly signalId: string;
 }
@@ -59,8 +59,8 @@ export interface ShadowStats {
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
   /**
-   * The number of events that weren't counted, because the game itself hadn't reported any event yet, or because none
-   * had been seen on its screen yet.
+   * The number of events that were left out of the statistics, because the game hadn't reported any event yet, or
+   * because the app hadn't seen any event on the game's screen yet.
    */
   readonly ignored: number;
   readonly refused: number;
@@ -74,14 +74,20 @@ export type ShadowAnswer =
 export interface Shadow {
   readonly toleranceMs: number;
   readonly horizonMs: number;
-  /** Takes an event that the game itself has reported: `{gameSlug, event, atMs}`. */
+  /**
+   * Stores an event that the game itself has reported, as `{gameSlug, event, atMs}`. The app later compares the event
+   * with what was seen on the game's screen.
+   */
   readonly truth: (edge: unknown, nowMs: unknown) => ShadowAnswer;
-  /** Takes an event that was seen on the game's screen: `{gameSlug, event, atMs, packVersion, signalId}`. */
+  /**
+   * Stores an event that was seen on the game's screen, as `{gameSlug, event, atMs, packVersion, signalId}`. The app
+   * later compares the event with the game's own reports.
+   */
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
   /**
-   * From now on, an event that only the game itself has reported counts as missed, even if no event was ever seen on
-   * the game's screen. Otherwise, a description of the screen that recognises nothing would have no misses.
+   * Makes the statistics count missed events from now on, even if the app has never seen an event on the game's screen.
+   * Otherwise, an app that recognises nothing would seem to miss nothing.
    */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
@@ -148,8 +154,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // The app judges an event on the screen only when no report of the game can match it any more. If it judged
-    // earlier, one event could count both as wrongly seen and as missed.
+    // An event on the screen counts as wrongly seen only when the game can no longer report the same event. An earlier
+    // decision could count one event twice: as wrongly seen and as missed.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));
@@ -159,8 +165,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Counts a hit, a miss or a wrongly seen event, and returns true. Counts nothing and returns false until the game
-   * itself has reported an event and an event was seen on its screen.
+   * Counts an event as recognised correctly, missed or wrongly seen, and returns true. Counts nothing and returns false
+   * until the game has reported at least one event and the app has seen at least one event on the game's screen.
    */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
@@ -180,8 +186,9 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   }
 
   /**
-   * Returns how many events a description of a game's screen has recognised correctly, missed and wrongly seen. If
-   * `packVersion` is left out, the description that is in use now is meant.
+   * Returns how many events on a game's screen the app has recognised correctly, missed and wrongly seen. `packVersion`
+   * is the version of the data with which the app recognises the screen. If it is left out, the current version is
+   * meant.
    */
   function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
     const slug = filledText(gameSlug) ?? '';
@@ -202,8 +209,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // Notes which version of the screen's description is in use now. If the event is never seen on the screen, the
-      // miss counts for this version and not for a later version.
+      // Stores the version of the data with which the app now recognises the game's screen. If the app misses the event
+      // on the screen, the miss counts for this version and not for a later version.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };

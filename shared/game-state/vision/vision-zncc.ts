@@ -65,7 +65,7 @@ export function znccScan(
 }
 
 /**
- * Returns the first and the last position, in one direction, at which a banner lies completely inside the game's
+ * Returns the first and the last position, along the x or y axis, at which a banner lies completely inside the game's
  * picture.
  */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {

@@ -30,7 +30,7 @@ const MANIFEST = {
   background: { service_worker: WORKER },
 };
 
-/** Loads the extension that opens the app's windows into Chromium. The extension's files are written into `folder`. */
+/** Writes an extension for Chromium into `folder`, and loads the extension. The extension opens the app's windows. */
 export async function createAppWindows(devtools: DevTools, folder: string): Promise<AppWindows> {
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));

@@ -1,4 +1,7 @@
-/** Translates between the cookies that Chromium stores and the headers of requests that this process sends itself. */
+/**
+ * Converts cookies between Chromium's format and HTTP headers, so that requests of the main process use the same
+ * cookies as the app's windows.
+ */
 import type { Protocol } from 'devtools-protocol';
 
 type StoredCookie = Pick<Protocol.Network.Cookie, 'name' | 'value' | 'domain' | 'path' | 'secure'>;

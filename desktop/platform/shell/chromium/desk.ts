@@ -19,8 +19,8 @@ export interface Desk {
   readonly notifications: DesktopNotification[];
   readonly messageBoxes: MessageBox[];
   /**
-   * Chooses the button that the user presses in a message box. Presses the cancel button unless a test replaces this
-   * function.
+   * Answers a message box in place of the user: returns the index of the button to press. The cancel button is pressed
+   * unless a test replaces this function.
    */
   answerMessageBox: (box: MessageBox) => number | Promise<number>;
   answerPathPicker: (picker: PathPicker) => string | null;

@@ -1,4 +1,4 @@
-/** Keeps a window's place on the desktop, and whether the window is visible, minimized or maximized. */
+/** Remembers where a window is on the desktop, and whether the window is visible, minimized or maximized. */
 import type { Events } from '../events.ts';
 import type { Rectangle, ShellWindow, WindowEvents } from '../shell.ts';
 

@@ -1,4 +1,4 @@
-/** Provides windows, cookies and the rest of a desktop with an installed Chromium, for development and tests. */
+/** Opens the app's windows in an installed Chromium instead of Electron. Only development and tests use Chromium. */
 import { join } from 'node:path';
 import { createMainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, Shell } from '../shell.ts';
@@ -18,7 +18,7 @@ export interface ChromiumOptions {
   readonly isPackaged?: boolean;
   /** Whether the app's windows are visible, if the PC has a display. */
   readonly wantsRealWindows?: boolean;
-  /** The area of each display that no taskbar covers. Only used if all windows stay invisible. */
+  /** The area of each display that no taskbar covers. Only used if Chromium runs without visible windows (headless). */
   readonly workAreas?: readonly Rectangle[];
   /** Is called after the app has quit, to end this Node process. */
   readonly endProcess?: () => void;

@@ -134,8 +134,8 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // `dispatchEvent` returns only after all listeners have run. One of them has stored the result of the call in
-    // `outcome`.
+    // `dispatchEvent` returns only after all listeners have run, so `outcome` already holds the result of the called
+    // function.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

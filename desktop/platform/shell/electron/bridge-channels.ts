@@ -1,4 +1,7 @@
-/** The names of the channels and arguments that connect the script in each page with the main process. */
+/**
+ * Names the channels for messages between pages and the main process, and the command-line arguments for a page's
+ * process.
+ */
 
 /**
  * Pages send their requests to the main process on this channel, and get the answers there. Pages of foreign websites

@@ -1,4 +1,7 @@
-/** Opens windows with Electron, and gives them the functions that the rest of the app uses. */
+/**
+ * Opens windows with Electron. For each window, the rest of the app gets an object with functions that control the
+ * window.
+ */
 import type { BrowserWindow, BrowserWindowConstructorOptions, Screen, WebPreferences } from 'electron';
 import { isTrusted } from '../bridge/main-end.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';

@@ -23,8 +23,8 @@ export const FINE_RUNG_SPAN = 3;
 export const MARGIN_NEIGHBOURHOOD = 1;
 
 /**
- * For the first, rough pass of the search, the banner is made smaller until its shorter side has about this many
- * pixels.
+ * The search for a banner (such as "VICTORY") in a game's picture begins with a rough pass on smaller pictures. In this
+ * pass, the banner's shorter side has about this many pixels.
  */
 export const DECIMATE_TARGET_PX = 24;
 export const MAX_DECIMATE = 8;

@@ -4,8 +4,8 @@ import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
 const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
 
 /**
- * All sizes in which the app looks for a banner, from the smallest to the largest. The original size, 1, stands in the
- * middle.
+ * All sizes in which the app looks for a banner in a game's picture, from the smallest to the largest. The number 1
+ * stands for the banner's original size.
  */
 export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>
   toThousandths(1 + (index - REACH) * SCALE_STEP),
@@ -22,7 +22,10 @@ export function rungOf(scale: number): number {
   return Math.min(Math.max(Math.round((scale - 1) / SCALE_STEP) + REACH, 0), RUNGS.length - 1);
 }
 
-/** Returns all sizes, beginning with the original size and followed by the sizes that differ least from it. */
+/**
+ * Returns all sizes in which the app looks for a banner. The banner's original size comes first, and the size that
+ * differs most from it comes last.
+ */
 export function scaleLadder(): number[] {
   return RUNGS.toSorted((a, b) => Math.abs(rungOf(a) - REACH) - Math.abs(rungOf(b) - REACH) || a - b);
 }

@@ -19,14 +19,15 @@ export type LockVerdict =
       readonly locked: true;
       readonly transform: ChannelTransform & { readonly rAtLock: number };
       readonly reason: 'ok';
-      /** Whether the size of the banner on the screen is still uncertain, although its place is certain. */
+      /** Whether the app knows where the game shows its banner, but not yet for certain how large the banner is. */
       readonly scaleAdvisory: boolean;
     }
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * Returns how well a banner must match at a place that the streamer has marked by hand. The limit is higher than usual,
- * because a wrong mark leads every search to the same wrong place. Returns NaN if the banner has no `rReject`.
+ * Returns how similar the game's picture must be to a banner at the place that the streamer has marked by hand. The
+ * limit is higher than usual, because a wrong mark leads every search to the same wrong place. Returns NaN if the
+ * banner has no `rReject`.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

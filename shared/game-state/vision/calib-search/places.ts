@@ -48,8 +48,8 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
 }
 
 /**
- * Turns the result of a search into the distance between a banner and its expected place. The expected place is an area
- * that is larger than the banner. If the distance is 0, the banner stands in the middle of this area.
+ * Tells how far from its expected place the search has found a banner in the game's picture. The banner is expected in
+ * the middle of an area that is larger than the banner.
  */
 export function scanToTransform(
   scan: unknown,
@@ -79,8 +79,8 @@ export function scanToTransform(
 }
 
 /**
- * Turns a box that the streamer has drawn around a banner into a distance from the expected place. Returns null if the
- * box reaches beyond the screen.
+ * Tells how far a banner is from its expected place in the game's picture. `rect` is the box that the streamer has
+ * drawn around the banner. Returns null if the box reaches beyond the picture.
  */
 export function hintToTransform(
   roi: unknown,

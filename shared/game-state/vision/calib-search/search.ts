@@ -4,8 +4,8 @@ import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
 /**
- * The size of the game's picture after it was made larger or smaller. The search counts the work for all pixels of the
- * new picture, although it creates only the part that it needs.
+ * The size of the game's picture after the search has enlarged or reduced it. The search may handle only a limited
+ * number of pixels, and all pixels of this picture count.
  */
 export interface View {
   readonly scaleX: number;
@@ -44,8 +44,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
   }
 
   /**
-   * Returns at how many of `placements` positions the banner may be compared before the allowed work is used up, and
-   * counts this work as done.
+   * The search may compare only a limited number of pixels. Returns how many of the `placements` positions it can still
+   * compare, at `cost` pixels each, and counts these pixels as used.
    */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
@@ -66,8 +66,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
 
     /**
      * Returns the position in the square at which the game's picture looks most like `template`. If no position looks
-     * similar, returns the middle of the square, unless `isExact` is true. Returns undefined if `template` fits
-     * nowhere.
+     * similar, returns the middle of the square, or with `isExact` the position with the highest score. Returns
+     * undefined if no position could be compared.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;

@@ -40,7 +40,10 @@ export interface WideScanResult {
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
-  /** How much better the banner matches in the size that was found than in clearly different sizes. */
+  /**
+   * How certain the banner's size is: how much better the game's picture matches the banner in this size than in
+   * clearly different sizes.
+   */
   readonly margin: number;
   readonly pixelOps: number;
   readonly budget: number;
@@ -130,8 +133,8 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
 }
 
 /**
- * To save work, the first, rough pass of the search skips positions. Returns the smallest distance between two
- * positions with which the pass doesn't do too much work.
+ * The first, rough pass of the search tries only every n-th position. Returns the smallest n with which the pass stays
+ * within its share of `budget`.
  */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);
@@ -159,8 +162,9 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
 }
 
 /**
- * Tries the sizes of the banner near the result of the first, rough pass of the search. Returns the best position for
- * each size. The most likely sizes come first, because the search may have to stop early.
+ * The first, rough pass of the search has found a place and a size for the banner. Tries similar sizes near this place,
+ * and returns the best position for each size. The most likely sizes come first, because the search may have to stop
+ * early.
  */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));

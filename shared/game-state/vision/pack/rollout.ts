@@ -1,12 +1,15 @@
 /**
- * Decides which users already get a new description of a game's screen, and how far an outdated description can be
- * trusted.
+ * The app recognises events on a game's screen with data from the service. This file decides which users already get
+ * new data, and how far outdated data can be trusted.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { isNumber } from './demand.ts';
 import { clamp01 } from '../numbers.ts';
 
-/** The highest confidence with which an event may be reported if the description of the game's screen is outdated. */
+/**
+ * The highest confidence with which an event on a game's screen may be reported if the app has recognised the event
+ * with outdated data.
+ */
 export const STALE_CAP = 0.84;
 
 /**
@@ -28,8 +31,8 @@ function fnv1a32(text: string): number {
 }
 
 /**
- * Tells whether the description of a game's screen is outdated. A description without a readable date counts as
- * outdated.
+ * Tells whether the data with which the app recognises a game's screen is outdated. Data without a readable date counts
+ * as outdated.
  */
 export function isExpired(pack: unknown, nowMs: unknown): boolean {
   const expiresAt = isRecord(pack) && typeof pack.expiresAt === 'string' ? Date.parse(pack.expiresAt) : NaN;
@@ -37,8 +40,8 @@ export function isExpired(pack: unknown, nowMs: unknown): boolean {
 }
 
 /**
- * Returns the confidence with which an event is reported. If the description of the game's screen is outdated, the
- * confidence is limited.
+ * Returns the confidence with which an event on a game's screen is reported. The confidence is limited if the app has
+ * recognised the event with outdated data.
  */
 export function effectiveEmitConfidence(claimed: unknown, pack: unknown, nowMs: unknown): number {
   const claim = isNumber(claimed) ? clamp01(claimed) : 0;

@@ -16,8 +16,8 @@ const { usable }: Partial<typeof calibrate> = calibrate;
 type Fields = Readonly<Record<string, unknown>>;
 
 /**
- * Checks everything that can be recognised on a game's screen, and returns the ids. The ids of faulty entries are
- * included, because otherwise every condition with such an id would cause another error.
+ * Checks the list of everything that the app can recognise on a game's screen, and returns the ids of all entries.
+ * Faulty entries are included, because otherwise every condition that uses their ids would cause another error.
  */
 export function checkSignals(signals: unknown, assetIds: readonly string[], demand: Demand): string[] {
   const ids: string[] = [];

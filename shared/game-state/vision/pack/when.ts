@@ -82,7 +82,7 @@ function parseWhen(expr: unknown): Parsed {
     depth += 1;
     if (depth > WHEN_MAX_DEPTH) return undefined;
     const condition = inner();
-    // After an error, `depth` isn't lowered again. At the end, a `depth` above `WHEN_MAX_DEPTH` tells that the
+    // If the nested part can't be read, `depth` keeps its value. `parseWhen` later sees from `depth` whether the
     // condition was nested too deeply.
     if (condition) depth -= 1;
     return condition;

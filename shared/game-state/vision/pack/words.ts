@@ -1,4 +1,7 @@
-/** The words that the service's description of a game's screen may use. Error messages list the words in this order. */
+/**
+ * The service sends data with which the app recognises a game's screen. This file lists the keywords that the data may
+ * contain. Error messages list the keywords in the same order.
+ */
 
 const words = (text: string): readonly string[] => Object.freeze(text.split(' '));
 

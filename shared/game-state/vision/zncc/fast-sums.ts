@@ -24,8 +24,8 @@ const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
 /**
- * The most memory that may be used, because WebAssembly never gives memory back. Larger banners and pictures are
- * compared by the slower function `plainSums`.
+ * The most memory that the WebAssembly code may use, because WebAssembly never gives memory back. If a banner and the
+ * game's picture need more memory, the slower function `plainSums` compares them.
  */
 const MAX_BYTES = 4 * 1024 * 1024;
 

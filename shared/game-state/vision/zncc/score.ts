@@ -24,9 +24,7 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/**
- * The first and the last position at which the app looks for a banner, either from left to right or from top to bottom.
- */
+/** The range of positions at which the app looks for a banner in a game's picture, along the x or y axis. */
 export interface Reach {
   readonly first: number;
   readonly last: number;
@@ -42,7 +40,10 @@ export interface ReadTemplate {
   /** The number of pixels in the banner that are compared. */
   readonly count: number;
   readonly sum: number;
-  /** How much the brightness varies within the banner: the variance, multiplied by the square of `count`. */
+  /**
+   * How much the brightness varies within the banner: the variance of the compared pixels, multiplied by the square of
+   * their number (`count`).
+   */
   readonly energy: number;
 }
 
