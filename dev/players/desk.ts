@@ -41,8 +41,8 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   const songs = await Promise.all(SONGS.map((song, index) => makeSong(join(folder, String(index)), song, songSeconds)));
   const programs: ChildProcess[] = [];
   const variables = { ...process.env, ...env, XDG_RUNTIME_DIR: folder };
-  // Starts a program that ends together with this process, but not directly through Ctrl+C. Otherwise, Ctrl+C would end
-  // the D-Bus at once, and with it the app's browser and OBS, before the app could quit.
+  // Starts a program that Ctrl+C doesn't end. The program ends only when this process has ended. The D-Bus must run
+  // until the app has quit, because the app's browser and OBS can't run without it.
   const start = (...command: string[]) =>
     programs.push(
       spawn('setpriv', ['--pdeathsig', 'TERM', ...command], { stdio: 'ignore', env: variables, detached: true }),

@@ -37,7 +37,7 @@ export class MonthFile {
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
     // A crash may have cut off the file's last line right after a brace, so that the line looks complete. The blank
-    // after the brace makes the app parse the line, and not trust its look.
+    // after the brace makes the app parse the line to find out.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });
@@ -51,8 +51,8 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // Most stored messages aren't among the new messages, and the last 16 bits of their hashes are enough to tell.
-    // Comparing these bits is faster than looking up each whole hash.
+    // For most stored messages, the last 16 bits of the hash already show that the message isn't one of the new
+    // messages. Comparing only these bits is faster than looking up each whole hash.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {

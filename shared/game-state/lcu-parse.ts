@@ -31,8 +31,8 @@ export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
 );
 
 /**
- * Turns a phase of a League of Legends match into a report for the service. A match can end with up to three phases.
- * Only the report for the first of them says that the player's break begins. `prevPhase` is the previous phase, or an
+ * Turns a phase of a League of Legends match into a report for the service. Up to three phases follow the end of a
+ * match. Only the first of their reports says that the player now has a break. `prevPhase` is the previous phase, or an
  * empty text. Returns null if `phase` is empty.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {

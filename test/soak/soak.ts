@@ -142,7 +142,8 @@ test(
     };
     const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
 
-    // Checks throughout the test that the platforms get the broadcast, but only if the streamer has asked for it.
+    // Checks throughout the test that platforms get the broadcast while the streamer wants to be live, and get nothing
+    // at any other time.
 
     const seen = sinks.map(() => ({ pictures: 0, at: begin }));
     const checked = new Set<ReceivedStream>();

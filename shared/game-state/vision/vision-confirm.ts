@@ -23,8 +23,8 @@ export interface ConfirmOptions {
 export interface Confirmation {
   readonly state: 'idle' | 'arming' | 'confirmed' | 'refractory';
   /**
-   * True only for the picture with which the app becomes certain that the game shows the banner. False for all later
-   * pictures of the same banner.
+   * True only for the picture with which the app becomes certain that the game shows a banner, such as "VICTORY". False
+   * for all later pictures of the same banner.
    */
   readonly rising: boolean;
 }

@@ -4,8 +4,8 @@ import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
 const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
 
 /**
- * All sizes in which the app looks for a banner in a game's picture, from the smallest to the largest. The number 1
- * stands for the banner's original size.
+ * All sizes in which the app looks for a banner, such as "VICTORY", in a game's picture. The sizes go from the smallest
+ * to the largest, and 1 is the banner's original size.
  */
 export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>
   toThousandths(1 + (index - REACH) * SCALE_STEP),
@@ -23,8 +23,8 @@ export function rungOf(scale: number): number {
 }
 
 /**
- * Returns all sizes in which the app looks for a banner. The banner's original size comes first, and the size that
- * differs most from it comes last.
+ * Returns all sizes in which the app looks for a banner, such as "VICTORY", in a game's picture. The banner's original
+ * size comes first, and the size that differs most from it comes last.
  */
 export function scaleLadder(): number[] {
   return RUNGS.toSorted((a, b) => Math.abs(rungOf(a) - REACH) - Math.abs(rungOf(b) - REACH) || a - b);

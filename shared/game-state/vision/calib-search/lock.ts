@@ -25,9 +25,9 @@ export type LockVerdict =
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * Returns how similar the game's picture must be to a banner at the place that the streamer has marked by hand. The
- * limit is higher than usual, because a wrong mark leads every search to the same wrong place. Returns NaN if the
- * banner has no `rReject`.
+ * The streamer can mark where the game shows a banner, such as "VICTORY". Returns how similar the marked place must be
+ * to the banner. The limit is higher than usual, because a wrong mark leads every search to the same wrong place.
+ * Returns NaN if the banner has no `rReject`.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

@@ -79,8 +79,8 @@ export function scanToTransform(
 }
 
 /**
- * Tells how far a banner is from its expected place in the game's picture. `rect` is the box that the streamer has
- * drawn around the banner. Returns null if the box reaches beyond the picture.
+ * Tells how far a banner, such as "VICTORY", is from its expected place in the game's picture. `rect` is the box that
+ * the streamer has drawn around the banner. Returns null if the box reaches beyond the picture.
  */
 export function hintToTransform(
   roi: unknown,

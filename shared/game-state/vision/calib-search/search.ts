@@ -5,7 +5,7 @@ import { resamplePiece, resampledSize } from './resample.ts';
 
 /**
  * The size of the game's picture after the search has enlarged or reduced it. The search may handle only a limited
- * number of pixels, and all pixels of this picture count.
+ * number of pixels, and this limit includes all pixels of the new picture.
  */
 export interface View {
   readonly scaleX: number;

@@ -24,8 +24,8 @@ const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
 /**
- * The most memory that the WebAssembly code may use, because WebAssembly never gives memory back. If a banner and the
- * game's picture need more memory, the slower function `plainSums` compares them.
+ * The most memory that the WebAssembly code may use, because WebAssembly never gives memory back. If the code needs
+ * more memory to find a banner in the game's picture, the slower function `plainSums` does the work.
  */
 const MAX_BYTES = 4 * 1024 * 1024;
 

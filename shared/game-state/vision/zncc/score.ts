@@ -24,7 +24,10 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/** The range of positions at which the app looks for a banner in a game's picture, along the x or y axis. */
+/**
+ * The range of positions at which the app looks for a banner, such as "VICTORY", in a game's picture. A `Reach`
+ * describes either the x axis or the y axis.
+ */
 export interface Reach {
   readonly first: number;
   readonly last: number;
