@@ -154,8 +154,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      // The hidden OBS for the portrait picture gets a copy of the studio's OBS settings. These settings always lie in
-      // `baseDir`.
+      // The folder `baseDir` holds the settings of the studio's OBS. The second hidden OBS, which composes the portrait
+      // picture, gets a copy of them.
       const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });

@@ -32,7 +32,10 @@ const SETTINGS = '/api/streaming/settings';
  */
 export const STUDIO_READS: readonly string[] = [SCENES, STUDIO_KEY, SETTINGS];
 
-/** Adds changes that were made on this PC and that the service may not have known yet when it answered. */
+/**
+ * Takes the scenes that the service has sent, and returns them with the changes made on this PC that the service may
+ * not know yet.
+ */
 export type WithEdits = (told: ToldScenes) => ToldScenes;
 
 /**

@@ -40,7 +40,7 @@ export function realFileIn(folder: string, path: string): string | undefined {
     const real = realpathSync(path);
     return liesIn(realpathSync(folder), real) ? real : undefined;
   } catch {
-    return undefined; // No such file exists.
+    return undefined; // There is no file at `path`.
   }
 }
 

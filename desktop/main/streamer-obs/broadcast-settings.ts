@@ -63,8 +63,8 @@ function settingsFor(ini: Ini, output: OutputForIni): IniSetting[] {
 }
 
 /**
- * Returns colour settings that the encoder H.264 supports. Ten-bit colours and HDR need HEVC or AV1, and OBS would not
- * start a stream with H.264.
+ * Returns colour settings that the encoder H.264 supports. If the profile uses ten-bit colours or HDR, OBS would refuse
+ * to start an H.264 stream.
  */
 function coloursFor(ini: Ini): Readonly<Record<string, string>> {
   const video = ini.get('Video');

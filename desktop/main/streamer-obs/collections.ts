@@ -52,8 +52,8 @@ function modifiedAt(path: string): number | null {
 }
 
 /**
- * Reads a scene collection. `file` is a name in the folder, or the whole path of a file directly in the folder. Throws
- * if a page may not read the file.
+ * Reads a scene collection for a page of the web app. `file` is the name or the whole path of a file in the folder
+ * `dir`. Throws if the file lies elsewhere or isn't a scene collection.
  */
 export function readCollection(file: string | undefined, dir = obsScenesDir()): { fileName: string; text: string } {
   if (!file) throw new Error('file required');

@@ -14,7 +14,7 @@ import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 /** The address and the key with which the streamer's OBS or Streamlabs streams to the app. */
 export interface Ingest {
   readonly server: string;
-  /** The stream key for the app. It is the same on every PC. */
+  /** The stream key with which OBS or Streamlabs streams to the app. All users of the app have the same key. */
   readonly key: string;
 }
 

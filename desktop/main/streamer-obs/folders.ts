@@ -26,7 +26,7 @@ export function listProfiles(profilesDir: string): string[] {
     const names = readdirSync(profilesDir).filter((name) => !name.includes(BACKUP_MARK));
     return names.filter((name) => isFolder(join(profilesDir, name)));
   } catch {
-    return []; // OBS or Streamlabs has never run on this PC.
+    return []; // The folder `profilesDir` doesn't exist.
   }
 }
 

@@ -21,7 +21,7 @@ export const OPTIMAL = Object.freeze({
   sampleRate: 48_000,
 });
 
-/** The bitrate of the picture in kbit/s, for all platforms. */
+/** The recommended bitrate of the picture, in kbit/s. Every platform gets the picture with the same bitrate. */
 export const DEFAULT_BITRATE = 6000;
 
 /**
@@ -121,8 +121,8 @@ export function streamedSize(ini: Ini): PictureSize {
 }
 
 /**
- * Returns the name of the setting for the bitrate of the streamed audio track. OBS writes this setting only once the
- * bitrate was changed.
+ * Returns the name of the setting that holds the bitrate of the stream's sound. OBS's settings file lacks this setting
+ * until somebody has changed the bitrate.
  */
 export function streamTrackBitrate(ini: Ini): string {
   return `Track${ini.get('AdvOut')?.get('TrackIndex') ?? 1}Bitrate`;
@@ -179,10 +179,13 @@ function withUnit(value: string | number | undefined, unit: string): string | un
   return value === undefined ? undefined : `${value}${unit}`;
 }
 
-/** Returns whether a profile has the best settings. The picture size, the video bitrate and the server don't count. */
+/**
+ * Returns whether a profile has the stream settings that the app recommends. The picture size, the video bitrate and
+ * the server may differ.
+ */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // Encoders of NVIDIA cards are accepted even with HEVC and AV1, because earlier versions of the app wrote the best
-  // settings but left such encoders in place.
+  // Earlier versions of the app wrote all recommended settings, but kept an NVIDIA encoder for HEVC or AV1. So every
+  // NVIDIA encoder counts as recommended.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

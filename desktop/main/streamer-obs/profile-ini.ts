@@ -31,12 +31,10 @@ export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8
   return changed === text ? stored : Buffer.from(changed, encoding);
 }
 
-/**
- * The settings that link a profile to a platform, each with the value that means "no platform". OBS itself resets these
- * settings when the streamer chooses another service.
- */
+/** The settings that link an OBS profile to a platform such as Twitch. The last value of each row removes the link. */
 const OF_PLATFORM = [
-  // While an account is linked, OBS streams with the key of that account, whatever service is chosen.
+  // While an account is linked, OBS streams with the key of that account, even if the streamer has chosen to stream to
+  // the app.
   ['Auth', 'Type', ''],
   // While multitrack video is on, OBS sends several picture sizes at once, and can't start a stream to the app.
   ['Stream1', 'EnableMultitrackVideo', 'false'],

@@ -21,8 +21,8 @@ function layPowershell(): string {
   // The stand-in for PowerShell replaces the file `called` in one step, because the app may start it again while the
   // test reads the file.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // PowerShell's path contains backslashes, which don't separate folders on Linux. So the stand-in is a single file in
-  // `folder`.
+  // The path of PowerShell contains backslashes. On Linux, backslashes are part of a file's name, so the stand-in for
+  // PowerShell is a single file in `folder`.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');

@@ -17,8 +17,8 @@ const servicesFile = () => join(obsRoot(), 'plugin_config', 'rtmp-services', 'se
 const isOurs = (service: unknown) => recordOf(service).name === VESK_OBS_SERVICE_NAME;
 
 /**
- * Writes the entry for Vesk.Stream into OBS's list of services. Throws if OBS isn't installed or the list can't be
- * written.
+ * Adds the app, under the name Vesk.Stream, to OBS's list of streaming services. Throws if OBS isn't installed or the
+ * list can't be written.
  */
 export function injectObsService(server: string): void {
   if (!existsSync(obsRoot())) throw new Error(`OBS Studio config not found at ${obsRoot()}`);
@@ -39,8 +39,8 @@ export function injectObsService(server: string): void {
 }
 
 /**
- * Writes the entry for Vesk.Stream again if OBS has lost it, and returns whether that was necessary. If OBS has never
- * run, there is no list and nothing to do.
+ * Adds the app to OBS's list of streaming services if the app's entry is missing or outdated, and returns whether that
+ * was necessary. Does nothing if OBS has never run, because the list doesn't exist yet.
  */
 export function reinjectObsServiceIfMissing(server: string): boolean {
   const services = recordOf(readJson(servicesFile())).services;
@@ -53,8 +53,8 @@ export function reinjectObsServiceIfMissing(server: string): boolean {
 }
 
 /**
- * Makes a function that writes the entry for Vesk.Stream again if OBS has replaced its list of services. After a failed
- * write, the function tries again only once the list has changed.
+ * Makes a function that adds the app to OBS's list of streaming services again whenever OBS has replaced the list. If
+ * that fails, the function doesn't try again until the list has changed.
  */
 export function createServiceWatch(server: string): () => void {
   let seenAt: number | undefined;

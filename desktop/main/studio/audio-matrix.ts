@@ -73,7 +73,10 @@ const outputsOf = ({ destinations }: AudioMatrixConfig) => [
   ...destinations.map(({ id }) => `${DEST_PREFIX}${id}`),
 ];
 
-/** Finds the audio tracks if destinations get different sound. Returns undefined if all of them get the same sound. */
+/**
+ * Decides on which of OBS's audio tracks each input is heard, so that each destination gets its own sound. Returns
+ * undefined if all destinations get the same sound.
+ */
 function routeEachTrack(matrix: AudioMatrixConfig) {
   const { buses, cells } = matrix;
   const { obsTrackAssignments, destAudioPlans } = compileAudioMatrix(buses, outputsOf(matrix), cells);

@@ -1,6 +1,6 @@
 /**
- * Describes one start of the studio, from the request for it until its end. Knows which Go Live waits for the studio,
- * and whether the studio is still wanted.
+ * Describes one start of the studio: which press of Go Live waits for the studio, and whether the studio is still
+ * wanted.
  */
 export class Launch {
   /** Whether the studio was requested without a Go Live. */
@@ -38,8 +38,8 @@ export class Launch {
   }
 
   /**
-   * Notes that the start is over, and returns `answer`. Called as soon as the result is certain, because a later Go
-   * Live would wait for this start in vain.
+   * Notes that this start is over, and returns `answer`. Must be called as soon as the result is certain. Otherwise a
+   * later press of Go Live would join this start and wait in vain.
    */
   end<Answer>(answer: Answer): Answer {
     this.#isOver = true;

@@ -71,7 +71,8 @@ export class Patience {
    * failures, and after a pause from then on.
    */
   noteFailure(failure: Refusal): void {
-    // If the service has no scenes, the app doesn't even start OBS. Such an attempt doesn't count as a failure of OBS.
+    // If the service has no scenes, the app can't start the studio, however often it tries. This isn't a failure of
+    // OBS, so the app doesn't count it.
     if (!shouldRetryLaunchArm(failure, 1)) return void (this.nextTryAt = Infinity);
     this.#failures += 1;
     const isDeadlock = isLaunchArmDeadlock(failure);
@@ -84,8 +85,8 @@ export class Patience {
   }
 
   /**
-   * Notes that OBS has died. If it had run for a minute and had delivered a picture, its earlier failures are forgotten
-   * first.
+   * Notes that OBS has died. If OBS had run for a minute before and had delivered a picture, the app forgets all
+   * earlier failures.
    */
   noteDeath(livedMs: number, hasDelivered: boolean): void {
     if (hasDelivered && livedMs >= PROVEN_AFTER_MS) this.renew();

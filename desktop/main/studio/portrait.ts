@@ -146,8 +146,9 @@ export function createPortrait(world: PortraitWorld): Portrait {
     look,
     setPreview(isOpen) {
       isPreviewed = isOpen;
-      // After a preview was closed, the hidden OBS for the portrait picture ends only with the next status of the
-      // service. A streamer who quickly changes between pages must not restart the encoder.
+      // When a preview is opened, the app starts the hidden OBS for the portrait picture at once. When a preview is
+      // closed, this OBS keeps running until the next regular check, because the streamer may soon open the preview
+      // again.
       if (isOpen) void look();
     },
     resume: () => running?.picture.resume(),

@@ -44,7 +44,10 @@ export interface StudioObsWorld {
   /** Returns what the streamer wants of the studio, from the service's latest status. */
   readonly wish: () => StudioWish;
   readonly vertical: () => Promise<boolean>;
-  /** Returns the audio tracks for the sound that the streamer has chosen for each destination. */
+  /**
+   * Returns on which of OBS's audio tracks each input must be heard, so that each destination gets the sound that the
+   * streamer has chosen for it.
+   */
   readonly audioMatrix: () => Promise<ObsTrackRouting | undefined>;
   /**
    * The function that is called with the name of an encoder that OBS can no longer open. The processor then does the
@@ -77,8 +80,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
   const patience = new Patience();
 
   /**
-   * Returns whether the app starts OBS again after a failure, because a broadcast needs the studio or the streamer was
-   * told that the studio is coming.
+   * Returns whether the app starts OBS again after a failure. The app does so if a broadcast needs the studio, or if
+   * the streamer was told that the studio is coming.
    */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
     const { isOnAir, shadow } = streaming;
@@ -190,8 +193,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
       }
       await end(reason);
-      // The app tells its media process at once that the studio goes on. Otherwise the relay would take over the
-      // broadcast and end it.
+      // The studio is only restarting, so the media process must treat it as active. Otherwise the relay would take
+      // over the broadcast and end it.
       streaming.setStudioActive(true);
       world.ended();
       patience.renew();
@@ -200,8 +203,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
     async endForGood(reason: string): Promise<void> {
       if (!running) return;
-      // The present Go Live is cancelled first. If the streamer presses Go Live while OBS ends, that press is meant for
-      // the next studio.
+      // The streamer's earlier press of Go Live no longer counts. If the streamer presses Go Live again while OBS is
+      // ending, the new press starts the next studio.
       streaming.setBroadcastIntent(false);
       await end(reason);
       const limit = performance.now() + OFF_AIR_LIMIT_MS;

@@ -37,7 +37,10 @@ export interface InvertedRootResult {
    * the user's data.
    */
   readonly baseDir: string;
-  /** The steps that changed something on the disk, in the order in which they were taken. */
+  /**
+   * What `ensureInvertedRoot` has changed on the disk, step by step. For example, `link:data` stands for a new link
+   * named `data`.
+   */
   readonly actions: readonly string[];
   readonly error?: string;
 }
@@ -137,8 +140,8 @@ function moveProfileIn(
 }
 
 /**
- * Removes the link that stands in the install folder in place of the OBS profile. If the link can't be removed, the
- * next start of the app tries again.
+ * Removes the link in OBS's install folder that led to the OBS profile, because the profile has moved. If that fails,
+ * the next start of the app tries again.
  */
 function retireLink(link: string, fs: InvertedRootFs): string {
   try {

@@ -22,7 +22,10 @@ const SWEEP = `
   exit 0`;
 
 export interface ReapOptions {
-  /** The ids of processes that the function ends first, together with their child processes. */
+  /**
+   * The ids of processes that `reapManagedObs` ends in any case, wherever their program files lie. Their child
+   * processes are ended too.
+   */
   readonly pids?: readonly (number | undefined)[];
 }
 
@@ -39,8 +42,8 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
 }
 
 /**
- * Ends each hidden OBS on Linux. The app finds it by the first word of its command line, because the program file of a
- * developer's OBS may lie in another folder. `/proc` is read synchronously, because asynchronous reads took ten times
+ * Ends each hidden OBS on Linux. The command line of a hidden OBS begins with a path in one of the given folders, even
+ * if a developer has installed OBS elsewhere. `/proc` is read synchronously, because asynchronous reads took ten times
  * as long.
  */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {

@@ -39,7 +39,7 @@ export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmD
   return { arm: true, reason: 'arm' };
 }
 
-/** Returns whether the start failed because OBS runs, but doesn't carry out changes to its scenes. */
+/** Returns whether the studio failed to start because OBS didn't carry out changes to its scenes. */
 export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
   return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
 }

@@ -31,7 +31,7 @@ export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = fal
   const blamed =
     scenes.map((row) => riskiest(row, ({ id }) => hangs.isNew(row.id, id))).find(Boolean) ??
     riskiest(active, ({ visible }) => visible === true) ??
-    // Hidden sources are blamed last, because OBS loads them, but hardly does anything with them.
+    // OBS hardly does anything with a hidden source. So the app suspects hidden sources last when OBS has hung.
     riskiest(active, ({ visible }) => visible !== true);
   if (!blamed) return;
   const { sceneId, source } = blamed;

@@ -116,8 +116,8 @@ async function proveChanges(obs: ObsClient, until: AbortSignal): Promise<void> {
 }
 
 /**
- * Returns the service's scenes that OBS has loaded from the disk, or undefined if some are missing or OBS has other
- * scenes open.
+ * Returns the service's scenes that OBS has loaded from the disk. Returns undefined if some of them are missing, or if
+ * OBS was started with scenes that the streamer made in OBS.
  */
 async function findScenes({ obs, budget, prepared }: BringUp): Promise<StudioScenes | undefined> {
   const ask = (type: string, data?: Record<string, unknown>) => call(obs, type, data, budget.timeoutMs);

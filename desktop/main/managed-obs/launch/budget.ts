@@ -10,9 +10,9 @@ export interface Budget {
    */
   readonly isColdFast: boolean;
   readonly readyLooks: number;
-  /** How many times a failed step is repeated, when the app builds a scene or switches to the active scene. */
+  /** How many times the app repeats a step that has failed, for example adding a source to a scene. */
   readonly retries: number;
-  /** The time limit of each request with which the app builds a scene or switches to the active scene. */
+  /** How long the app waits for OBS's answer to each request, in milliseconds. */
   readonly timeoutMs: number;
 }
 

@@ -97,8 +97,8 @@ export interface SecondInstanceRequest {
 }
 
 /**
- * Plans the hidden OBS for the portrait picture. Returns null if that picture is switched off, or if no scene is in
- * portrait format.
+ * Returns the settings for a second hidden OBS, which composes the portrait picture. Returns null if the portrait
+ * picture is switched off, or if no scene is in portrait format.
  */
 export function planSecondInstance(request: SecondInstanceRequest): SecondInstancePlan | null {
   const { landscapePublishUrl, landscapeBaseDir, video } = request;

@@ -22,7 +22,7 @@ export interface ObsStart {
   readonly ownProgram: OwnProgram;
   /** The text at the beginning of each log line. It tells which of the app's hidden OBS the line is about. */
   readonly log: '[studio]' | '[studio:portrait]';
-  /** Further folders. Programs that run from them are ended together with OBS. */
+  /** Folders besides `baseDir`. When the app ends OBS, it also ends all programs that run from these folders. */
   readonly alsoReaped?: readonly string[];
   readonly watchdogScript?: string;
 }

@@ -36,7 +36,7 @@ import { createStudioHandle, type StudioHandle } from './studio-handle.ts';
 
 export interface StudioInputs extends SoundWish {
   readonly apiFetch: ApiFetch;
-  /** The address to which OBS sends its picture, in the app on this PC. */
+  /** The address on this PC at which the app receives OBS's picture. */
   readonly publishUrl: string;
   /** The password of the remote control of OBS. */
   readonly password: string;
@@ -54,8 +54,8 @@ export interface StudioInputs extends SoundWish {
    */
   readonly isGoLive?: () => boolean;
   /**
-   * Whether this start replaces a running studio, for example after a crash of OBS. The new studio then shows the same
-   * scene as the old one.
+   * Whether this start replaces an earlier studio, for example because OBS has crashed. The new studio then shows the
+   * same scene as the earlier studio.
    */
   readonly goesOn?: boolean;
   /**
@@ -110,8 +110,8 @@ interface Running extends Established {
 export async function startStudio(inputs: StudioInputs, world: LaunchWorld): Promise<StudioHandle> {
   const launch = await prepareLaunch(inputs, world);
   const { install, studioUrl, baseUrl, apiFetch, list, hangs, lastShow } = launch;
-  // Normally, a source that has made OBS hang gets another chance at the next start. A start that replaces a running
-  // studio skips the source again, because viewers may be waiting.
+  // Normally, a source that has made OBS hang gets another chance at the next start. If the studio has crashed or has
+  // to restart, the app leaves the source out again, because viewers may be waiting.
   if (!inputs.goesOn) hangs.tryAgain();
   const running = await launchOnce(launch, true).catch((error: unknown) => {
     throwIfCalledOff(launch);
@@ -181,8 +181,8 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
   try {
     throwIfCalledOff(launch);
     const onSilence = () => {
-      // Only the second attempt to start OBS blames a source for a hang, because a busy PC may have caused the first
-      // failure. Viewers don't see a blamed source until the next start.
+      // If the first start of OBS hangs, the PC may just be busy. If the second start hangs too, the app notes the
+      // source that is probably the cause.
       if (isOurs && prepared.isOnDisk && !isFirst) blameAnOverlay({ ...launch, activeId, isLoading: true });
     };
     const client = await connectWithRetry({ port, password, mark, signal: program.ended, onSilence });

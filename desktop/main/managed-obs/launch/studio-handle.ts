@@ -52,7 +52,8 @@ export interface StudioHandle
   /** Whether OBS streams straight to Twitch. Such a stream ends only when OBS ends. */
   readonly streamsToTwitch: boolean;
   /**
-   * Whose scenes OBS shows. The app may change the scenes in OBS to follow the service only if the value is "model".
+   * Where the scenes in OBS come from. The value is "model" if they come from the service. With any other value, the
+   * app doesn't copy the service's changes into OBS.
    */
   readonly sceneSource: SceneSource;
   /**
@@ -70,8 +71,8 @@ export interface StudioHandle
   /** Returns the ids that OBS gave the items of a scene, or undefined if OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
   /**
-   * Returns the game captures of a scene that the app built without their anti-cheat hook, because OBS had hung with
-   * this hook.
+   * Returns the ids of a scene's game captures that have made OBS hang. The app has turned off their anti-cheat hook,
+   * which is an option of OBS's game capture.
    */
   readonly degraded: HangRecovery['degraded'];
   /** Makes OBS show a scene. The scene ids 7 and "7" belong to different scenes. */

@@ -107,7 +107,7 @@ export function obsHandlers(running: () => ObsControls | undefined) {
   } satisfies Partial<BridgeHandlers>;
 }
 
-/** Adds the name of the scene that OBS shows to a page's request, unless the page has named a scene. */
+/** If a page's request names no scene, adds the name of the scene that OBS shows now. */
 async function inScene<Fields extends { readonly sceneName?: unknown }>(
   obs: ObsControls,
   given: Fields,

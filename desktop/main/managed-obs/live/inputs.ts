@@ -17,7 +17,8 @@ export function inputOperations(ask: Ask) {
   const addInput = async ({ sceneName, inputKind, overrides, name }: Untrusted<NewInput>) => {
     if (!sceneName) return refusal('no_scene');
     if (!inputKind) return refusal('no_kind');
-    // The request may fail, because OBS applies its default settings to the new input in any case.
+    // If this request fails, the app continues without the default settings, because OBS adds them to the new input by
+    // itself.
     const defaults = await ask('GetInputDefaultSettings', { inputKind }).catch((): ObsData => ({}));
     const taken = (await listInputs()).map((input) => input.name);
     const kind = asText(inputKind);

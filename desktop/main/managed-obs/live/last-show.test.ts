@@ -105,8 +105,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   show.forget();
-  // `isOvertaken` is true because, at an ordinary start, the scene that is active in the service wins over the
-  // remembered scene.
+  // `forget` has set `isOvertaken` to true. So OBS will show the scene that is active in the service, and not the scene
+  // `program`.
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 

@@ -21,13 +21,16 @@ export interface ActiveScene {
 /** What the app stores on the disk for its next run. */
 export interface ShowMemory {
   /**
-   * The scene that OBS showed last, or an earlier scene if OBS may die of the last one. Undefined once OBS has ended
-   * normally.
+   * The scene that OBS showed last, or an earlier scene if the last scene seems to make OBS crash. Undefined once OBS
+   * has ended normally.
    */
   program: string | undefined;
 }
 
-/** How long OBS must show a scene before the app remembers the scene. OBS must not start with a scene that kills it. */
+/**
+ * How many milliseconds OBS must show a scene before the app stores it as the scene for OBS's next start. A scene that
+ * makes OBS crash at once is therefore never stored.
+ */
 const PROVEN_MS = 5000;
 
 export class LastShow {
@@ -70,16 +73,16 @@ export class LastShow {
   }
 
   /**
-   * Whether OBS died before it saved what the streamer had hidden or muted. The app then makes OBS save these changes
-   * after its next start.
+   * Whether OBS has died without saving what the streamer had hidden or muted. If so, the app repeats these changes in
+   * the restarted OBS and makes OBS save them.
    */
   get isUnsaved(): boolean {
     return !this.#isSaved && !this.putAway.isEmpty;
   }
 
   /**
-   * Prepares a start of the studio that isn't a restart. Of the service's scenes, OBS then shows the active scene, and
-   * not the scene that OBS showed last.
+   * Called before the studio starts, but not when the app restarts it. OBS will then show the scene that is active in
+   * the service, and not the scene that OBS showed last.
    */
   forget(): void {
     this.#isOrdinary = true;
@@ -120,19 +123,25 @@ export class LastShow {
     this.#program = program;
   }
 
-  /** Notes that OBS has died, probably because of the given scene: by default, of the scene that OBS was showing. */
+  /**
+   * Notes that OBS has died, and that `scene` was probably the cause. Without `scene`, the app suspects the scene that
+   * OBS was showing.
+   */
   blame(scene = this.#isNextUnknown ? undefined : this.#program): void {
     this.#deadly.blame(scene);
   }
 
-  /** Whether the app remembers something that OBS may not have saved. */
+  /**
+   * Whether the app remembers anything about OBS's scenes, for example which scene OBS showed last. OBS's own files may
+   * lack this information, because OBS may have died before it saved.
+   */
   get isKnown(): boolean {
     return this.#program !== undefined || !this.putAway.isEmpty || this.#deadly.isSuspected;
   }
 
   /**
-   * Prepares an attempt to start OBS with the scene `wanted`. If OBS seems to die of that scene, another scene takes
-   * its place.
+   * Called before OBS starts with the scene `wanted`. If OBS has died repeatedly while it showed `wanted`, the function
+   * chooses another scene.
    */
   begin(wanted: string | undefined, scenes: readonly string[]): void {
     const others = scenes.filter((scene) => scene !== wanted);
@@ -144,16 +153,16 @@ export class LastShow {
   }
 
   /**
-   * Called before the app replaces `saved`, the current scene in OBS's file. If OBS may die of the new scene, the app
-   * remembers `saved` for its next run.
+   * Called before the app replaces `saved`, the start scene in OBS's file. If OBS has died while it showed the new
+   * start scene, the app also stores `saved` for the next time that the app runs.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;
   }
 
   /**
-   * Notes at each start which scene is active in the service. If the streamer has chosen a scene since the app asked
-   * the service, the answer is ignored.
+   * Each time the studio starts, notes which scene is active in the service. Ignores the service's answer if the
+   * streamer has chosen a scene after the app had asked the service.
    */
   follow({ activeId, askedAt }: ActiveScene): void {
     if (askedAt < this.#chosenAt) return;
@@ -215,8 +224,8 @@ export class LastShow {
   }
 
   /**
-   * If OBS was in studio mode before a crash (`goesOn`), the app switches this mode on again. Without it, a click on a
-   * scene would put the scene on air at once, which the streamer doesn't expect.
+   * Finds out whether OBS is in studio mode. If OBS was in studio mode when it crashed, `goesOn` is true, and the app
+   * switches the mode on again. Otherwise the streamer's next click on a scene would put that scene on air at once.
    */
   async #noteStudioMode(obs: Pick<ObsClient, 'request'>, goesOn: boolean): Promise<void> {
     if (goesOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);

@@ -1,6 +1,6 @@
 /**
- * Reads and changes the running OBS for the app's pages: its scenes, items, inputs, filters and still pictures. Scenes
- * and inputs are named as in OBS, not by the ids of the service.
+ * The functions with which the app's pages read and change the scenes, inputs and filters of the running OBS. The
+ * functions use OBS's names for scenes and inputs, not the service's ids.
  */
 import { forObs } from '#shared/obs-import/for-obs.ts';
 import { answering } from '../../bridge/answers.ts';

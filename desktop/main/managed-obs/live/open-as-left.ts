@@ -1,6 +1,7 @@
 /**
- * After OBS has died, writes into OBS's scene file what OBS could not save, such as hidden items. If the app hid these
- * items only in the running OBS, viewers might see them fade out.
+ * Corrects OBS's scene file after OBS has died, because OBS could not save the latest changes, for example that the
+ * streamer had hidden a source. If the app hid the source only after OBS's restart, viewers might see the source fade
+ * out.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
@@ -53,9 +54,8 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /**
- * Hides in the app's own scene collection what the streamer has hidden or removed since OBS last saved. Call this
- * function before the app adds the service's scenes, so that sources that the streamer has shown again on another
- * device stay visible.
+ * Hides all items that the streamer has hidden or removed since OBS last saved its scenes. Call this function before
+ * the service's scenes are added, because they may say that an item is visible again.
  */
 export function hiddenAsLeft(last: LastCollection, { putAway }: Pick<LastShow, 'putAway'>): LastCollection {
   const isHidden = (holder: Saved, { id }: Saved) => putAway.isHidden(holder.name, id);
@@ -71,8 +71,8 @@ function withHidden(holder: Saved, isHidden: (holder: Saved, item: Saved) => boo
 }
 
 /**
- * Returns the scene collection as the streamer left it in OBS. `isOurs` is true for the app's own scene collection, in
- * which `hiddenAsLeft` has already hidden everything.
+ * Returns the scene collection as the streamer left it in OBS. `isOurs` is true for the scene collection that the app
+ * made. In that collection, `hiddenAsLeft` has already hidden the items that the streamer had hidden.
  */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);

@@ -48,7 +48,10 @@ export class PutAway {
     return this.#sound.size + this.#hidden.size === 0 && (this.#preview?.isEmpty ?? true);
   }
 
-  /** Whether the streamer has prepared the source in the preview of the scene, and viewers haven't seen it yet. */
+  /**
+   * Whether the streamer has added or shown the source only in the preview of OBS's studio mode, so that viewers don't
+   * see the source yet.
+   */
   isPrepared(sceneName: string, sourceName: string): boolean {
     return this.#preview?.isPrepared(sceneName, sourceName) ?? false;
   }
@@ -77,8 +80,8 @@ export class PutAway {
     if (SOUND[eventType]) this.#noteSound(inputName, SOUND[eventType], eventData);
     if (eventType === 'InputCreated' && this.#sound.has(inputName)) void this.#hearAnew(inputName, obs);
     if (eventType === 'InputNameChanged') this.#rename(filledText(eventData.oldInputName) ?? '', inputName);
-    // The app forgets all changes when OBS opens another scene collection, because that collection may have other
-    // inputs and scenes of the same names.
+    // When OBS opens another scene collection, the app forgets what the streamer has hidden and muted. In that
+    // collection, the same names can belong to different scenes and inputs.
     if (eventType === 'CurrentSceneCollectionChanging') this.forget();
   }
 
@@ -95,16 +98,16 @@ export class PutAway {
   }
 
   /**
-   * Asks OBS whether an added input is muted. If the streamer has undone a removal, the input is muted as before, while
-   * a new input is not.
+   * Asks OBS whether a newly added input is muted. If the streamer has just undone the removal of a muted input, the
+   * input comes back muted.
    */
   async #hearAnew(inputName: string, obs: Obs): Promise<void> {
     try {
       const { inputMuted } = await call(obs, 'GetInputMute', { inputName });
       this.#sound.set(inputName, { SetInputMute: { inputMuted } });
     } catch {
-      // Either the input has no sound, or OBS has died. The input stays muted in the app's memory, so that nobody hears
-      // it by mistake.
+      // OBS gave no answer, because the input has no sound or because OBS has died. The app keeps what it knows about
+      // the input, so that a muted input stays muted.
     }
   }
 

@@ -19,8 +19,8 @@ export interface ObsItem extends ParsedObsItem {
   /** Set to true if the source is a web page whose sound goes into the stream. */
   readonly reroutesAudio?: true;
   /**
-   * The camera's settings, only for the studio's own camera. Without a device, that camera shows a video feed of the
-   * service.
+   * The settings of the camera that the app itself adds to scenes. This field is missing for all other sources.
+   * `deviceId` is missing if the streamer has chosen no camera of this PC.
    */
   readonly camera?: Pick<CameraSource, 'type' | 'deviceId'>;
 }
@@ -31,7 +31,10 @@ export interface ObsScene {
   readonly items: readonly ObsItem[];
   /** The items that lie inside the scene's groups. */
   readonly grouped: readonly Pick<ObsItem, 'sourceName' | 'visible'>[];
-  /** The studio's own camera, which may also lie in a group. */
+  /**
+   * The settings of the camera that the app itself adds to scenes. The camera is found even if the streamer has moved
+   * it into a group.
+   */
   readonly camera?: ObsItem['camera'];
   /** The sizes in pixels of the images in the scene, by the names of their sources. */
   readonly imageSizes: ReadonlyMap<string, Size>;

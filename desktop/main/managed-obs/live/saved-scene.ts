@@ -12,8 +12,8 @@ export interface SavedSceneRequest {
   readonly sceneName: string;
   readonly canvas: Size;
   /**
-   * The time of the latest edit, in ms since 1970. A file that is older than the edit is ignored, because it would undo
-   * the edit.
+   * The time of the latest edit in OBS, in ms since 1970. If OBS's scene file is older, the app ignores the file,
+   * because the file lacks the edit.
    */
   readonly editedAt: number;
 }

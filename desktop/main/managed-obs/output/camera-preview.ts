@@ -22,8 +22,8 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
     clearTimeout(grace);
     const obs = runningObs();
     if (!obs) return;
-    // A start of the camera may still be under way, and has to end first. If a page has opened a preview meanwhile, the
-    // camera stays on.
+    // If the virtual camera is still starting, the app waits before it turns the camera off. If a page opens a preview
+    // in the meantime, the camera stays on.
     await inCameraTurn(obs, async () => {
       if (!isWatched) await switchVirtualCam(obs, false);
     });

@@ -25,7 +25,9 @@ export interface PipelineTargets {
   readonly drift: PipelineDrift | undefined;
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget?: Video | undefined;
-  /** Whether the log already tells of an earlier refusal of OBS, so that the next refusal needs no log line. */
+  /**
+   * Whether an earlier log line already says that OBS refuses to change its settings. If so, nothing more is logged.
+   */
   readonly isQuiet?: boolean;
 }
 
@@ -91,8 +93,8 @@ export async function enforcePipeline(
 }
 
 /**
- * Switches off the stream delay that OBS itself offers, and returns whether it was on. The app delays the program by
- * itself, and would take an OBS that at first sends nothing for broken.
+ * Switches off OBS's own stream delay, and returns whether it was on. With this delay, OBS would send nothing at first,
+ * and the app would think that OBS is broken.
  */
 export async function endDelayOfObs(obs: Obs): Promise<boolean> {
   const { parameterValue } = await call(obs, 'GetProfileParameter', DELAY);

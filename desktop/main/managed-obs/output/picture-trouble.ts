@@ -66,11 +66,11 @@ export function judgePicture(before: Trouble | undefined, look: Look): Judgement
 }
 
 function troubleIn({ isStreaming, isDrawing, isArriving, isStoppedByHand }: Look): Kind | undefined {
-  // OBS is fine as long as its picture arrives at the app, because OBS's window may hang while its stream goes on.
+  // OBS's window can hang while its stream goes on. So there is no trouble as long as OBS's picture arrives at the app.
   if (isArriving) return undefined;
   if (!isDrawing) return 'draws nothing';
   if (isStreaming === undefined) return 'gives no answer';
-  // OBS isn't to blame if the app receives no streams at all, or if the streamer has stopped the stream.
+  // OBS isn't to blame if the app's server for streams isn't running, or if the streamer has stopped the stream.
   if (isArriving === null || isStoppedByHand) return undefined;
   return isStreaming ? 'streams to nowhere' : 'has lost its connection';
 }

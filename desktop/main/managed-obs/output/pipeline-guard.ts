@@ -46,8 +46,8 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
     let enforced = await enforce();
     const wanted = [drift.stream, drift.video].filter((surface) => surface.drift).length;
     if (enforced.length < wanted && !hasInterrupted) {
-      // OBS refuses to change some settings while it streams. The app interrupts the stream for them only once, and not
-      // at each check, every 5 s.
+      // OBS can't change some settings while it streams, so the app interrupts the stream. If that doesn't help, the
+      // app doesn't interrupt the stream again at its next check, 5 s later.
       hasInterrupted = true;
       enforced = await whileNotStreaming(obs, enforce);
     }

@@ -27,8 +27,8 @@ test.each([
 });
 
 /**
- * Returns the audio tracks that the app sets in OBS. The stream's main track isn't among them, because only the
- * streamer changes it.
+ * Converts a bit mask into the list of audio tracks on which an input is heard. Leaves out track 1, because only the
+ * streamer changes that track.
  */
 function tracks(bits: number) {
   const { 1: _stream, ...others } = assignTracks('', bits).inputAudioTracks;

@@ -15,7 +15,10 @@ const START_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 const STOP_LIMIT = { looks: 20, everyMs: 150 };
 const RESTART_LIMIT = { looks: 25, everyMs: 200 };
-/** How long the app may need to take over a stream that OBS has restarted. */
+/**
+ * The shortest time between two restarts of a running stream, in milliseconds. A restarted stream takes a moment to
+ * arrive at the app.
+ */
 const NEW_STREAM_MS = 5000;
 
 /**
@@ -52,7 +55,7 @@ export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Pro
     await call(obs, 'StopStream').catch(unlessRefused); // OBS refuses to stop a stream that doesn't run.
     for (let look = 0; look < looks && (await isStreaming(obs)); look++) await sleep(everyMs, obs.gone);
   } catch {
-    // Either OBS has ended, or it hangs and will be killed.
+    // OBS gave no answer. It has either ended, or it hangs and will be killed.
   }
 }
 

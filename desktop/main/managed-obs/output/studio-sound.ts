@@ -77,10 +77,12 @@ export class StudioSound {
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // If the streamer has chosen nothing about sound, a running recording was started by hand and must go on.
+      // If the streamer has made no choices about sound, any running recording was started by hand in OBS. The app must
+      // not stop such a recording.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
-      // OBS stops sending its audio tracks only at a Go Live, because destinations that are on air may still need them.
+      // OBS's recording may carry the sound for destinations that are on air. So the app ends the recording only when
+      // the streamer presses Go Live and a new broadcast begins.
       if (isOurs && options?.goLive) {
         await stopRecording(this.#obs);
         this.#isSending = false;
@@ -110,7 +112,7 @@ export class StudioSound {
 
   async #recordBroadcast({ goLive = false }: SoundOptions = {}): Promise<void> {
     if (!goLive || this.#isRecording || !this.#recordsStreams()) return;
-    this.#isRecording = await startRecording(this.#obs, false).catch(() => false); // OBS has ended.
+    this.#isRecording = await startRecording(this.#obs, false).catch(() => false); // An error means that OBS has ended.
   }
 
   async #apply(...[audioSplit, audioMatrix, { goLive = false } = {}]: SoundChoice): Promise<void> {
@@ -125,7 +127,8 @@ export class StudioSound {
             musicSourceName: currentName(audioSplit?.musicSource ?? '', names),
             sources: names,
           }).assignments;
-      if (entries.length === 0) return; // OBS has no input with the music that the streamer has chosen.
+      // OBS has none of the inputs for which the streamer has chosen sound settings, so there is nothing to set.
+      if (entries.length === 0) return;
       await this.#adopt(settings.parameters, goLive);
       if (settings.isMulticast) {
         await this.#logOutput(matrixTrackCount(audioMatrix));

@@ -22,8 +22,8 @@ const UNKNOWN: VirtualCamResult = { ok: false };
 const SETTLED = { looks: 20, everyMs: 100 };
 
 /**
- * Lets only one start or stop of the camera run at a time. If a preview is closed while the camera is paused, the
- * camera must stay off.
+ * Lets only one function at a time switch the virtual camera. Otherwise, a function that stops the camera only for a
+ * moment could start it again after another function has stopped it for good.
  */
 export const inCameraTurn = createTurns();
 

@@ -27,8 +27,8 @@ export const settingsFiles = (baseDir: string): string[] =>
   ['global.ini', 'user.ini'].map((name) => join(profileRoot(baseDir), name));
 
 /**
- * Sets some keys in the text of a settings file. A missing file begins with the text `initial`. Throws if an existing
- * file can't be read, because its other keys would be lost.
+ * Returns a settings file with new values for some keys. If the file doesn't exist yet, the keys are added to the text
+ * `initial`. Throws if the file exists but can't be read, because its other keys would be lost.
  */
 export function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
   const text = existsSync(path) ? readFileSync(path, 'utf8') : initial;

@@ -43,15 +43,15 @@ async function maskFile(path: string, clean: CleanBytes): Promise<void> {
 }
 
 /**
- * Masks the log from the position `start` on. Returns the position of the log's last line, which OBS may not have
- * finished yet.
+ * Masks the secrets in the log from the position `start` on. Returns the position at which the last line begins,
+ * because OBS may not have finished that line yet.
  */
 async function maskFrom(log: FileHandle, start: number): Promise<number> {
   const { size } = await log.stat();
   if (size <= start) return start;
   const { buffer } = await log.read(Buffer.alloc(size - start), 0, size - start, start);
-  // Latin-1 turns each byte into one character. The second byte of "à" would become a space, and the rest of a secret
-  // with an "à" would stay readable.
+  // Latin-1 turns each byte into one character, and the second byte of "à" into a space. A secret with an "à" would
+  // seem to end at this space, and its rest would stay readable.
   const text = buffer.toString('latin1').replaceAll('\u00A0', '_');
   for (const { 0: line, index } of text.matchAll(/[^\r\n]+/g)) {
     const { from, to } = findSecret(line);
@@ -60,10 +60,7 @@ async function maskFrom(log: FileHandle, start: number): Promise<number> {
   return start + text.lastIndexOf('\n') + 1;
 }
 
-/**
- * Finds the part of a line that has to be masked, from its first to its last character. The part is empty if the line
- * holds no secret.
- */
+/** Returns where the secret in a line begins and ends. Both positions are equal if the line holds no secret. */
 function findSecret(line: string): { from: number; to: number } {
   const masked = maskSecrets(line.replace(/(--websocket_password\s+)\S+/g, '$1***'));
   const shorter = Math.min(line.length, masked.length);

@@ -34,7 +34,7 @@ export interface Pins extends SoundWish {
    * on the port of OBS's remote control.
    */
   readonly mark?: string;
-  /** Whether OBS keeps its tray icon, for developers who want to see its window. */
+  /** Whether OBS's window is visible, which only developers want. OBS then also keeps its tray icon. */
   readonly showsWindow?: boolean;
 }
 

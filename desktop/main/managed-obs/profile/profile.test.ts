@@ -216,7 +216,8 @@ test('an input keeps the volume and filters set in OBS in a new collection, also
     { name: 'VeskStream-1', id: 'scene', settings: { items } },
     { name: 'VeskStream-2', id: 'scene', settings: { items } },
   ];
-  // The streamer has since opened another scene collection, and the app has built the service's scenes there as well.
+  // `Other.json` is another scene collection of the streamer. It holds the service's scenes too, but not the inputs
+  // that they show.
   lay(inProfile('basic/scenes/Other.json'), JSON.stringify({ sources: sources.slice(-2) }));
   lay(inProfile('basic/scenes/VeskStream.json'), 'damaged');
   lay(inProfile('basic/scenes/VeskStream.json.bak'), JSON.stringify({ sources }));
@@ -514,7 +515,8 @@ test("a failed copy of the streamer's collections changes no managed collection"
   const folder = layStreamerObs(['Live.json']);
   reimportLocalObsScenes(base);
   lay(inProfile('basic/scenes/Live.json'), 'edited');
-  mkdirSync(join(folder, 'Zoo.json')); // A folder that is named like a scene collection makes the copy fail.
+  // `Zoo.json` is a folder and not a file, so the app fails to copy the streamer's scene collections.
+  mkdirSync(join(folder, 'Zoo.json'));
   expect(() => reimportLocalObsScenes(base)).toThrow();
   expect(read('basic/scenes/Live.json')).toBe('edited');
   expect(scenes()).toEqual(['.zorv-local-seeded', 'Live.json']);

@@ -1,6 +1,7 @@
 /**
- * Decides what OBS's recording output is used for. OBS takes most of these settings only when it starts or while it
- * neither streams nor records, so the app writes them into OBS's profile before OBS starts.
+ * Decides whether OBS's recording output records to the disk or sends audio tracks to the app. The app writes these
+ * settings into OBS's profile before OBS starts, because a running OBS takes most of them only while it neither streams
+ * nor records.
  */
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { REC_TRACK, STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
@@ -26,8 +27,8 @@ export interface SoundWish {
 
 export interface RecordingSettings {
   /**
-   * Whether OBS sends all audio tracks to the app, which mixes them for each destination. If false, OBS records to the
-   * disk.
+   * Whether OBS's recording output sends all audio tracks to the app, which mixes them for each destination. If false,
+   * the output records to the disk.
    */
   readonly isMulticast: boolean;
   readonly parameters: readonly ProfileParameter[];
@@ -65,8 +66,8 @@ export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined,
 }
 
 /**
- * Returns whether the streamer has chosen in OBS that it records while it streams. Newer versions of OBS keep this
- * choice in the last of the settings files.
+ * Returns whether the streamer has told OBS to record whenever it streams. If both settings files of OBS hold this
+ * choice, `user.ini` counts, because newer versions of OBS use that file.
  */
 export const recordsStreams = (baseDir: string): boolean =>
   settingsFiles(baseDir)
@@ -80,8 +81,8 @@ export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
   split?.enabled === true && Boolean(split.musicSource);
 
 /**
- * Returns whether the streamer only keeps music out of the recording. OBS then records to the disk and sends no audio
- * tracks.
+ * Returns whether the streamer's only choice about sound is that music isn't recorded. OBS then records to the disk and
+ * doesn't send audio tracks to the app.
  */
 export const isOnlyMusicSplit = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
   isAudioSplit(audioSplit) && !hasRouting(audioMatrix);

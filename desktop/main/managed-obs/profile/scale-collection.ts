@@ -24,8 +24,9 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
 }
 
 /**
- * Scales all scenes of a collection. `isWrittenAnew` returns true for the scenes that the app itself writes again.
- * Their items are always scaled, because the app doesn't write the relative positions that OBS has saved.
+ * Scales the items of all scenes in a collection. An item with a relative position (`pos_rel`) needs no scaling, unless
+ * the app writes the item's scene again and so drops `pos_rel`. `isWrittenAnew` tells whether the app writes a scene
+ * again.
  */
 export function scaledBy(
   { factor, ...corner }: Fit,

@@ -15,7 +15,10 @@ export interface SourcesOfObs {
   readonly last: ReadonlyMap<unknown, Saved>;
   /** Maps the new name of each input in OBS to the name that the input had before. */
   readonly lastNames: ReadonlyMap<string, string>;
-  /** Returns the final name of an input. The name differs from `builtName` if several scenes share the input. */
+  /**
+   * Returns the name that an input gets in OBS. Usually that is `builtName`, but an input that several scenes share
+   * keeps its old name.
+   */
   readonly nameOf: (builtName: string) => string;
   readonly list: readonly SceneLike[];
   readonly hangs: SceneCompiler['hangs'];
@@ -60,7 +63,9 @@ export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs)
   const hung = new Set(list.flatMap((row) => namesOfHung(row, hangs)));
   const itemsNow = (source: Holding, nameItem: Namer = () => undefined) =>
     itemsOf(source).map((item) => ({ ...item, name: nameItem(item) ?? nameNow(item.name) }));
-  /** Adds a saved source, and all the sources that are shown in it. */
+  /**
+   * Adds the saved source with this name to `all`. If the source is a scene or a group, everything in it is added too.
+   */
   const add = (name: unknown, nameInGroup?: Namer): void => {
     const source = last.get(name);
     if (!source || all.has(name) || hung.has(name)) return;
@@ -101,8 +106,8 @@ interface BuiltScene extends SceneLike {
 }
 
 /**
- * Makes a function that gets an item of a group and returns the new name of the item's input. `grouped` collects the
- * names that only items in groups use.
+ * Makes a function that renames the inputs shown in groups: it takes an item of a group and returns the new name of the
+ * item's input. Names that are used only in groups are added to `grouped`.
  */
 function createNamer(
   { id, scene, built }: BuiltScene,
@@ -116,7 +121,8 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // If there are fewer new names than items, the items outside of groups get the names first.
+    // `beside` holds the items outside of groups that show the same input as the item in the group. If there are too
+    // few new names for all these items, the items outside of groups get the names.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))

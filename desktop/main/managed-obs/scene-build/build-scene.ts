@@ -73,8 +73,8 @@ class SceneInObs {
   readonly #formerNames: ReadonlyMap<string, string>;
   readonly #heirs: ReadonlyMap<string, string>;
   /**
-   * The old names of inputs that can't be renamed because other scenes show them. The key is the name that the input
-   * was to get.
+   * The app doesn't rename an input that several scenes show. This map leads from the name that the app wanted for such
+   * an input to the name that the input keeps.
    */
   readonly #keptNames = new Map<string, string>();
   readonly #nameOf = (wanted: string) => this.#keptNames.get(wanted) ?? wanted;
@@ -82,8 +82,8 @@ class SceneInObs {
   #items: SceneItem[] = [];
   #placed = 0;
   /**
-   * The names that the inputs had before the app rebuilt the scene, by the ids of their items. When an input is
-   * renamed, the name changes for all of its items.
+   * The name that each item's input had when the app began to rebuild the scene, by the item's id. The app may have
+   * renamed the input since.
    */
   #namesBefore: ReadonlyMap<number, string> = new Map();
   /** The names of the inputs that show text. */
@@ -166,16 +166,16 @@ class SceneInObs {
   }
 
   /**
-   * Returns whether other scenes show the input as well. A new page size would also change how large the page is in
-   * those scenes.
+   * Returns whether the input is also shown outside of the scene that the app is building. If so, the app changes
+   * neither the input's name nor, for a web page, its size.
    */
   #isElsewhere(inputName: string): Promise<boolean> {
     return isInOtherScenes(inputName, this.#name, this.#ask);
   }
 
   /**
-   * Finds an input that was added or renamed in OBS, and gives it its new name. The input is not built anew, so it
-   * keeps its volume, mute and filters.
+   * Looks for an existing input that the streamer has added or renamed in OBS, and gives it the name that the app uses.
+   * A newly created input would lack the volume, mute and filters of the existing input.
    */
   async #takeOver({ inputName: newInputName, kind, settings }: CreateInputOp): Promise<ObsData | undefined> {
     const inputName = this.#heirs.get(newInputName);
@@ -183,8 +183,8 @@ class SceneInObs {
     const isTaken = [...this.#keptNames.values()].includes(inputName ?? '');
     if (inputName === undefined || !isHere || isTaken) return undefined;
     if (await this.#isElsewhere(inputName)) {
-      // An input that other scenes show too stays shared, because a camera opens only once and a mute applies to all
-      // scenes.
+      // If several scenes show the input, they keep sharing it. Two inputs can't open the same camera, and the streamer
+      // mutes a shared input in all scenes at once.
       const input = await this.#readInput(inputName);
       const isSame = input !== undefined && hasContent(input, { kind, settings });
       if (isSame) this.#keptNames.set(newInputName, inputName);
@@ -244,7 +244,7 @@ class SceneInObs {
   }
 }
 
-/** Matches the settings of a web page that the streamer changes only in OBS and the service doesn't store. */
+/** Matches the names of a web page's settings that the service doesn't store. Only OBS stores these settings. */
 const OF_PAGE = /^(css|shutdown|restart_when_active|fps|fps_custom|webpage_control_level)$/;
 
 type Content = Pick<CreateInputOp, 'kind' | 'settings'>;

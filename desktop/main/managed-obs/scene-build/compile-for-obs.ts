@@ -33,8 +33,9 @@ export interface SceneCompiler {
 export const NO_HANGS: SceneCompiler['hangs'] = { skipped: () => new Set(), degraded: () => new Set() };
 
 /**
- * Returns the steps that build a scene, without the sources that have made OBS hang. `isKept` returns true for a hidden
- * source that is built all the same, because OBS already has it with filters and a volume that would be lost.
+ * Returns the steps that build a scene in OBS. Sources that have made OBS hang are left out, and so are hidden sources.
+ * `isKept` returns true for a hidden source that must be built nevertheless, for example because OBS would lose its
+ * volume and filters.
  */
 export function compileForObs(
   { id: sceneId, scene }: SceneLike,
@@ -119,7 +120,10 @@ export function inputNames(
   return names;
 }
 
-/** Maps the new name of each input in OBS to the name that the streamer gave the input there. */
+/**
+ * Returns the names that the streamer gave the inputs in OBS. The keys are the names that the app gives them, for
+ * example `s4-mic` for the input `Mic`.
+ */
 export function formerInputNames(list: readonly SceneLike[]): ReadonlyMap<string, string> {
   const former = new Map<string, string>();
   const taken = new Set<string>();
@@ -136,8 +140,9 @@ export function formerInputNames(list: readonly SceneLike[]): ReadonlyMap<string
 }
 
 /**
- * Maps the new names of a scene's inputs to their present names in OBS. `there` lists the input of each item in the
- * scene, so an input that two items show is listed twice.
+ * Returns the current names of a scene's inputs in OBS. The keys are the names that the app wants to give them, for
+ * example `s4-mic` for the input `Mic`. `there` lists the input of each item in the scene, so an input that two items
+ * show is listed twice.
  */
 export function currentInputNames(
   { id: sceneId, scene }: SceneLike,
@@ -154,7 +159,8 @@ export function currentInputNames(
     current.set(name, before);
   };
   for (const name of names.values()) take(name, name);
-  // If several sources share one item, the item belongs to the lowest source that is visible.
+  // If several sources could take over the same item in OBS, the visible source that lies lowest in the stack gets the
+  // item.
   const shownFirst = fromBelow(sources).toSorted((a, b) => Number(a.visible === false) - Number(b.visible === false));
   for (const { id, obsName } of shownFirst) if (names.get(id) !== STUDIO_CAMERA) take(names.get(id), obsName);
   return current;

@@ -131,8 +131,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The app stores its list of sources only after a good start of OBS, so a stored list shows that OBS has started
-    // well before.
+    // The app stores its list of sources only after OBS has started successfully. So if there is a stored list, an
+    // earlier start of OBS has succeeded.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(
@@ -141,7 +141,8 @@ export class HangRecovery {
   }
 
   /**
-   * Returns the sources of a scene that are built in the given way. The scene ids 7 and "7" belong to different scenes.
+   * Returns the sources of a scene that the app leaves out ("skipped") or changes ("degraded"), because they made OBS
+   * hang. The scene ids 7 and "7" belong to different scenes.
    */
   #sourcesOf(sceneId: SceneId, action: QuarantineEntry['action']): ReadonlySet<string> {
     const entries = this.inEffect.filter((entry) => entry.sceneId === sceneId && entry.action === action);

@@ -1,4 +1,7 @@
-/** Finds the scenes in portrait format. Also makes a default scene for a picture that has no scene. */
+/**
+ * Finds the streamer's scenes in portrait format. Also makes a default scene if the streamer has no scene in portrait
+ * format, or has only such scenes.
+ */
 import { IMPORTED_AUDIO } from '#shared/obs-import/imported-source.ts';
 import { sceneCanvasId } from '#shared/scene-schema/scene-marks.ts';
 import type { SceneLike } from '../service-reads.ts';

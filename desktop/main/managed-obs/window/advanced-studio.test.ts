@@ -9,7 +9,10 @@ vi.spyOn(console, 'log').mockReturnValue();
 function setUp() {
   const runs: string[] = [];
   const told: boolean[] = [];
-  /** Notes, each time that the app masks OBS's log, how many times the app has shown or hidden OBS's window so far. */
+  /**
+   * Gets a new entry each time the app masks the secrets in OBS's log. The entry tells how many times the app had shown
+   * or hidden OBS's window by then.
+   */
   const maskedAfter: number[] = [];
   const studio = { pid: 7 as number | undefined };
   const [show, minimize] = [buildShowPsArgs(7), buildMinimizePsArgs(7)].map(String);

@@ -18,8 +18,8 @@ export interface AdvancedStudioWorld extends WindowOptions {
 
 const MASK_EVERY_MS = 250;
 /**
- * How long the app goes on masking the secrets in OBS's log after OBS's window was closed, because Windows takes a
- * moment to hide the window.
+ * How long the app still masks the secrets in OBS's log after it has told Windows to hide OBS's window. Until the
+ * window is really hidden, the streamer can upload the log from the window's menu.
  */
 const HIDDEN_AFTER_MS = 10_000;
 

@@ -143,12 +143,12 @@ function targetOf(
   return id;
 }
 
-/** Runs a window command in PowerShell. Never fails. */
+/** Runs a PowerShell command that shows, hides or closes a window of OBS. Ignores errors. */
 async function run(args: readonly string[], { spawnImpl = runPowershellArgs }: WindowOptions): Promise<void> {
   try {
     await spawnImpl(args);
   } catch {
-    // If the command fails, OBS's window stays as it is, which does a broadcast no harm.
+    // If PowerShell can't show or hide OBS's window, a broadcast goes on all the same.
   }
 }
 
