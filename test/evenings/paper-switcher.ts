@@ -100,6 +100,7 @@ export function createPaperSwitcher(
       sources.delete(role);
       if (sources.size === 0) look();
     },
+    goLiveOrdered: () => grace.beginAnew(),
     sourceATurnedOff() {
       if (!isStudio() && sources.size === 0) stop();
     },

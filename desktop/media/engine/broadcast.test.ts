@@ -42,7 +42,7 @@ function createBroadcast(
       return world.isSwitcherActive;
     },
     activeSource: () => world.activeSource,
-    goLiveOrdered: () => void (world.begun += 1),
+    goLiveOrdered: (isNew: boolean) => void (world.begun += isNew ? 1 : 0),
     stop: () => world.onSwitcherStop(),
     lockedCanvas: () => world.canvas,
     onRolePublish: (id: string, role: string) => void world.fedToSwitcher.push(`${id} ${role}`),

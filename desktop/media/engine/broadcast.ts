@@ -297,7 +297,7 @@ export class Broadcast {
       this.#limit.expectFirstPicture();
       // While delayed viewers still see the end of a stopped broadcast, a Go Live begins a new broadcast.
       const isAnother = !this.fanOut.isSending || this.world.parts.delay.isDraining;
-      if (isAnother) this.world.parts.switcher.goLiveOrdered();
+      this.world.parts.switcher.goLiveOrdered(isAnother);
       this.#hasEndedAsleep = false;
       // Only a new Go Live removes a program whose source is gone. A repeated press must not end the program that the
       // first press began.

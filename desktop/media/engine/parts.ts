@@ -34,8 +34,11 @@ export interface SwitcherHost {
   sourceATurnedOff(): void;
   /** Called when this PC can't read the phone's stream at the moment, although the phone may still be sending. */
   phoneUnheard(): void;
-  /** Called when the streamer has pressed Go Live, which begins a new broadcast. */
-  goLiveOrdered(): void;
+  /**
+   * Called when the streamer has pressed Go Live. `isNew` is true if that begins a new broadcast, and false if the
+   * streamer's broadcast is on air already.
+   */
+  goLiveOrdered(isNew: boolean): void;
   forgiveStall(stallMs: number): void;
   liveSlots(): string[];
   activeSlot(): string | null;

@@ -146,7 +146,7 @@ test('a phone that has left since the last broadcast is not missed in the next b
   host.onRoleDone('phone', 'A');
   play('composite', 6);
   expect(host.activeSource()).toBe('FB');
-  host.goLiveOrdered();
+  host.goLiveOrdered(true);
   play('composite', 2);
   expect(host.activeSource()).toBe('A');
 });
@@ -277,6 +277,18 @@ test('a delay that is set while only the card is shown also delays the first pic
   expect(host.delayState()).toMatchObject({ phase: 'building', targetSec: 20 });
   expect(host.delayState().activeSec).toBeGreaterThan(5);
   host.stop();
+});
+
+test('Go Live gives the lost sources the whole grace again', () => {
+  const { host, told } = createHost(true);
+  host.setReconnectCardConfig(true, 10);
+  host.beginWithCard();
+  vi.advanceTimersByTime(9000);
+  host.goLiveOrdered(false);
+  vi.advanceTimersByTime(9000);
+  expect(told).not.toContain('studio grace_expired');
+  vi.advanceTimersByTime(1000);
+  expect(told).toContain('studio grace_expired');
 });
 
 test('a source that connects only for a moment prolongs the card by no more than one grace', () => {

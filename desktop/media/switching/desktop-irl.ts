@@ -332,9 +332,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return isOver;
   }
 
-  /** Called when a new broadcast begins. A phone that left earlier doesn't count as lost. */
-  goLiveOrdered(): void {
-    if (!this.#phone) this.#phoneJudge.dismiss(steadyNow());
+  goLiveOrdered(isNew: boolean): void {
+    this.#grace.beginAnew();
+    // A phone that left before a new broadcast doesn't count as lost.
+    if (isNew && !this.#phone) this.#phoneJudge.dismiss(steadyNow());
   }
 
   get #unseenMs(): number {

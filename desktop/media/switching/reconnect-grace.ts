@@ -14,6 +14,8 @@ export interface ReconnectGraceWorld {
 export class ReconnectGrace {
   #timer: NodeJS.Timeout | undefined;
   #isPictureDue = false;
+  /** Whether viewers see the card at the moment, and the lost sources have time to come back. */
+  #isCardHeld = false;
 
   constructor(private readonly world: ReconnectGraceWorld) {}
 
@@ -26,6 +28,14 @@ export class ReconnectGrace {
     const seconds = this.world.graceSec();
     this.world.log(`${why} — holding Connection Lost card (grace ${seconds}s)`);
     this.#wait(seconds * 1000, () => this.giveUp());
+    this.#isCardHeld = true;
+  }
+
+  /** Called when the streamer has pressed Go Live: the lost sources get the whole time once more. */
+  beginAnew(): void {
+    if (!this.#isCardHeld) return;
+    this.end();
+    this.begin('Go Live');
   }
 
   /**
@@ -63,6 +73,7 @@ export class ReconnectGrace {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#isPictureDue = false;
+    this.#isCardHeld = false;
   }
 
   #wait(ms: number, then: () => void): void {
