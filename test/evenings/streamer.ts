@@ -455,21 +455,22 @@ export class Streamer {
    * streamer has set.
    */
   look(): boolean {
-    const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
+    const { delayTargetSec = 0, delayDraining = false } = this.app?.streaming.shadow ?? {};
     const { obs, phone, studio } = this.stage;
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     // The broadcast of OBS is over if OBS has been away for too long, or has sent no picture for as long as viewers see
-    // the card. If nobody sees the broadcast, it's over as soon as OBS stops. Then another account may take over.
+    // the card. It's over as soon as OBS stops if nobody sees it, or if viewers still see the end of the broadcast before
+    // it. Then another account may take over.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
-    const isSent = [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);
+    const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);
     const isObsGone =
       steadyNow() > this.#obsSeenAt + OBS_BACK_MS ||
       steadyNow() > this.#obsShownAt + GRACE_SEC * 1000 ||
-      (this.#isObsAsked && this.goLive === 'none' && !obs.isStreaming && !isSent);
+      (this.#isObsAsked && this.goLive === 'none' && !obs.isStreaming && !isSeen);
     if (!this.stage.service.isOwnerSignedIn && isObsGone) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();

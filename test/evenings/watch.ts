@@ -181,8 +181,11 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
+    // Viewers may still see the broadcast over a relay that was turned off for it a moment ago.
+    const isRelayOn = this.streamer.app?.streaming.shadow.cloudRelay.enabled === true;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
-    else if (service.mood !== 'signed out') this.#isLeftToRelay = litAt(this.#relays) > litAt(this.#platforms);
+    else if (service.mood !== 'signed out')
+      this.#isLeftToRelay = isRelayOn && litAt(this.#relays) > litAt(this.#platforms);
     const hasTrouble = RELAYS.some((name) => !isReachable(name) || serverOf(name).isStuck);
     if (this.#isLeftToRelay && service.mood === 'signed out' && hasTrouble) this.excuse(RETRY_MS);
   }
