@@ -12,7 +12,8 @@ export function leftByOthers(stage: StudioStage, signIns: SignIns, judge: Studio
     if (account !== owner) return `${origin} is shown to the viewers of ${account}, not of ${owner}`;
     if (origin === 'the studio' && !signIns.isNew(ownObs)) return 'the studio of the last account is on air';
     // This OBS has been sending since the previous account's broadcast. It may go on air only after another Go Live.
-    if (origin === 'OBS' && judge.isOver && !signIns.isNew(obs)) return 'an OBS of the last account is on air';
+    const isUnasked = judge.isOver && !judge.isEnding;
+    if (origin === 'OBS' && isUnasked && !signIns.isNew(obs)) return 'an OBS of the last account is on air';
   }
   const isOthers = ({ isPull, input }: { isPull: boolean; input: string }) => isPull && accountOf(input) !== owner;
   const isOthersPhone = onAir.length > 0 && signIns.hasChanged && [...pc.ffmpegs].some(isOthers);

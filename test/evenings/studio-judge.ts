@@ -76,6 +76,8 @@ export class StudioJudge {
    * When the streamer's OBS was started, if it keeps sending after a Stop. It must stay off air until the next Go Live.
    */
   #stoppedObs: number | undefined;
+  /** Until this time viewers may see the end of a broadcast that was stopped. */
+  #endingUntil = 0;
 
   constructor(
     random: Random,
@@ -105,6 +107,11 @@ export class StudioJudge {
 
   get isOver(): boolean {
     return this.#wish === 'none';
+  }
+
+  /** Whether viewers may still see the end of a broadcast that was stopped. */
+  get isEnding(): boolean {
+    return this.isOver && this.#now <= this.#endingUntil;
   }
 
   // These functions concern the account that is signed in on this PC.
@@ -245,6 +252,7 @@ export class StudioJudge {
   }
 
   broadcastEnds(): void {
+    if (!this.isOver) this.#endingUntil = this.#now + this.offAirMs;
     this.#press(this.#isPhoneUnread ? 'open' : 'none');
     this.#stoppedAt = this.#now;
     this.#isPhoneMissed = false;
